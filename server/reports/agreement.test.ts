@@ -20,7 +20,7 @@ test('after days of everything, every report and export tells what the papers ad
   const { branches, days } = await simulateHistory({ seed: 2, days: 9, deedsADay: 45, eachEvening: payTax })
   const { pick } = createSeededRandom(2)
   const today = days.at(-1)!
-  // Old balances and late purchases lie before the first day.
+  // Old balances and late purchases are dated before the first day, so include a few days more.
   const around = Array.from({ length: days.length + 6 }, (_, index) => addDays(today, 1 - index))
   const somePeriod = () => {
     const [date_from, date_to] = [pick(around), pick(days)].sort() as [Day, Day]
@@ -28,7 +28,7 @@ test('after days of everything, every report and export tells what the papers ad
   }
   for (const { id, owner } of branches) {
     const byHand = await readByHand(id)
-    // The long ones are charted by week and by month.
+    // Charts of the longer periods are divided into weeks and months.
     const periods = [oneDay(pick(days)), somePeriod(), somePeriod(), lastDays(pick([40, 200]), today)]
     for (const period of periods) {
       const desk = openDesk(owner, byHand, period)
@@ -40,7 +40,7 @@ test('after days of everything, every report and export tells what the papers ad
   }
 })
 
-/** Among a dozen kinds of expenses chance hardly ever comes to it. */
+/** Enters the payment of sales tax every evening. The random history chooses this expense category too rarely. */
 async function payTax(_: Day, branches: Branch[]) {
   for (const { owner } of branches) {
     const categories = await expectOk<ExpenseCategory[]>(owner.get('/expenses/categories'))
@@ -55,7 +55,7 @@ type AnswerOf<Path extends Read> = Api[`GET ${Path}`] extends { answer: infer An
   : never
 type Figure = number | null | undefined
 
-/** The owner with one period before him. */
+/** Reads reports as the owner, for one period, and compares their figures. */
 function openDesk(owner: TestUser, byHand: ByHand, period: Period) {
   const days = `date_from=${period.date_from}&date_to=${period.date_to}`
   const asked = new Map<string, Promise<unknown>>()
@@ -69,12 +69,12 @@ function openDesk(owner: TestUser, byHand: ByHand, period: Period) {
     byHand,
     read,
     hand: byHand.figuresOf(period),
-    /** Every figure is the first. */
+    /** All figures must equal the first one. */
     same(name: string, first: Figure, ...others: Figure[]) {
       expect(first, name).toBeTypeOf('number')
       expect.soft(others, `${name}, ${days}`).toEqual(others.map(() => first))
     },
-    /** Each of the figures is a cell of the export. */
+    /** Each of the figures must be in a cell of the export. */
     async onPaper(path: Read, more: string, figures: Figure[]) {
       const sheet = String(await read(path, `format=csv&${more}`))
       const cells = sheet.split(/[,\r\n]/).map((cell) => Math.abs(Number(cell)))
@@ -431,7 +431,7 @@ async function proveMoney({ read, same, onPaper, hand, byHand, period }: Desk) {
   expect.soft((await read('/shop-audit/reconcile')).checks.filter(({ ok }) => !ok)).toEqual([])
 }
 
-/** Over days that hold every deletion too, a reason and the figure of the same name agree. */
+/** In a period that includes every void, the amount of a reason equals the figure with the same name. */
 async function proveReasons({ read, same }: Desk) {
   const [day, cash] = [await read('/reports/day'), await read('/shop-audit/cash')]
   same('udhaar received, by reason', day.udhaar_received, day.came_in.udhaar_back)
@@ -475,7 +475,7 @@ async function proveKhatas({ read, same, onPaper, hand, byHand, period }: Desk) 
       sum(udhaar[`${side}_rows`]!, 'amount'),
       sum(udhaar[`${side}_bands`]!, 'amount'),
     )
-    // No phone is owed more on than its party's khata holds, whatever came back of his other bills.
+    // The amounts due on a party's phones must not exceed the balance of his khata, whatever he returned from other bills.
     const bills = new Map(
       udhaar.phones.filter((phone) => phone.side === side).map((phone) => [phone.no, phone]),
     )

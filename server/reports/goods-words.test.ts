@@ -41,7 +41,7 @@ test.each([
     refusal: ['Pick the customer and write the name of the item.', 'گاہک چنیں اور آئٹم کا نام لکھیں۔'],
   },
 ])('the server too speaks of $goods, and leaves names as they were typed', async (expected) => {
-  // By day: until 06:00 the sheet is that of the evening before.
+  // Set the time to midday: until 06:00, the sheet would be that of the day before.
   await travelTo(shopDay(new Date()))
   const shop = await startShop('Phone Bazaar')
   const { id, owner } = shop

@@ -16,7 +16,7 @@ function nameReports() {
   ]
 }
 
-/** Ten cables bought at 137 and eight sold at 300, beside a sale and a purchase that were deleted; four covers lie unsold. */
+/** Ten cables were bought at 137 and eight sold at 300. A sale and a purchase were voided. Four covers weren't sold. */
 async function startTrading() {
   const shop = await startShop()
   const { owner } = shop

@@ -34,7 +34,7 @@ test('a lot of phones alike is one line wherever the shop reads what it sold', a
   ])
   const { timeline } = await read<PartyJourney>(owner, `/shop-audit/parties/${shop.id}/journey`)
   expect(timeline[0]!.devices).toEqual([{ label: `3 × ${label}` }])
-  // Sold under its asking price, a lot is one deed of whoever sold it.
+  // If a lot is sold below its asking price, it is one record of the user who sold it.
   expect(await read(owner, '/shop-audit/security?kind=below_asking')).toMatchObject({
     rows: [{ label: `3 × ${label}`, before: 45_000, after: 44_000, amount: -3_000, ref: sale.no }],
   })
@@ -43,7 +43,7 @@ test('a lot of phones alike is one line wherever the shop reads what it sold', a
     phones: [{ label: `3 × ${label}`, imei1: null, bill_id: sale.id, doc_remaining: 132_100 }],
   })
 
-  // What came back is a line of its own.
+  // The returned phone has a line of its own.
   await expectOk(
     owner.post('/returns/sale', { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'credit' }),
   )
@@ -76,7 +76,7 @@ test("a person's phones are counted by lots: after part payments, returns, corre
   }
   const [a05] = await read<{ id: string; brand_id: string }[]>(owner, '/catalogue/models?q=Galaxy%20A05')
   const first = await lot(3, 20_000, { paid: 15_000 })
-  // Entered as another model, and put right in one go.
+  // These phones are entered as another model, and then corrected together.
   const typed = await Promise.all([1, 2].map(() => phoneLine(99_000)))
   const asA05 = typed.map(({ device, ...line }) => ({
     ...line,
@@ -96,7 +96,7 @@ test("a person's phones are counted by lots: after part payments, returns, corre
   await expectOk(owner.post('/returns/purchase', { purchase_id: first.id, line_ids: [first.lines[0]!.id] }))
   expect(await open()).toEqual([25_000, ['Galaxy A15', 3, 1, 60_000, 25_000]])
 
-  // Of two models, and with other goods on the bill, the rest is shared among the phones.
+  // If the bill has two models and other goods, the rest is divided among its phones.
   await expectOk(
     owner.patch(`/devices/${first.lines[1]!.device_id}`, { model_id: a05!.id, brand_id: a05!.brand_id }),
   )

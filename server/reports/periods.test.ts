@@ -7,7 +7,7 @@ import { days, startWorkedExample } from '../testing/worked-example.ts'
 const takes = ({ query }: Address, field: string) =>
   !!query && field in (z.toJSONSchema(query, { io: 'input', unrepresentable: 'any' }).properties ?? {})
 
-/** Every address of a shop that can be asked for such a day. */
+/** Every read route of the API that accepts such a day. */
 const listPaths = (field: string) =>
   Object.entries<Address>(api)
     .filter(([name, address]) => /^GET \/(?!admin)/.test(name) && takes(address, field))

@@ -8,7 +8,7 @@ test("a user's figures are what he entered and is not deleted; his log keeps eve
   const [salesman, idle] = [await hire('salesman'), await hire('technician')]
   await travelTo('2025-03-03', '23:50')
   await sell(salesman, { devices: [unitAt(await enterPhone(owner), 45_000)] })
-  // Still the 3rd in UTC.
+  // In UTC, it is still 3 March.
   await travelTo('2025-03-04', '00:10')
   const ali = await addParty(owner)
   await expectOk(salesman.post('/attendance/check-in', {}))

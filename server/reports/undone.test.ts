@@ -24,7 +24,7 @@ import { days, travelTo } from '../testing/worked-example.ts'
 
 const reason = 'Typed twice'
 
-/** Three days of trade, and on the fourth somebody enters what should have stood on the second. */
+/** Opens a shop that has traded for three days. On the fourth day, a test enters something that belongs to the second. */
 async function startLate({ isClosed = false } = {}) {
   await travelTo(days[0])
   const shop = await startShop()
@@ -45,7 +45,7 @@ async function startLate({ isClosed = false } = {}) {
 }
 type Late = Awaited<ReturnType<typeof startLate>>
 
-/** Each enters something with an old date, and answers how it is taken back. */
+/** Each function enters a record with an old date, and returns the URL that voids it. */
 const entries: [string, (late: Late) => Promise<string>][] = [
   [
     'an expense',

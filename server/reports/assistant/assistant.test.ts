@@ -31,7 +31,7 @@ test('goods are found by their kind, in the plural and by the Urdu name of their
   ])
   expect(await ask('adapters kitne hain')).toHaveLength(3)
   expect(await ask('میموری کارڈ کتنے بچے ہیں')).toEqual(['Memory card 64GB: 10'])
-  // A letter alone is no model's: this is "bhi".
+  // A single letter isn't a model's name: this "b" stands for "bhi" (also).
   expect(await ask('samsung b hai')).toEqual([
     'I could not use "b" for this.',
     'In stock: 22',
@@ -48,7 +48,7 @@ test('goods are found by their kind, in the plural and by the Urdu name of their
   ])
 })
 
-/** Two phones that cost 41,237 each; Ali bought one for 48,000 and paid 30,000. */
+/** Two phones that cost 41,237 each. The customer bought one for 48,000 and paid 30,000. */
 async function tradedShop(customer = 'Ali') {
   const shop = await startShop()
   const sold = await enterPhone(shop.owner, { cost_price: 41_237 })
@@ -80,7 +80,7 @@ test('a salesman or a branch that is named narrows the figures; what else is nam
   expect(await ask(hamza, 'حمزہ نے آج کتنی سیل کی')).toMatch(`\n${his}`)
   expect(await ask(shop.owner, 'How many Galaxy A15 did Hamza sell today?')).toMatch(/^Hamza Ali\nSold: 1 /)
   expect(await ask(shop.owner, 'sales at Township')).toMatch(/^Bilal Mobiles Township\n.*Rs. 46,000/s)
-  // He works in one shop only.
+  // Hamza works in one shop only, so he gets no figures of the branch.
   expect(await ask(hamza, 'sales at Township')).toMatch(
     /^I could not use "township".*whole shop.*Rs. 95,000/s,
   )
@@ -198,7 +198,7 @@ const png = Buffer.from('\x89PNG\r\n\x1a\n a picture', 'latin1')
 const opened: { close(): unknown }[] = []
 afterAll(() => Promise.all(opened.map((thing) => thing.close())))
 
-/** The server with a service on this machine, which gives these replies one after the other. */
+/** Starts a server whose AI service runs on this machine and gives these replies, one after the other. */
 async function withService(replies: (object | number)[], limit = '5') {
   const heard: { key: string | undefined; messages: { role: string; content: unknown }[] }[] = []
   const service = createServer(async (request, response) => {

@@ -3,7 +3,7 @@ import texts from '../../../client/texts/ai.json' with { type: 'json' }
 import type { Names } from './names.ts'
 import { type Meant, parseQuestion } from './question.ts'
 
-/** A Tuesday. */
+/** 10 March 2026 is a Tuesday. */
 const today = '2026-03-10'
 const isOf = (words: string) => (word: string) => words.split(' ').includes(word.replace(/(..)s$/, '$1'))
 const names: Names = {
@@ -20,7 +20,7 @@ const names: Names = {
   hear: (word) => ({ yesterdy: 'yesterday', samsng: 'samsung', munaffa: 'munafa' })[word] ?? word,
 }
 
-/** In one line: the look-up, its days, what it goes by, and what it doesn't. */
+/** Describes in one line what was understood: the look-up, its days, the names that it uses, and the words that are left over. */
 function tell(meant: ReturnType<typeof parseQuestion>) {
   if (typeof meant !== 'object') return meant
   const { name, about, branch, unread } = meant
@@ -36,7 +36,7 @@ test.each<[questions: string[], meant: string | undefined]>([
   [texts.q2, 'khata 03-10'],
   [texts.q3, 'best_sellers 03-01/03-10'],
   [texts.q4, 'stock 03-10'],
-  // The audit's weeks, from Monday on.
+  // Weeks begin on Monday, as in the audit.
   [texts.q5, 'hisaab 03-09/03-10'],
 
   [['aj kitni sell hui bhai', 'today sale?', 'آج کی کل بکری بتاؤ', 'How is today going?'], 'hisaab 03-10'],

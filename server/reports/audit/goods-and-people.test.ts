@@ -90,7 +90,7 @@ describe('the worked example', () => {
       lowest_margin: [{ margin: 6_000 }, { margin: 8_000 }, { margin: 10_000 }],
       status_counts: { in_stock: 1, sold: 2 },
     })
-    // Its age counts from the day on which Ali brought it back.
+    // The age of the phone counts from the day on which Ali returned it.
     expect((await read(owner, 'inventory/ageing')).rows).toMatchObject([
       {
         device_id: units.b.id,
@@ -149,7 +149,7 @@ describe('the worked example', () => {
     const { owner, bills, secondDay, thirdDay, fourthDay } = await startWorkedExample()
     for (const live of [secondDay, thirdDay, fourthDay]) await live()
 
-    // Units at the end of each day: three came in, three were sold, one came back, one's bill was deleted.
+    // The units in stock at the end of each day: three were bought, three sold, one was returned, and one sale was voided.
     const stockOn = [
       [3, 120_000],
       [0, 0],
@@ -184,7 +184,7 @@ describe('the worked example', () => {
     for (const rows of [udhaar.receivable_rows, udhaar.receivable_bands])
       expect(sumOf<{ amount: number }>(rows, (row) => row.amount)).toBe(udhaar.receivable.current)
 
-    // The list behind the bills check's payments.
+    // The list of payments that the bills check opens.
     for (const [day, count] of [
       [days[1], 3],
       [days[2], 0],

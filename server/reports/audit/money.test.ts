@@ -53,7 +53,7 @@ test('profit, expenses and tax are those of the worked example, also after a bil
     ['purchases', 0, 500],
     ['stock_loss', 0, 150],
   ])
-  // The list that the figure opens.
+  // The list of expenses that the figure opens.
   for (const [day, entries] of [
     [first, 0],
     [second, 2],
@@ -79,7 +79,7 @@ test('start + in − out = end, for each account and for all', async () => {
   for (const [period, figures] of [
     [on(first), [0, 100_000, 51_500, 48_500]],
     [on(second), [48_500, 158_590, 63_500, 143_590]],
-    // Without the tea that was entered and deleted.
+    // The tea was entered and voided on the same day, so it isn't included.
     [on(third), [143_590, 1_700, 35_600, 109_690]],
     [on(fourth), [109_690, 0, 59_000, 50_690]],
   ] as const) {
@@ -169,7 +169,7 @@ test('what was paid at purchase is the money that went out for stock, whatever w
     return { paid: totals.at_counter, on_credit: totals.on_credit, came, out }
   }
 
-  // The seller now owes 5,000, and still had the 50,000.
+  // The seller now owes the shop 5,000, but he still has all of the 50,000.
   await expectOk(
     owner.post('/purchases/cost', {
       device_id: bill.lines[0]!.device_id,
@@ -282,7 +282,7 @@ test('repair profit is income less parts and labs, and what is late is listed', 
     ],
   })
 
-  // The shop's own phone has no bill, and so does not lower the average.
+  // A repair of the shop's own phone has no bill, so it doesn't lower the average.
   const own = await make('/repairs', { device_id: (await enterPhone(owner)).id, fault_text: 'dead' })
   await make(`/repairs/${own.id}/status`, { status: 'repaired' })
   await make(`/repairs/${own.id}/deliver`, {})
@@ -372,7 +372,7 @@ test('the paper holds the figures of the screens; a salesman gets no cost or pro
     '15650',
   ])
     expect(whole).toContain(figure)
-  // His expenses leave out the lost cable, which is written off at its cost.
+  // The salesman's expenses don't include the lost cable, because it was written off at its cost.
   expect(await compareToday(third, ['109690', '1900'], ['1150', 'Expenses (Rs.),150'])).toContain(
     'Expenses (Rs.),0',
   )

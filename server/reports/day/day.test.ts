@@ -24,7 +24,7 @@ test("the worked example's second day, on every page that tells of it", async ()
     profit: 13_650,
     received: { cash: 95_590, easypaisa: 30_000, jazzcash: 0, bank: 0 },
     came_in: { sales: 125_590, udhaar_back: 8_000, transfer: 25_000, other: 0 },
-    // What the owner took is no expense.
+    // What the owner took for himself isn't an expense.
     went_out: { expenses: 10_000, paid_out: 20_500, lending: 3_000, transfer: 25_000, other: 5_000 },
   })
   expect(day.items).toMatchObject([
@@ -86,7 +86,7 @@ test('a return counts on its bill by bill, and on its own day by book', async ()
     { amount: 48_000 },
   ])
   expect(await read(owner, `/reports/day?${on(days[2])}`)).toMatchObject({
-    // The tea was never bought, and the cable was lost: no money went for them.
+    // The tea was never bought, and the cable was lost: neither cost any money.
     money_in: 1_700,
     money_out: 35_600,
     expenses: 150,
@@ -163,7 +163,8 @@ test('sales at 23:30 and at 00:30 in Karachi fall on their own days', async () =
 })
 
 test('a period of several quarters tells each sold line once, the latest first', async () => {
-  // On both sides of the period's start and of the cuts between its quarters. Nothing is sold in the third.
+  // The sales are on both sides of the period's start, and on both sides of the borders between its quarters. The third quarter
+  // has no sale.
   const daysAgo = [301, 300, 276, 183, 92, 91, 0]
   await travelTo(addDays(days[0], -301))
   const { owner } = await startShop()

@@ -138,7 +138,7 @@ test.each([
   )
   const { ok, checks } = await check()
   expect(ok).toBe(false)
-  // Daily sums under another name no longer fit their lines either.
+  // If daily sums have another account name, the check of the journal lines fails, too.
   const failed = checks.filter((one: { ok: boolean }) => !one.ok).slice(key === 'account_kinds' ? 1 : 0)
   expect(failed).toMatchObject([{ key, ...found }])
 })

@@ -86,7 +86,7 @@ test('the exported bills add up line by line, and to what the overview says', as
     buy(owner, { party_id, devices: [await phoneLine(cost)], paid })
   const giveBack = ({ id, lines }: Purchase) =>
     expectOk(owner.post('/returns/purchase', { purchase_id: id, line_ids: [lines[0]!.id] }))
-  // What had paid the first pays the second.
+  // The money that had paid the first bill now pays the second one.
   await giveBack(await buyFor(10_000, 10_000))
   await buyFor(10_000)
   await giveBack(await buyFor(7_000))

@@ -31,7 +31,7 @@ const takeBack = (user: TestUser, bill: Named & { lines: Named[] }, settlement: 
     user.post('/returns/sale', { invoice_id: bill.id, line_ids: [bill.lines[0]!.id], settlement }),
   )
 
-/** What is open with him, which must always make his khata. */
+/** Returns what is open with a party. It must always add up to the balance of his khata. */
 async function openWith(user: TestUser, { id }: Named) {
   const items = (await balances(user)).groups
     .flatMap((group) => group.items)
@@ -44,7 +44,7 @@ async function openWith(user: TestUser, { id }: Named) {
   return Object.fromEntries(signed)
 }
 
-/** Ali both buys and sells: he owes 60,000 on two phones, and is owed 25,000 on a third. */
+/** Ali both buys and sells: he owes 60,000 on two phones, and the shop owes him 25,000 on a third one. */
 async function tradeBothWays() {
   const shop = await startShop()
   const { owner } = shop
@@ -164,7 +164,7 @@ test('repairs, labs, credits of returns, old balances and len-den are each settl
     await sell(owner, { party_id: zain.id, devices: [unitAt(phone, 45_000)], paid: 9_800 }),
     'credit',
   )
-  // What he had paid for it pays the repair and the old balance. His khata is at nothing, and still two amounts are open.
+  // What Zain had paid for the phone now pays his repair and his old balance. His khata is 0, but two amounts are still open.
   expect(await openWith(owner, zain)).toEqual({ invoice: -3_800, lending: 3_800 })
   expect((await balances(owner, 'direction=give')).groups[0]?.key).toBe(phone.imei1)
 
@@ -228,7 +228,7 @@ test("a party's phones split his khata, and a salesman learns no buying price fr
   const due = (user: TestUser, role = 'bought_from') =>
     expectOk(user.get(`/parties/${ali.id}/units/due?role=${role}`))
   expect([await due(owner), await due(salesman)]).toMatchObject([[{ remaining: 25_000, held: 13_000 }], []])
-  // Nothing on the phone that came back.
+  // Nothing is due on the phone that was returned.
   expect(await due(salesman, 'sold_to')).toMatchObject([{ document_id: sale.id, remaining: 10_000 }])
 
   for (const [party_owes, description, rate] of [
@@ -275,7 +275,7 @@ test('money for some phones of a party pays the oldest bill first, and names a p
     { ...whole(second.id), device_id: line!.device_id, remaining: 45_000 },
   ])
 
-  // What is still due comes first, whichever bill is newer.
+  // Bills on which something is still due come first, even if others are newer.
   await expectOk(
     owner.post('/payments', {
       party_id: ali.id,
@@ -308,7 +308,7 @@ test('of his money that the shop holds each phone says as much as its bill', asy
     (await expectOk<PartyUnitDue[]>(owner.get(`/parties/${ali.id}/units/due?role=sold_to${query}`))).map(
       ({ held }) => held,
     )
-  /** Of each bill, and of each phone. */
+  /** Returns the amount that is held back for each bill, and for each phone. */
   const held = async () => {
     const ofBills = await Promise.all(
       bills.map(async ({ id }) => (await owner.get(`/sales/${id}`)).body.held),
@@ -335,7 +335,7 @@ test('of his money that the shop holds each phone says as much as its bill', asy
     [8_000, 0, 0],
     [8_000, 0, 0, 0],
   ])
-  // Of the last bill 25,000 is left: no more is asked for one of its phones.
+  // The khata still owes 25,000 on the last bill, so no more is asked for any of its phones.
   await oweHim(167_000)
   expect(await held()).toEqual([
     [50_000, 50_000, 75_000],

@@ -190,14 +190,14 @@ test('a count lists the items that are gone whole, and takes no sale since the s
     ],
   })
   expect(await count(0)).toMatchObject({ unexpected: [{ reason: 'sold' }], found_items: [{ qty: 9 }, {}] })
-  // Nor what has come in since.
+  // Goods that came in after the scan make no difference, either.
   await enterPhone(owner)
   await enterItem(owner, { name: 'New', opening_qty: 4 })
   const later = await count(600)
   expect([later.missing, later.in_stock, later.found_items.length]).toEqual([[], 0, 2])
   expect((await count(0)).found_items.length).toBe(3)
 
-  // Once a difference is booked, the same list agrees with the books; undone, it differs again.
+  // After the difference is booked, the list agrees with the books. If that is undone, it differs again.
   codes.push(gone.barcode)
   const differs = async () => (await count(600)).found_items[1]
   await expectOk(owner.post(`/accessories/${gone.id}/adjust`, { qty_delta: -5, note: 'Counted' }))
@@ -248,7 +248,7 @@ test.each([null, 'icloud'] as const)(
     expect((await readLedger(id))['expense:stock_loss']).toBe(40_000)
     const { rows } = (await owner.get('/shop-audit/security?kind=stock_adjust')).body
     expect(rows[0]).toMatchObject({ ref: phone.imei1, reason: 'Stolen from the case' })
-    // It was not taken apart for parts, and nobody is told so.
+    // The phone wasn't taken apart, so no answer may say so.
     const { answer } = (await owner.post('/ai/chat', { question: `IMEI ${phone.imei1}` })).body
     expect(answer).toContain('Missing, written off')
     const { status_counts } = (await owner.get('/shop-audit/inventory')).body

@@ -41,7 +41,7 @@ test('profit and loss and the best sellers are those of the worked example, on s
       'Loss (after expenses),-5000',
     ]),
   )
-  // The phone that came back is no sale.
+  // The phone that was returned doesn't count as sold.
   expect(await read(`/reports/top-sellers?${of(days[1])}`)).toMatchObject([
     { kind: 'item', qty: 3, amount: 1_190, profit: 650 },
     { kind: 'device', name: 'Samsung Galaxy A15', qty: 2, amount: 95_000, profit: 15_000 },
@@ -99,7 +99,7 @@ test('in a young shop the estimate goes by the days since its first sale, and th
     return [next_7_total, models[0].days_left, models[0].advice]
   }
   expect(await guess('09:00')).toEqual([350_000, 3, 'buy_more'])
-  // Nothing was sold on this Monday. A weekday that it has not seen yet is as good as the mean.
+  // Nothing was sold on this Monday. For a weekday without past sales, the estimate is the average of all days.
   expect(await guess('20:00')).toEqual([262_500, 4, 'buy_more'])
 })
 
@@ -222,7 +222,7 @@ test('a salesman who asks every address gets no cost, no profit and no other day
     purchases: { count: 0, total: null, paid: null, credit: null, top: [] },
     payments: { out: { total: null, people: [] } },
     month: { sales: null, expenses: null, profit: null },
-    // A phone before the cables, of which more were sold.
+    // The phone comes first, although more cables were sold.
     top_sold: [{ name: 'Samsung Galaxy A15', profit: null }, { profit: null }],
     recent: [],
   })

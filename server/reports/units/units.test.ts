@@ -103,7 +103,8 @@ test('no road shows a salesman what a unit cost', async () => {
   const apart = await enterPhone(owner, { cost_price: 37_771, condition: 'used', lock_type: 'google' })
   await expectOk(owner.post(`/devices/${apart.id}/use-for-parts`, { parts: [] }))
 
-  // The two prices, what was paid at once and later, what was left after each, and the margin.
+  // Amounts that reveal the cost: the two prices, what was paid immediately and later, what was left after each payment, and the
+  // margin.
   const telling = /\b(37,?77[19]|11,?113|12,?345|26,?666|14,?321|12,?221)\b(?!-)/
   for (const { id } of [bought, apart]) {
     const roads = ['', '/history', '/money', '/sheet?fields=imei,cost,seller'].map(

@@ -101,7 +101,7 @@ test('deleting or correcting an old record shows on the day it was done, under w
     kinds: { below_asking: 2, below_cost: 2, void: 1, reversal: 2 },
   })
   expect(rows).toHaveLength(total)
-  // A return is worth what the goods were sold for, not their cost on top.
+  // The amount of a return is the price of the goods, without adding their cost.
   expect(rows.find(({ reason }) => reason === 'Kept it')).toMatchObject({ kind: 'reversal', amount: 45_000 })
 })
 
