@@ -77,6 +77,8 @@ export type ExpenseCorrection = z.input<typeof ExpenseCorrection>
 
 const CategoryChanges = z.object({ name: text(80) })
 
+const CashDifference = record({ amount: money, since: date })
+
 const Drawer = record({
   opening: money,
   cash_in: money,
@@ -85,7 +87,12 @@ const Drawer = record({
   since_midnight: money,
   expected: money,
   /** What the counts before this day were over or short by, since when, while nobody has put it right: it comes back in each count. */
-  old_difference: record({ amount: money, since: date }).nullable(),
+  old_difference: CashDifference.nullable(),
+  /**
+   * The old difference if an entry of exactly its amount was made since. A count that still differs by that amount shows that the
+   * entry was for something else, and that the difference is the old one.
+   */
+  corrected_difference: CashDifference.nullable(),
 })
 
 /** What a closed day keeps, whatever is booked on it later. Nothing is booked for the difference. */

@@ -364,6 +364,40 @@ test.each([
   },
 )
 
+test.each([
+  { difference: -500, ordinary: 'an expense', cashAfter: 4_500 },
+  { difference: 700, ordinary: 'a cash bill', cashAfter: 5_700 },
+])(
+  '$difference is still an old difference when $ordinary of the same amount was an ordinary one',
+  async ({ difference, ordinary, cashAfter }) => {
+    await travelTo(days[0])
+    const { owner } = await startShop()
+    const [drawer] = await expectOk<[CashAccount]>(owner.get('/ledger/accounts'))
+    const [category] = await expectOk<ExpenseCategory[]>(owner.get('/expenses/categories'))
+    await expectOk(owner.patch(`/ledger/accounts/${drawer.id}`, { opening_balance: 5_000 }))
+    const count = (counted: number) => expectOk<DayClose>(owner.post('/expenses/day-close', { counted }))
+    const look = () => expectOk<DayClosePreview>(owner.get('/expenses/day-close/preview'))
+    await count(5_000 + difference)
+
+    await travelTo(days[1])
+    if (ordinary === 'an expense')
+      await expectOk(owner.post('/expenses', { category_id: category!.id, amount: 500 }))
+    else await sell(owner, { misc: [{ description: 'Cover', qty: 1, unit_price: 700 }], paid: 700 })
+    const old = { amount: difference, since: days[0] }
+    // Before the cash is counted, the entry may still be the one that puts the difference right.
+    expect(await look()).toMatchObject({
+      expected: cashAfter,
+      old_difference: null,
+      corrected_difference: old,
+    })
+    await travelTo(days[1], '21:00')
+    expect(await count(cashAfter + difference)).toMatchObject({ difference, old_difference: old })
+    await travelTo(days[2])
+    expect(await look()).toMatchObject({ old_difference: old, corrected_difference: null })
+    expect(await count(cashAfter)).toMatchObject({ difference: 0 })
+  },
+)
+
 test('what the owner takes is no expense, also where its day was closed and its money moves later', async () => {
   await travelTo(days[0])
   const { owner } = await startShop()

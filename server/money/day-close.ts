@@ -22,45 +22,59 @@ export const drawerDifferencePaisa = sql`(counted_paisa - opening_paisa - in_pai
 
 /** How a day was closed, or undefined if it was not. All screens and reports use this function. */
 export async function findDayClose(tx: Transaction, shop: string, day: Day): Promise<DayClose | undefined> {
-  const close = await tx.find<Omit<DayClose, 'old_difference'>>(sql`
+  const close = await tx.find<Omit<DayClose, keyof OldDifference>>(sql`
     select day as date, rupees(opening_paisa) as opening, rupees(in_paisa) as cash_in, rupees(out_paisa) as cash_out,
       rupees(later_paisa) as since_midnight, rupees(opening_paisa + in_paisa - out_paisa + later_paisa) as expected, rupees(counted_paisa) as counted,
       rupees(${drawerDifferencePaisa}) as difference, (select name from app_user where id = user_id) as user_name
     from day_close where shop_id = ${shop} and day = ${day}`)
-  return close && { ...close, old_difference: (await findOldDifference(tx, shop, day)) ?? null }
+  return close && { ...close, ...(await readOldDifference(tx, shop, day)) }
 }
 
+type OldDifference = Pick<DayClose, 'old_difference' | 'corrected_difference'>
+
 /**
- * The cash difference of the last count before `day`, and the first day since which every count has had this difference. Returns
- * undefined once somebody has corrected the difference with an entry of exactly that amount: an expense from the drawer, a
- * changed opening balance or, for a surplus, a line without goods on a cash bill.
+ * Reads the cash difference of the last count before `day`, and the first day since which every count has had this difference.
+ *
+ * An entry of exactly that amount corrects the difference: an expense from the drawer, a changed opening balance or, for a
+ * surplus, a line without goods on a cash bill. But if the next count still differs by the same amount, the entry was for
+ * something else, for example an ordinary expense that happened to cost as much as was missing.
  */
-const findOldDifference = (tx: Transaction, shop: string, day: Day) =>
-  tx.find<NonNullable<DayClose['old_difference']>>(sql`
+async function readOldDifference(tx: Transaction, shop: string, day: Day): Promise<OldDifference> {
+  const found = await tx.find<{ amount: number; since: Day; is_corrected: boolean }>(sql`
     with count as (
-      select day, at, ${drawerDifferencePaisa} as paisa,
-        lead(day, 1, ${day}::date) over (order by day) as next_day, lead(at, 1, 'infinity') over (order by day) as next_at
-      from day_close where shop_id = ${shop} and day <= ${day}
+      select day, at, paisa, lead(paisa) over by_day as next_paisa, lead(day, 1, ${day}::date) over by_day as next_day,
+        lead(at, 1, 'infinity') over by_day as next_at
+      from day_close, lateral (select ${drawerDifferencePaisa} as paisa) difference
+      where shop_id = ${shop} and day <= ${day} window by_day as (order by day)
     ),
+    last as (select day, paisa from count where day < ${day} order by day desc limit 1),
     compared as (
-      select count.day, last.paisa, sign(count.paisa) = sign(last.paisa) and abs(count.paisa) >= abs(last.paisa) and not exists (
-        select from journal_line line
-        join cash_account drawer on drawer.shop_id = line.shop_id and drawer.id = cash_account_id and kind = 'cash'
-        join journal_entry entry on entry.shop_id = line.shop_id and entry.id = entry_id
-        -- Include one more day: an entry made after midnight can belong to the drawer of the evening before.
-        where line.shop_id = ${shop} and line.day between count.day and next_day + 1 and written_at between count.at and next_at
-          and replace(money_reason, 'reversal_of_', '') in ('expenses', 'opening')
-        group by document_id having sum(debit_paisa - credit_paisa) = count.paisa
-      ) and not exists (
-        select from sale join sale_line line on line.shop_id = sale.shop_id and line.sale_id = sale.id
-        where sale.shop_id = ${shop} and sale.day between count.day and next_day and sale.at between count.at and next_at
-          and sale.voided_at is null and payment is null and paid_paisa >= count.paisa and device_id is null and item_id is null and net_total_paisa = count.paisa
-      ) as has_it
-      from count, (select paisa from count where day < ${day} order by day desc limit 1) last
-      where count.day < ${day} and last.paisa <> 0
+      select count.day, sign(count.paisa) = sign(last.paisa) and abs(count.paisa) >= abs(last.paisa) as is_as_large,
+        next_paisa is distinct from count.paisa and (exists (
+          select from journal_line line
+          join cash_account drawer on drawer.shop_id = line.shop_id and drawer.id = cash_account_id and kind = 'cash'
+          join journal_entry entry on entry.shop_id = line.shop_id and entry.id = entry_id
+          -- Include one more day: an entry made after midnight can belong to the drawer of the evening before.
+          where line.shop_id = ${shop} and line.day between count.day and next_day + 1 and written_at between count.at and next_at
+            and replace(money_reason, 'reversal_of_', '') in ('expenses', 'opening')
+          group by document_id having sum(debit_paisa - credit_paisa) = count.paisa
+        ) or exists (
+          select from sale join sale_line line on line.shop_id = sale.shop_id and line.sale_id = sale.id
+          where sale.shop_id = ${shop} and sale.day between count.day and next_day and sale.at between count.at and next_at
+            and sale.voided_at is null and payment is null and paid_paisa >= count.paisa and device_id is null and item_id is null and net_total_paisa = count.paisa
+        )) as is_corrected
+      from count, last where count.day < ${day} and last.paisa <> 0
     )
-    select rupees(paisa) as amount, min(day) as since from compared
-    where day > coalesce((select max(day) from compared where not has_it), '-infinity') group by paisa`)
+    select rupees(last.paisa) as amount, min(compared.day) as since, bool_or(is_corrected) as is_corrected
+    from last join compared on compared.day > coalesce((
+      select max(day) from compared where not is_as_large or is_corrected and day < last.day
+    ), '-infinity') group by last.paisa`)
+  if (!found) return { old_difference: null, corrected_difference: null }
+  const { is_corrected, ...difference } = found
+  return is_corrected
+    ? { old_difference: null, corrected_difference: difference }
+    : { old_difference: difference, corrected_difference: null }
+}
 
 /**
  * Reads the cash drawers for the day that is being closed. Until 06:00 that is the day before. Cash that has moved since midnight
@@ -98,7 +112,7 @@ async function previewClose(
     cash_out: toRupees(drawers.out_paisa),
     since_midnight: toRupees(drawers.later_paisa),
     expected: toRupees(drawers.balance_paisa),
-    old_difference: (await findOldDifference(tx, asker.shop, drawers.day)) ?? null,
+    ...(await readOldDifference(tx, asker.shop, drawers.day)),
     closed: Boolean(close),
     close: close ?? null,
     drawer_token: createStateToken(drawers),

@@ -160,8 +160,14 @@ function Difference({ value }: { value: number }) {
 }
 
 /** The books still expect what an earlier count did not find, so it comes back each evening until somebody puts it right. */
-function OldDifference({ day, difference }: { day: Pick<DayClose, 'old_difference'>; difference: number }) {
-  const old = day.old_difference
+function OldDifference({
+  day: { old_difference, corrected_difference: corrected },
+  difference,
+}: {
+  day: Pick<DayClose, 'old_difference' | 'corrected_difference'>
+  difference: number
+}) {
+  const old = corrected?.amount === difference ? corrected : old_difference
   if (!old || !difference || old.amount < 0 !== difference < 0) return null
   const holes = {
     amount: formatMoney(Math.min(Math.abs(old.amount), Math.abs(difference))),

@@ -201,6 +201,19 @@ test.each([
   expect(sheet.queryByLabelText('Counted cash')).toBeNull()
 })
 
+test('a shortage of the amount that an expense seemed to put right is an old one', async () => {
+  answers['GET /expenses/day-close/preview'] = aRecord(DayClosePreview, {
+    expected: 4_500,
+    corrected_difference: { amount: -500, since: '2025-05-01' },
+  })
+  await openScreen(<ExpensesPage />, 'salesman')
+  await press('Close the day')
+  fill('Counted cash', '4000')
+  screen.getByText('Rs. 500 of it since 01-05-2025')
+  fill('Counted cash', '3800')
+  expect(screen.queryByText(/of it since/)).toBeNull()
+})
+
 test('that the day is closed is said until the next one has begun', async () => {
   const drawerOf = (date: string) => aRecord(DayClosePreview, { date, expected: 500 })
   answers['GET /expenses/day-close/preview'] = drawerOf('2025-05-03')
