@@ -62,6 +62,25 @@ export function capAllocations(
   return allocations
 }
 
+/**
+ * Lets allocations follow the edits of their bills. An edited bill goes on as a new one, and a payment that was made offline, or
+ * on a page that was opened before the edit, still names the old one.
+ */
+export async function followEditedBills(tx: Transaction, shop: string, requested: RequestedAllocation[]) {
+  const successors = await tx.list<{ old_id: string; document_id: string }>(sql`
+    with recursive edited as (
+      select id as old_id, id as document_id, 0 as edits from unnest(${requested.map((part) => part.document_id)}::uuid[]) id
+      union all
+      select old_id, next.id, edits + 1 from edited join lateral (
+        select id from sale where shop_id = ${shop} and replaces_id = document_id
+        union all select id from purchase where shop_id = ${shop} and replaces_id = document_id
+      ) next on true
+    )
+    select distinct on (old_id) old_id, document_id from edited order by old_id, edits desc`)
+  const current = new Map(successors.map(({ old_id, document_id }) => [old_id, document_id]))
+  return requested.map((part) => ({ ...part, document_id: current.get(part.document_id)! }))
+}
+
 export const sumAmounts = (parts: { amount_paisa: Paisa }[]) =>
   sumOf(parts, ({ amount_paisa }) => amount_paisa)
 

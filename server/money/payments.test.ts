@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { beforeAll, expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
+import type { Purchase } from '../../contract/trade/purchases.ts'
 import { checkBooks } from '../testing/books.ts'
+import { addParty, aSale, buy, enterItem, expectOk, piecesOf, sell } from '../testing/goods.ts'
 import { newPhone, startShop, type TestShop } from '../testing/shop.ts'
 import { replayFreeMoney } from './free-money.ts'
 
@@ -51,6 +53,49 @@ test.each([
   const { body } = await receive(id, amount, { allocations })
   expect(body.allocations.map((share: { amount: number }) => share.amount)).toEqual(paid)
   expect(body).toMatchObject({ unallocated: advance, party_balance_after: 13_000 - amount })
+})
+
+test.each([
+  { bill: 'edited once', edits: ['ali'], paid: 1_500 },
+  { bill: 'edited twice', edits: ['ali', 'ali'], paid: 1_500 },
+  { bill: 'edited into another customer’s', edits: ['bilal'], paid: 0 },
+  { bill: 'deleted', edits: ['ali'], isDeleted: true, paid: 0 },
+])('money taken offline for a bill that was $bill meanwhile pays $paid of it', async (row) => {
+  const { edits, isDeleted, paid } = row
+  const { owner } = shop
+  const people = { ali: await addParty(owner, 'Ali'), bilal: await addParty(owner, 'Bilal') }
+  const goods = { misc: [{ description: 'Cover', qty: 1, unit_price: 2_000 }], paid: 0 }
+  // An older bill: it must not take the money instead.
+  const other = await sell(owner, { ...goods, party_id: people.ali.id })
+  const bill = await sell(owner, { ...goods, party_id: people.ali.id })
+  const madeAt = new Date().toISOString()
+  let last: { id: string; no: string } = bill
+  for (const customer of edits as (keyof typeof people)[]) {
+    const edit = { ...aSale({ ...goods, party_id: people[customer].id }), reason: 'Typed wrong' }
+    last = await expectOk(owner.post(`/sales/${last.id}/replace`, edit))
+  }
+  if (isDeleted) await expectOk(owner.post(`/sales/${last.id}/void`, { reason: 'Never sold' }))
+
+  const allocations = [{ document_type: 'invoice', document_id: bill.id, amount: 1_500 }]
+  const { body } = await receive(people.ali.id, 1_500, { allocations }, { 'x-made-at': madeAt })
+  expect(body).toMatchObject({
+    allocations: paid ? [{ document_id: last.id, document_no: last.no, amount: paid }] : [],
+    unallocated: 1_500 - paid,
+  })
+  expect((await owner.get(`/sales/${other.id}`)).body.balance_due).toBe(2_000)
+  await checkBooks(shop.id)
+})
+
+test('money for a purchase that was edited meanwhile pays the purchase', async () => {
+  const { owner } = shop
+  const dealer = await addParty(owner, 'Bilal')
+  const goods = { party_id: dealer.id, misc: [piecesOf(await enterItem(owner), 4, 500)] }
+  const { id } = await buy(owner, { ...goods, paid: 0 })
+  const edit = { kind: 'supplier', ...goods, paid: 0, reference: 'Lot 7', reason: 'Typed wrong' }
+  const edited = await expectOk<Purchase>(owner.post(`/purchases/${id}/replace`, edit))
+  const allocations = [{ document_type: 'purchase', document_id: id, amount: 700 }]
+  const paid = owner.post('/payments', { party_id: dealer.id, direction: 'out', amount: 700, allocations })
+  expect((await paid).body).toMatchObject({ allocations: [{ document_id: edited.id, amount: 700 }] })
 })
 
 test('two tills that take money at once never pay the same debt twice', async () => {

@@ -17,6 +17,7 @@ import { partyKnownBy } from '../parties/parties.ts'
 import {
   type Allocation,
   capAllocations,
+  followEditedBills,
   listAllocations,
   listOpenBills,
   type RequestedAllocation,
@@ -78,10 +79,11 @@ export async function bookPayment(
   const { direction, amount_paisa: amount, loan } = request
   const party = await readKhata(tx, asker.shop, request.party)
   const bills = loan ? [] : await listOpenBills(tx, asker.shop, party.id, direction)
-  const pays =
-    request.pays ??
-    (bills.length ? await planAutomaticAllocations(tx, asker, party.id, { direction, paisa: amount }) : [])
-  const allocations = capAllocations(amount, pays, bills)
+  const listPays = () =>
+    request.pays
+      ? followEditedBills(tx, asker.shop, request.pays)
+      : planAutomaticAllocations(tx, asker, party.id, { direction, paisa: amount })
+  const allocations = bills.length ? capAllocations(amount, await listPays(), bills) : []
 
   const cash_account_id = await accountFor(tx, asker.shop, asker.day, request.details)
   const payment = await savePayment(tx, asker, party, {
