@@ -9,9 +9,10 @@ export const DashboardFigures = record({
   stock_count: z.number(),
   /** All money accounts together. */
   cash_in_hand: secret(money.nullable()),
-  /** What came in today less what went out: the drawers, and everything else. */
+  /** What came in today less what went out, in three parts: the drawers, the banks and wallets, and cheques and money from abroad that have not arrived. */
   today_cash: money,
   today_bank: money,
+  today_on_its_way: money,
   /** What people owe the shop, and what the shop owes people: never netted against each other. */
   receivable: money,
   payable: money,

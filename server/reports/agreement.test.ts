@@ -597,6 +597,7 @@ async function proveHome({ read, same, onPaper, byHand, period }: Desk) {
     'money today',
     (await read('/reports/day')).cash_net,
     movedToday(() => true),
+    plus(home.today_cash, home.today_bank, home.today_on_its_way),
   )
   same(
     'cash today',

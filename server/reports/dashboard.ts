@@ -1,5 +1,5 @@
 import type { CashAccountKind } from '../../contract/ledger/accounts.ts'
-import { bankKinds } from '../../contract/ledger/books.ts'
+import { bankKinds, onItsWayKinds } from '../../contract/ledger/books.ts'
 import { type Paisa, sumOf, toRupees } from '../../contract/money.ts'
 import type { DashboardFigures, TrendSeries } from '../../contract/reports/dashboard.ts'
 import { isListed, isLow } from '../accessories/item-sql.ts'
@@ -45,6 +45,7 @@ async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFi
     cash_in_hand: toRupees(sumOf(money, (sums) => sums.balance_paisa)),
     today_cash: netToday('cash'),
     today_bank: netToday(...bankKinds),
+    today_on_its_way: netToday(...onItsWayKinds),
     ...inRupees(await sumKhatas(tx, shop)),
     returns_month: await countReturns(monthUpTo(day)),
     returns_today: await countReturns(oneDay(day)),

@@ -21,7 +21,7 @@ interface Slice {
   key?: string
   /** Where the colour means something. Else it is the next of `chartColours`. */
   color?: string | undefined
-  /** Drawn beside the others, but no part of the sum in the middle. */
+  /** No part of the whole, such as a debt: it stands in the legend alone, without a share. */
   isApart?: boolean
 }
 
@@ -51,14 +51,15 @@ export function DonutChart<Item extends Slice>({
   const { ur } = useUiLanguage()
   const [selected, select] = useState<number>()
   const all = data.filter(({ value }) => value > 0)
-  const total = all.reduce((sum, { value }) => sum + value, 0)
-  if (total === 0) return <EmptyChart text={empty} testid={testid} />
+  if (!all.length) return <EmptyChart text={empty} testid={testid} />
 
+  const total = all.reduce((sum, { value, isApart }) => sum + (isApart ? 0 : value), 0)
   const slices = all.slice(0, chartColours.length)
   const percent = ({ value }: Slice) => `${Math.round((value / total) * 100)}%`
-  const picked = selected === undefined ? undefined : slices[selected]
-  const sum = all.reduce((sum, { value, isApart }) => sum + (isApart ? 0 : value), 0)
-  const figure = picked ? percent(picked) : formatWhole(sum)
+  const describe = (slice: Slice) =>
+    slice.isApart ? formatWhole(slice.value) : `${formatWhole(slice.value)} · ${percent(slice)}`
+  const picked = slices.find(({ isApart }, i) => i === selected && !isApart)
+  const figure = picked ? percent(picked) : formatWhole(total)
   const caption = picked ? picked.label : unit
   const tap = (index: number) => {
     select(index)
@@ -70,13 +71,10 @@ export function DonutChart<Item extends Slice>({
     <div data-testid={testid} dir="ltr" className={`flex items-center gap-4 ${keepColoursClass}`}>
       <div className="relative shrink-0" style={{ width: `${size}rem`, height: `${size}rem` }}>
         <svg role="img" viewBox="0 0 100 100" className="size-full -rotate-90">
-          <title>
-            {slices
-              .map((slice) => `${slice.label}: ${formatWhole(slice.value)} · ${percent(slice)}`)
-              .join(', ')}
-          </title>
+          <title>{slices.map((slice) => `${slice.label}: ${describe(slice)}`).join(', ')}</title>
           <circle cx="50" cy="50" r={radius} fill="none" stroke="var(--line)" strokeWidth="16" />
           {slices.map((slice, i) => {
+            if (slice.isApart) return null
             const length = (slice.value / total) * around
             const start = passed
             passed += length
@@ -92,7 +90,7 @@ export function DonutChart<Item extends Slice>({
                 strokeWidth={selected === i ? 19 : 16}
                 strokeDasharray={`${length} ${around - length}`}
                 strokeDashoffset={-start}
-                opacity={selected === undefined || selected === i ? 1 : 0.4}
+                opacity={!picked || selected === i ? 1 : 0.4}
                 className="transition-[stroke-width] duration-150"
                 onPointerEnter={() => select(i)}
                 onMouseLeave={() => select(undefined)}
@@ -145,9 +143,7 @@ export function DonutChart<Item extends Slice>({
                 <span dir="auto" className="max-w-full grow text-left break-words">
                   {slice.label}
                 </span>
-                <span className="number font-semibold text-ink">
-                  {formatWhole(slice.value)} · {percent(slice)}
-                </span>
+                <span className="number font-semibold text-ink">{describe(slice)}</span>
               </span>
             </button>
           </li>

@@ -65,6 +65,23 @@ test('a ring draws eight slices, but counts all in total and shares', () => {
   expect(screen.getByText('10%')).toBeTruthy()
 })
 
+test('what is no part of the whole stands beside the ring, without a share', () => {
+  const slices = [
+    { label: 'To get', value: 300 },
+    { label: 'To give', value: 900, isApart: true },
+    { label: 'Stock', value: 100 },
+  ]
+  const { container } = render(<DonutChart data={slices} />)
+  expect(screen.getAllByRole('button').map((row) => row.textContent)).toEqual([
+    'To get300 · 75%',
+    'To give900',
+    'Stock100 · 25%',
+  ])
+  screen.getByText('400')
+  // The grey ground and the two shares.
+  expect(container.querySelectorAll('circle')).toHaveLength(3)
+})
+
 test('a line chart reaches from a round figure above its peak to one below its lowest point', () => {
   const { container } = render(
     <LineChart labels={['Mon', 'Tue']} series={[{ label: 'Cash', color: 'red', values: [1234, -350] }]} />,

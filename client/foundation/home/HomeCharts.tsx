@@ -32,7 +32,7 @@ export function HomeCharts({ figures, range }: { figures: DashboardFigures; rang
         />
       </Card>
       <Card testid="home-donut" title="home.moneySplit" help="counter.chart.moneySplit">
-        {/* What the shop owes lies with others: the middle adds up what it has. */}
+        {/* What the shop owes is none of its money, so it has no share of the ring. */}
         <DonutChart
           size={6.5}
           empty="audit.noData"

@@ -78,7 +78,9 @@ export function useGlance(range: DateRange) {
   const failed = [now, ofDay, compared, stock].find(({ data, error }) => error && !data)
 
   // A loss before, or more paid out than taken, must not read as money that came.
-  const told = (label: TextKey, amount = 0) => fill(`${pick(label)} {{n}}`, { n: formatReportNumber(amount) })
+  // The blank after the minus must not break: at a line's end the minus would belong to nothing.
+  const told = (label: TextKey, amount = 0) =>
+    fill(`${pick(label)} {{n}}`, { n: formatReportNumber(amount).replace(' ', '\u00a0') })
   const signed = (figure?: number | null) => ({ figure, negative: (figure ?? 0) < 0 })
   const isLoss = (day?.profit ?? 0) < 0
   const worth = stockWorth(dashboard)
@@ -134,7 +136,12 @@ export function useGlance(range: DateRange) {
           tone: 'repair',
           to: dayLink(range),
           ...signed(dashboard?.today_cash),
-          sub: dashboard && told('home.todayBank', dashboard.today_bank),
+          sub:
+            dashboard &&
+            told('home.todayBank', dashboard.today_bank) +
+              (dashboard.today_on_its_way
+                ? ` · ${told('home.todayOnItsWay', dashboard.today_on_its_way)}`
+                : ''),
         },
     {
       id: 'toGet',

@@ -23,7 +23,9 @@ const answers = {
   'GET /reports/dashboard': aRecord(DashboardFigures, {
     stock_count: 1250,
     lending_late: 2,
+    today_cash: -2_000,
     today_bank: -700,
+    today_on_its_way: 200,
   }),
   'GET /reports/day': aRecord(DayReport, { sales_total: 144_190, cash_net: -2_500, profit: 13_650 }),
 }
@@ -76,7 +78,8 @@ test("a salesman sees today, without profit, and nothing of the owner's is asked
   await openScreen(home, 'salesman')
   for (const id of ['home-big-reports', 'glance-profit', 'trend-profit'])
     expect(screen.queryByTestId(id)).toBeNull()
-  expect(glance('cashBank').textContent).toContain('− 700')
+  // All that makes up the − 2,500 of the card before it.
+  expect(glance('cashBank').textContent).toMatch(/− 2,000Bank \/ online today: −\s700 · On its way: 200$/)
   expect(leadsTo(/See all/)).toBe(`/hisaab?from=${localDate()}&to=${localDate()}`)
   expect(leadsTo(/late returning/)).toBe('/khata?f=get')
   expect(JSON.stringify(requests)).not.toMatch(/shop-audit|security|staff-access/)
