@@ -2,6 +2,7 @@ import { act, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { useState } from 'react'
 import { Route, Routes } from 'react-router'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { Payment } from '../../contract/ledger/payments.ts'
 import { type Party, Statement, type StatementEntry } from '../../contract/parties.ts'
 import { Loan } from '../../contract/stock/loans.ts'
 import type { Role } from '../../contract/users/users.ts'
@@ -329,6 +330,34 @@ test('a person’s page: his balance, and the khata with the latest entry first'
     'INV-1',
   ])
   expect(screen.getAllByRole('button', { name: /^Print receipt/ })).toHaveLength(1)
+})
+
+test('a payment is corrected where the owner sees it; one that is undone is not', async () => {
+  const undone = { ...entry, entry_id: '2', document_id: 'pay2', memo: 'PAY-2', reversed: true }
+  statement = [undone, entry]
+  answers['GET /payments'] = ({ query }) => [aRecord(Payment, { id: query.id, no: 'PAY-1', amount: 5_000 })]
+  await open('/parties/ali')
+  await screen.findByText('PAY-2')
+  await tap(screen.getByRole('button', { name: /^Edit PAY-1/ }))
+  type(await screen.findByTestId('pedit-amount'), '500')
+  type(screen.getByTestId('pedit-reason'), 'a 0 too many')
+  await tap(screen.getByTestId('pedit-save'))
+  expect(asked('PUT')).toMatchObject([{ path: '/api/v1/payments/pay1', body: { amount: 500 } }])
+  expect(screen.queryByRole('button', { name: /^Edit PAY-2/ })).toBeNull()
+})
+
+test('a salesman prints a payment and does not correct it', async () => {
+  statement = [entry]
+  await open('/parties/ali', 'salesman')
+  await screen.findByRole('button', { name: /^Print receipt/ })
+  expect(screen.queryByRole('button', { name: /^Edit PAY/ })).toBeNull()
+})
+
+test('a history that can’t be read is not called empty', async () => {
+  answers['GET /ledger/parties/:id/statement'] = refusal(500, 'broken')
+  await open('/parties/ali')
+  await screen.findByText('English broken')
+  expect(screen.queryByText('Nothing found')).toBeNull()
 })
 
 test('the page of a person with a clear khata tells what he has on amanat, and nothing of others', async () => {

@@ -8,13 +8,14 @@ import {
   BottomSheet,
   DateField,
   Form,
+  LinkButton,
   SaveButton,
   Text,
   TextField,
   useReason,
 } from '../kit/index.ts'
 import { mergeFields } from '../mergeChanges.ts'
-import { isChangedSince } from './BillActions.tsx'
+import { DeleteBillSheet, isChangedSince } from './BillActions.tsx'
 
 type EditedPayment = Pick<Payment, 'id' | 'no' | 'amount' | 'date' | 'payment_token'> &
   Partial<Pick<Payment, 'notes' | 'due_date' | 'purpose'>>
@@ -38,6 +39,7 @@ const fieldsOf = ({ amount, date, notes, due_date }: EditedPayment) => ({
 
 function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
   const [payment, setPayment] = useState(p)
+  const [isDeleting, setDeleting] = useState(false)
   const [typed, setTyped] = useState(() => fieldsOf(p))
   const { reason, isMissing, field } = useReason()
   const { amount, date, notes, dueDate } = typed
@@ -87,6 +89,19 @@ function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
         <TextField {...field} data-testid="pedit-reason" />
         <SaveButton write={correct} data-testid="pedit-save" disabled={!(Number(amount) > 0) || isMissing} />
       </Form>
+      {/* One that was entered for the wrong person, or twice, has no right amount. */}
+      <div className="mt-3 text-center">
+        <LinkButton text="bill.delete" tone="text-payable" onClick={() => setDeleting(true)} />
+      </div>
+      {isDeleting && (
+        <DeleteBillSheet
+          kind={isLending ? 'lending' : 'payment'}
+          id={payment.id}
+          no={payment.no}
+          onClose={() => setDeleting(false)}
+          onDone={onClose}
+        />
+      )}
     </BottomSheet>
   )
 }

@@ -273,6 +273,19 @@ test.each([
   expect(onClose).toHaveBeenCalledOnce()
 })
 
+test('a payment for the wrong person is deleted from the same sheet', async () => {
+  const requests = mockServer()
+  const onClose = vi.fn()
+  await show(<PaymentEditSheet p={{ ...lent, purpose: null }} onClose={onClose} />)
+  await tap(screen.getByRole('button', { name: 'Delete' }))
+  type(screen.getAllByLabelText('Reason').at(-1)!, 'another man paid')
+  await tap(screen.getByTestId('bill-delete-confirm'))
+  expect(requests.filter(({ method }) => method === 'POST')).toMatchObject([
+    { path: '/api/v1/payments/7/void', body: { reason: 'another man paid' } },
+  ])
+  expect(onClose).toHaveBeenCalledOnce()
+})
+
 test('a payment that another has corrected meanwhile is corrected as it is now', async () => {
   const next = aRecord(Payment, {
     ...lent,

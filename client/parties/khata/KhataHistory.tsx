@@ -1,7 +1,11 @@
+import { useMutation } from '@tanstack/react-query'
 import { Printer } from 'lucide-react'
 import { useState } from 'react'
 import type { Party, StatementEntry } from '../../../contract/parties.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { apiGet } from '../../foundation/connection/requests.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { IconAction, PaymentEditSheet } from '../../foundation/corrections/index.ts'
 import { ExportButtons, printDocument } from '../../foundation/documents/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import { ErrorNote, Facts, IconButton, ListRow, Section, VirtualRows } from '../../foundation/kit/index.ts'
@@ -10,13 +14,17 @@ import { RunningAmount } from '../RunningAmount.tsx'
 
 /** Every entry of the khata with the balance after it, the latest first. */
 export function KhataHistory({ party }: { party: Party }) {
-  const { data } = useShopQuery(`/api/v1/ledger/parties/${party.id}/statement`)
+  const { data, error, refetch } = useShopQuery(`/api/v1/ledger/parties/${party.id}/statement`)
+  const mayCorrect = useIsOwnerOrManager()
+  const edited = useMutation({
+    mutationFn: async (payment: string) => (await apiGet(`/api/v1/payments?id=${payment}`))[0],
+  })
   const [printFailure, setPrintFailure] = useState<unknown>()
   const print = (payment: string) => {
     setPrintFailure(undefined)
     printDocument(`/api/v1/payments/${payment}/receipt?format=thermal`).catch(setPrintFailure)
   }
-  const rows = data ? [...data.rows].reverse() : []
+  const rows = data && [...data.rows].reverse()
   return (
     <Section
       alike
@@ -26,11 +34,20 @@ export function KhataHistory({ party }: { party: Party }) {
         <ExportButtons path={`/api/v1/exports/parties/${party.id}/statement`} name={`khata-${party.name}`} />
       }
     >
-      <ErrorNote error={printFailure} />
-      {/* Counted from the oldest: an entry may touch the khata twice. */}
-      <VirtualRows rows={rows} empty="common.nothingFound" keyOf={(_, i) => rows.length - i}>
-        {(entry) => <HistoryRow entry={entry} onPrint={print} />}
+      <ErrorNote error={printFailure ?? edited.error} />
+      <VirtualRows
+        rows={rows}
+        error={error}
+        retry={refetch}
+        empty="common.nothingFound"
+        // Counted from the oldest: an entry may touch the khata twice.
+        keyOf={(_, i) => rows!.length - i}
+      >
+        {(entry) => (
+          <HistoryRow entry={entry} onPrint={print} onEdit={mayCorrect ? edited.mutate : undefined} />
+        )}
       </VirtualRows>
+      <PaymentEditSheet p={edited.data} onClose={edited.reset} />
     </Section>
   )
 }
@@ -38,9 +55,10 @@ export function KhataHistory({ party }: { party: Party }) {
 interface RowProps {
   entry: StatementEntry
   onPrint: (payment: string) => void
+  onEdit: ((payment: string) => void) | undefined
 }
 
-function HistoryRow({ entry, onPrint }: RowProps) {
+function HistoryRow({ entry, onPrint, onEdit }: RowProps) {
   const {
     at,
     memo,
@@ -68,11 +86,21 @@ function HistoryRow({ entry, onPrint }: RowProps) {
       right={<RunningAmount amount={debit > 0 ? debit : -credit} balance={balance} tone="ink" />}
       actions={
         hasReceipt && (
-          <IconButton
-            icon={<Printer size={17} />}
-            label="unit.printReceipt"
-            onClick={() => onPrint(document)}
-          />
+          <div className="flex items-center">
+            {onEdit && !reversed && (
+              <IconAction
+                action="edit"
+                label="bill.edit"
+                testid="bill-edit"
+                onClick={() => onEdit(document)}
+              />
+            )}
+            <IconButton
+              icon={<Printer size={17} />}
+              label="unit.printReceipt"
+              onClick={() => onPrint(document)}
+            />
+          </div>
         )
       }
     />

@@ -5,7 +5,7 @@ import { remainingRupees, sumRupees } from '../../../contract/money.ts'
 import type { Party } from '../../../contract/parties.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { formatMoney } from '../../foundation/format/index.ts'
+import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
 import {
   AmountField,
   BottomBar,
@@ -24,6 +24,7 @@ import {
   TextField,
 } from '../../foundation/kit/index.ts'
 import { SayLine } from '../../foundation/text/gloss.tsx'
+import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { NamedParty, partyFacts } from '../partyFacts.tsx'
 import { BillBand } from './BillBand.tsx'
@@ -135,7 +136,11 @@ export function PaymentForm({
     })
     saving.then(onSaved, () => {})
   }
-  const isTooMuch = bills.length === 1 && Number(amount) > owed
+  const isAboveBill = bills.length === 1 && Number(amount) > owed
+  // An amount with a 0 too many is seen before it is saved. An advance is taken like any other money.
+  const advance = lending
+    ? 0
+    : remainingRupees(Number(amount), Math.max(0, isIn ? party.balance : -party.balance))
   const form = (
     <Form onSubmit={save}>
       <SayLine k={texts.say} className="text-muted" />
@@ -151,7 +156,13 @@ export function PaymentForm({
       <AmountField
         label="common.amount"
         help={lending ? 'payment.lendAmount' : noAllocation ? 'common.amount' : 'payment.amount'}
-        hint={isTooMuch ? 'unit.moreThanLeft' : undefined}
+        hint={
+          isAboveBill
+            ? 'unit.moreThanLeft'
+            : advance > 0
+              ? withValues('pay.aboveBalance', { n: formatNumber(advance) })
+              : undefined
+        }
         required
         autoFocus
         value={amount}

@@ -182,6 +182,22 @@ describe('a payment', () => {
     },
   )
 
+  test.each([
+    { direction: 'in', balance: 12_500, advance: '37,500' },
+    { direction: 'in', balance: -3_000, advance: '50,000' },
+    { direction: 'out', balance: -20_000, advance: '30,000' },
+    { direction: 'out', balance: -50_000, advance: undefined },
+    { direction: 'in', balance: 12_500, lending: true, advance: undefined },
+  ] as const)(
+    'of 50,000, $direction, on a balance of $balance says what is more than owed: $advance',
+    async ({ balance, advance, ...props }) => {
+      await show({ ...props, party: { ...ali, balance } })
+      write('Amount', '50000')
+      const said = screen.queryByText(/^More than is owed/)?.textContent
+      expect(said).toBe(advance && `More than is owed: Rs. ${advance} stays on the khata as an advance.`)
+    },
+  )
+
   test('for some phones of a bill settles those phones', async () => {
     await show({ allocations: [bill('a', 2000, { device_id: 'x' }), bill('a', 1500, { device_id: 'y' })] })
     expect(screen.getAllByText('INV-a')).toHaveLength(1)
