@@ -34,6 +34,10 @@ export function formatDate(value: string | null | undefined): string {
   return Number.isNaN(instant.getTime()) ? value : dayFirst(localDate(0, instant))
 }
 
+/** 01-03-2025 → 07-03-2025, or a single day by itself. */
+export const formatPeriod = (from: Day, to: Day) =>
+  from === to ? formatDate(from) : `${formatDate(from)} → ${formatDate(to)}`
+
 /** Mon, or پیر */
 export const weekdayName = (day: Day, ur: boolean, weekday: 'short' | 'long' = 'short') =>
   new Date(day).toLocaleDateString(ur ? 'ur-PK' : 'en-GB', { weekday, timeZone: 'UTC' })

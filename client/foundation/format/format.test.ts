@@ -13,6 +13,7 @@ import {
   formatDateTime,
   formatDayAndMonth,
   formatMoney,
+  formatPeriod,
   formatWhole,
   isValidPhone,
   lakhs,
@@ -93,6 +94,8 @@ describe.each(['Asia/Karachi', 'UTC', 'America/Los_Angeles'])(
 
     test('a plain day is no moment: it stays the same everywhere', () => {
       expect(formatDate('2025-03-07')).toBe('07-03-2025')
+      expect(formatPeriod('2025-03-07', '2025-03-09')).toBe('07-03-2025 → 09-03-2025')
+      expect(formatPeriod('2025-03-07', '2025-03-07')).toBe('07-03-2025')
     })
 
     test('a period ends today at the latest, and the end just changed gives way', () => {

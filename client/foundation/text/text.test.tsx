@@ -21,6 +21,8 @@ test('a screen shows the chosen language, and the other one where a text is miss
   expect(document.documentElement.dir).toBe('ltr')
   expect(fill('{{n}} of {{n}}, {{who}}', { n: 3, who: 'Ali' })).toBe('3 of 3, Ali')
   expect(fill('Rs. {{n}} باقی، {{x}}', { n: 500 })).toBe('\u2068Rs.\u00a0500\u2069 باقی، {{x}}')
+  expect(fill('Rs. {{a}} – {{b}}', { a: '46,500', b: '47,000' })).toBe('Rs. 46,500 – 47,000')
+  expect(fill('Rs. {{a}} – {{b}}', { a: '46,500', b: '46,500' })).toBe('Rs. 46,500')
   expect(fill('اگلی تاریخ: {{day}}', { day: '18-01-2027' })).toBe(
     'اگلی تاریخ: \u206818-\u206001-\u20602027\u2069',
   )

@@ -125,9 +125,10 @@ export function fill(text: string, values: Record<string, string | number>): str
   return applySingular(text, values).replace(
     /Rs\. (\{\{\w+\}\}(?: – \{\{\w+\}\})?)|\{\{\w+\}\}%?/g,
     (hole, amount?: string) => {
-      const filled = (amount ?? hole).replace(/\{\{(\w+)\}\}/g, (one, name) =>
-        name in values ? `${values[name]}` : one,
-      )
+      const filled = (amount ?? hole)
+        .replace(/\{\{(\w+)\}\}/g, (one, name) => (name in values ? `${values[name]}` : one))
+        // A span from one amount to the same one is that amount.
+        .replace(/^(.+) – \1$/, '$1')
       if (filled === (amount ?? hole)) return hole
       const value = amount ? withCurrency(filled) : filled
       if (!isUrdu) return value

@@ -8,7 +8,7 @@ import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { BillActions } from '../../foundation/corrections/index.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
-import { formatDate, formatMoney } from '../../foundation/format/index.ts'
+import { formatDate, formatMoney, formatPeriod } from '../../foundation/format/index.ts'
 import {
   Column,
   Columns,
@@ -152,7 +152,7 @@ function ExpenseList(actions: ExpenseActions) {
     <>
       {period && (
         <FilterChip
-          text={{ en: `${formatDate(period.from)} – ${formatDate(period.to)}` }}
+          text={{ en: formatPeriod(period.from, period.to) }}
           onRemove={() => setAddress({}, { replace: true })}
         />
       )}

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { Link } from 'react-router'
+import { remainingRupees } from '../../../contract/money.ts'
 import type { InstallmentPlan } from '../../../contract/trade/installments.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
@@ -10,11 +11,10 @@ import {
   Form,
   IgnoreEarlyTaps,
   KeyValueRow,
-  Notice,
   SaveButton,
 } from '../../foundation/kit/index.ts'
-import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { HeldMoney } from '../payments/HeldMoney.tsx'
 import { PaymentMethodPicker } from '../payments/PaymentMethodPicker.tsx'
 import { newPaymentDraft, paymentDetailsOf, paymentDraftComplete } from '../payments/paymentDraft.ts'
 
@@ -28,7 +28,7 @@ interface Props {
 export function CollectSheet({ plan, onDone, onClose }: Props) {
   const { pick } = useUiLanguage()
   const owed = plan.khata
-  const [typed, setTyped] = useState(String(Math.min(plan.next_amount ?? plan.monthly, owed)))
+  const [typed, setTyped] = useState(String(Math.min(plan.next_amount ?? plan.monthly, owed) || ''))
   const [draft, setDraft] = useState(newPaymentDraft())
   const collect = useShopMutation('POST', () => `/api/v1/installments/${plan.id}/collect`)
   const amount = Number(typed)
@@ -54,19 +54,11 @@ export function CollectSheet({ plan, onDone, onClose }: Props) {
             help="inst.nextDue"
             v={<span className="number">{plan.next_due ? formatDate(plan.next_due) : '—'}</span>}
           />
-          {owed < plan.remaining && (
-            <Notice
-              tone="khata"
-              title={withValues('inst.holdsHisMoney', {
-                held: formatNumber(plan.remaining - owed),
-                owed: formatNumber(owed),
-              })}
-            >
-              <Link to={`/parties/${plan.party_id}`} className="font-semibold underline underline-offset-4">
-                {pick('inst.toHisKhata')}
-              </Link>
-            </Notice>
-          )}
+          <HeldMoney direction="in" due={plan.remaining} held={remainingRupees(plan.remaining, owed)}>
+            <Link to={`/parties/${plan.party_id}`} className="font-semibold underline underline-offset-4">
+              {pick('inst.toHisKhata')}
+            </Link>
+          </HeldMoney>
           <AmountField
             label="inst.amount"
             help="inst.amount"

@@ -60,7 +60,7 @@ test('who collects sees the money that the customer has with the shop, and asks 
   screen.getByText(/hold Rs. 17,000 .* Only Rs. 3,000/)
   await tap(button('Take installment'))
   screen.getByDisplayValue('3,000')
-  screen.getByText(/You already hold Rs. 17,000 .* only Rs. 3,000/)
+  expect(screen.getAllByText(/hold Rs. 17,000 .* Only Rs. 3,000/)).toHaveLength(2)
 })
 
 test('of a plan whose goods came back no installments are told', async () => {

@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react'
 import type { Direction } from '../../../contract/ledger/payments.ts'
 import { type Rupees, remainingRupees } from '../../../contract/money.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
@@ -9,16 +10,22 @@ interface Props {
   /** What no money has paid yet, and how much of that the khata holds already. */
   due: Rupees
   held: Rupees
+  children?: ReactNode
 }
 
 /** Beside what is left on a bill: nobody is asked for more than his khata holds, and his paper and messages say so, too. */
-export const HeldMoney = ({ direction, due, held }: Props) =>
-  held > 0 && (
+export function HeldMoney({ direction, due, held, children }: Props) {
+  if (held <= 0) return null
+  const owed = remainingRupees(due, held)
+  return (
     <Notice
       tone="khata"
-      title={withValues(`pay.held.${direction}`, {
+      title={withValues(owed ? `pay.held.${direction}` : `pay.heldAll.${direction}`, {
         held: formatNumber(held),
-        owed: formatNumber(remainingRupees(due, held)),
+        owed: formatNumber(owed),
       })}
-    />
+    >
+      {children}
+    </Notice>
   )
+}

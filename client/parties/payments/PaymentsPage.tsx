@@ -5,7 +5,7 @@ import { usePaginatedList } from '../../foundation/connection/paginatedLists.ts'
 import { queryString } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { BillActions, PaymentEditSheet } from '../../foundation/corrections/index.ts'
-import { formatDate } from '../../foundation/format/index.ts'
+import { formatDate, formatPeriod } from '../../foundation/format/index.ts'
 import {
   Badge,
   DirectedAmount,
@@ -28,7 +28,7 @@ export function PaymentsPage() {
   const id = address.get('id')
   const days = id ? {} : { date_from: period?.from, date_to: period?.to }
   const payments = usePaginatedList(`/api/v1/payments${queryString({ id, ...days })}`)
-  const only = id ? payments.rows?.[0]?.no : period && `${formatDate(period.from)} → ${formatDate(period.to)}`
+  const only = id ? payments.rows?.[0]?.no : period && formatPeriod(period.from, period.to)
   const [edited, setEdited] = useState<Payment>()
   return (
     <div className="mx-auto max-w-3xl">

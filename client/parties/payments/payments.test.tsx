@@ -179,6 +179,7 @@ describe('a payment', () => {
     async (direction, balance) => {
       await show({ direction, party: { ...ali, balance }, allocations: [bill('a', 12_000)] })
       expect(field('Amount').value).toBe('')
+      screen.getByText(/Rs\. 12,000.*Nothing is left/)
     },
   )
 

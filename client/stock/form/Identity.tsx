@@ -85,6 +85,10 @@ export function InBranchBadge({ lookup }: { lookup: ImeiLookup | undefined }) {
   return shop ? <Badge tone="bad" text={withValues('stock.inBranch', { shop })} /> : null
 }
 
+/** An IMEI that looks mistyped is not called new: nobody knows yet which one is meant. */
+export const isNewNumber = ({ found, in_branch, luhn_ok }: ImeiLookup) =>
+  !found && !in_branch && luhn_ok !== false
+
 interface NumberProps extends LineProps {
   edit: boolean
   /** Another line of the caller's has the number by which this one is known. */
@@ -180,7 +184,7 @@ function LookupBadges({ lookup, hasImei }: { lookup: ImeiLookup; hasImei: boolea
       {lookup.found ? (
         <Badge tone={isNumberTaken(lookup) ? 'bad' : 'gold'} text={{ en: seen }} />
       ) : (
-        !lookup.in_branch && <Badge tone="ok" text={{ en: say('stock.notSeen') }} />
+        isNewNumber(lookup) && <Badge tone="ok" text={{ en: say('stock.notSeen') }} />
       )}
       {device && isNumberTaken(lookup) && <Badge tone="bad" text={`stock.status.${device.status}`} />}
       {device && <LinkButton text="devx.openHistory" onClick={() => navigate(`/stock/${device.id}`)} />}

@@ -6,7 +6,7 @@ import { Badge, Button, CardList, ImeiField, LoadState, Notice } from '../../fou
 import { useBarcodeScan } from '../../foundation/scan/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { InBranchBadge } from '../form/Identity.tsx'
+import { InBranchBadge, isNewNumber } from '../form/Identity.tsx'
 import { useImeiLookupQuery } from '../reads.ts'
 import { DeviceRow } from './DeviceRow.tsx'
 
@@ -65,7 +65,7 @@ function Finding({
           </CardList>
         </>
       ) : (
-        !lookup.in_branch && <Notice tone="ok" title="stock.notSeen" help="stock.notSeen" />
+        isNewNumber(lookup) && <Notice tone="ok" title="stock.notSeen" help="stock.notSeen" />
       )}
       {!(d && holdsItsNumber(d.status)) && (
         <Button full variant={d ? 'secondary' : 'primary'} text="purchase.title" onClick={onBuy} />

@@ -74,13 +74,13 @@ export function LoansPage() {
 
 function LoansOut() {
   const { pick } = useUiLanguage()
-  const { data: out = [] } = useShopQuery('/api/v1/loans?status=out')
-  const overdue = out.filter((loan) => loan.overdue).length
+  const { data: out } = useShopQuery('/api/v1/loans?status=out')
+  const overdue = out?.filter((loan) => loan.overdue).length ?? 0
   return (
     <div className="card space-y-2 p-4">
       <div className="flex flex-wrap items-center gap-x-2">
-        <span className="number text-4xl font-bold">{formatNumber(out.length)}</span>
-        <Text text={{ en: pick('loan.outCount', out.length) }} bold />
+        <span className="number text-4xl font-bold">{out ? formatNumber(out.length) : '…'}</span>
+        <Text text={{ en: pick('loan.outCount', out?.length) }} bold />
         <HelpButton term="loan.outCount" />
       </div>
       {overdue > 0 && (

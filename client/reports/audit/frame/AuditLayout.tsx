@@ -3,7 +3,7 @@ import { type ReactNode, useState } from 'react'
 import { Link, useLocation } from 'react-router'
 import { auditPresets } from '../../../../contract/reports/values.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
-import { formatDate } from '../../../foundation/format/index.ts'
+import { formatDate, formatPeriod } from '../../../foundation/format/index.ts'
 import { ChipLine, HelpButton, PageHeader, Tabs, Text } from '../../../foundation/kit/index.ts'
 import { PeriodEnd, PeriodEnds } from '../../../foundation/periods.tsx'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
@@ -98,7 +98,7 @@ function PeriodCard() {
       {days && (
         <>
           <span className="number text-[0.6875rem] wide:text-[1em]">
-            {formatDate(days.date_from)} → {formatDate(days.date_to)}
+            {formatPeriod(days.date_from, days.date_to)}
           </span>{' '}
           <br className="wide:hidden" />
           <span className="hidden wide:inline">· </span>
