@@ -22,14 +22,14 @@ async function listInvoices(tx: Transaction, asker: Asker, request: Filter) {
   const filter = { ...request, q: request.q && (await documentNumberFromCode(tx, shop, request.q)) }
   // For each kind of bill, an index finds the newest ones, so that older years aren't read.
   const newest = sql`day desc, created_at desc limit ${filter.limit}`
-  const candidates = listFound(asker, filter).map((found) => sql`(${found} order by ${newest})`)
+  const candidates = billQueries(asker, filter).map((found) => sql`(${found} order by ${newest})`)
   if (!candidates.length) return { rows: [], to_get: 0, to_give: 0 }
   // If a bill number was typed, find that bill with a query of its own. It may be older than hundreds of bills that have the same
   // digits somewhere.
-  const isMeant = filter.q ? matchesDocumentNumber(sql`no`, filter.q) : sql`false`
-  if (filter.q) candidates.push(...listFound(asker, filter, { fits: () => isMeant }))
-  const meantFirst = sql`case when ${isMeant} then 0 else 1 end`
-  const named = filter.q ? whatIsNamed(shop, filter.q) : emptySql
+  const hasExactNumber = filter.q ? matchesDocumentNumber(sql`no`, filter.q) : sql`false`
+  if (filter.q) candidates.push(...billQueries(asker, filter, { fits: () => hasExactNumber }))
+  const exactNumberFirst = sql`case when ${hasExactNumber} then 0 else 1 end`
+  const named = filter.q ? searchMatchesSql(shop, filter.q) : emptySql
   // Read names and goods only for the rows that are shown.
   const { rows } = await tx.one<{ rows: InvoiceRow[] }>(sql`
     ${named} select coalesce(json_agg(json_build_object(
@@ -39,9 +39,9 @@ async function listInvoices(tx: Transaction, asker: Asker, request: Filter) {
         (select no from sale where shop_id = ${shop} and id = ref_id),
         (select no from purchase where shop_id = ${shop} and id = ref_id)),
       'items', left(coalesce(${goodsShown(shop)}, ''), 120)
-    ) order by ${meantFirst}, day desc, created_at desc), '[]') as rows
-    from (select * from (${joinSql(candidates, ' union ')}) candidate order by ${meantFirst}, ${newest}) shown`)
-  const owed = joinSql(listFound(asker, filter, { onlyOwed: sql`and debt.due_paisa > 0` }), ' union all ')
+    ) order by ${exactNumberFirst}, day desc, created_at desc), '[]') as rows
+    from (select * from (${joinSql(candidates, ' union ')}) candidate order by ${exactNumberFirst}, ${newest}) shown`)
+  const owed = joinSql(billQueries(asker, filter, { onlyOwed: sql`and debt.due_paisa > 0` }), ' union all ')
   const dues = await tx.one<{ to_get: number; to_give: number }>(sql`
     ${named} select rupees(coalesce(sum(due) filter (where kind <> 'purchase'), 0)::bigint) as to_get,
       rupees(coalesce(sum(due) filter (where kind = 'purchase'), 0)::bigint) as to_give
@@ -50,10 +50,10 @@ async function listInvoices(tx: Transaction, asker: Asker, request: Filter) {
 }
 
 /** Returns a query for each kind of bill that was requested and that the user may see. On returns, nothing is due. */
-function listFound(
+function billQueries(
   asker: Asker,
   filter: Filter,
-  { onlyOwed = emptySql, fits = (table: Table) => fitsFilter(table, filter) } = {},
+  { onlyOwed = emptySql, fits = (table: Table) => matchesFilter(table, filter) } = {},
 ) {
   const { shop } = asker
   const where = (table: Table) => sql`where ${rawSql(table)}.shop_id = ${shop} and ${fits(table)}`
@@ -105,10 +105,10 @@ function goodsShown(shop: string) {
 }
 
 /** Condition for the search text, or for the requested days if there is none. A search finds bills of any day. */
-function fitsFilter(table: Table, { q, ...days }: Filter): Sql {
+function matchesFilter(table: Table, { q, ...days }: Filter): Sql {
   const bill = rawSql(table)
   if (!q) return within(days, `${table}.day`)
-  const number = inNumbers(q)
+  const number = normalizeNumber(q)
   const holdsUnit = {
     sale: sql`sale.id in (select bill_id from sold)`,
     purchase: sql`purchase.id in (select bill_id from bought)`,
@@ -121,17 +121,17 @@ function fitsFilter(table: Table, { q, ...days }: Filter): Sql {
     ${number.length >= 4 ? sql`or ${holdsUnit[table]}` : emptySql})`
 }
 
-const inNumbers = (q: string) =>
+const normalizeNumber = (q: string) =>
   foldDigits(q)
     .replace(/(\d)-(?=\d)|\s/g, '$1')
     .toLowerCase()
 
 /**
- * SQL for the parties that match the search text, and the bill lines with a matching IMEI. `fitsFilter` uses them for every kind
+ * SQL for the parties that match the search text, and the bill lines with a matching IMEI. `matchesFilter` uses them for every kind
  * of bill, so they are found only once.
  */
-function whatIsNamed(shop: string, q: string): Sql {
-  const number = inNumbers(q)
+function searchMatchesSql(shop: string, q: string): Sql {
+  const number = normalizeNumber(q)
   const linesWithUnit = (of: BillKind) => sql`(
     select id, ${rawSql(of)}_id as bill_id from ${rawSql(of)}_line
     where shop_id = ${shop} and device_id = any(array(select id from unit)))`

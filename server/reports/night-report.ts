@@ -34,7 +34,7 @@ export const nightReport = (environment: Environment) =>
           return worker && runJob(database, worker, { shop: asker.shop, kind: channel, key: id })
         }),
       )
-      return tellOutcome(database, asker.shop, written)
+      return readSentMessage(database, asker.shop, written)
     })
   })
 
@@ -75,7 +75,7 @@ async function writeReportNow(tx: Transaction, asker: Asker) {
 }
 
 /** Returns the WhatsApp message if there is one, because only that can also be sent by hand. Otherwise returns the e-mail. */
-async function tellOutcome(
+async function readSentMessage(
   database: Database,
   shop: string,
   written: NotificationMessage[],

@@ -38,17 +38,17 @@ async function readPriceHint(tx: Transaction, asker: Asker, question: Question):
       on bought.shop_id = line.shop_id and bought.device_id = line.device_id and bought.round = line.round
     where ${ofModel} and line.day >= ${addDays(asker.day, -sixMonths)} and ${isKept}
     order by line.day desc, sale.created_at desc, line.position desc`)
-  const { basis, sales } = mostAlike(sold, question)
+  const { basis, sales } = findSimilarSales(sold, question)
   // Select units in stock by the same criteria as the sales, because one heading covers both.
   const { condition = null, storage_id = null } = question
-  const asAlike = [
+  const likeTheSales = [
     ofModel,
     onShelf,
     ...(basis === 'exact' || basis === 'condition' ? [sql`condition = ${condition}`] : []),
     ...(basis === 'exact' ? [sql`storage_id is not distinct from ${storage_id}::uuid`] : []),
   ]
   const shelf = await tx.one<{ count: number; low: Paisa | null; high: Paisa | null }>(sql`
-    select count(*) as count, min(asking_paisa) as low, max(asking_paisa) as high from device where ${joinSql(asAlike, ' and ')}`)
+    select count(*) as count, min(asking_paisa) as low, max(asking_paisa) as high from device where ${joinSql(likeTheSales, ' and ')}`)
 
   const [last] = sales
   const prices = ascending(sales.map((sale) => sale.price_paisa))
@@ -69,7 +69,7 @@ async function readPriceHint(tx: Transaction, asker: Asker, question: Question):
   }
 }
 
-function mostAlike(
+function findSimilarSales(
   sold: Sold[],
   { storage_id = null, condition }: Omit<Question, 'storage_id'> & { storage_id?: string | null },
 ) {

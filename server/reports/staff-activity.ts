@@ -79,10 +79,10 @@ async function listLog(
 }
 
 /** Lists the newest activities in the whole shop, including those of the provider's staff. */
-export const listLatestActivity = (tx: Transaction, shop: string, most: number) =>
+export const listLatestActivity = (tx: Transaction, shop: string, maxRows: number) =>
   tx.list<ShopActivityEntry>(sql`
     select name as who, action, entity, ref, moment(at) as at
     from activity join app_user on app_user.id = user_id
-    where shop_id = ${shop} order by activity.at desc limit ${most}`)
+    where shop_id = ${shop} order by activity.at desc limit ${maxRows}`)
 
 const arrivedIn = (period: Period) => happenedIn(period, 'activity.at')

@@ -59,10 +59,10 @@ const to = 'to|till|until|se|سے|–'
 const count = `(\\d{1,3}|${numbers.join('|')})`
 const unit = `(${Object.values(units).join('|')})`
 
-const placeIn = (lists: string[], word: string) =>
+const indexOfWord = (lists: string[], word: string) =>
   lists.findIndex((list) => RegExp(`^(?:${list})$`, 'u').test(word))
-const numberOf = (word: string) => Number(word) || placeIn(numbers, word) + 1
-const unitOf = (word: string) => Object.keys(units)[placeIn(Object.values(units), word)] as Unit
+const numberOf = (word: string) => Number(word) || indexOfWord(numbers, word) + 1
+const unitOf = (word: string) => Object.keys(units)[indexOfWord(Object.values(units), word)] as Unit
 
 /**
  * A pattern for words that have a space on each side. `read` gets what the pattern's groups matched, and returns `undefined` if
@@ -77,16 +77,16 @@ const phrase = (words: string, read: (today: Day, ...told: string[]) => Period |
 const phrases = [
   phrase('day before yesterday|parso+n?|پرسوں', (today) => oneDay(addDays(today, -2))),
   phrase(`${count} ${unit} (?:${ago})`, (today, number, unit) =>
-    before(today, numberOf(number!), unitOf(unit!)),
+    calendarPeriod(today, numberOf(number!), unitOf(unit!)),
   ),
   phrase(`(?:(?:${last}) )?${count} ${unit}`, (today, number, unit) =>
-    lately(today, numberOf(number!), unitOf(unit!)),
+    periodUpToToday(today, numberOf(number!), unitOf(unit!)),
   ),
   // "Sun" alone isn't Sunday: in Urdu it means "listen".
   phrase(
     `(?:(${last}) )?(?!sun )(${weekdays.join('|')})s?(?: ko| ke din| کو| کے دن)?`,
     (today, isLast, name) => {
-      const back = (new Date(today).getUTCDay() - placeIn(weekdays, name!) + 7) % 7
+      const back = (new Date(today).getUTCDay() - indexOfWord(weekdays, name!) + 7) % 7
       return oneDay(addDays(today, -(back || (isLast ? 7 : 0))))
     },
   ),
@@ -94,7 +94,7 @@ const phrases = [
     unitOf(unit!) === 'year' ? wholeYear(year!, today) : undefined,
   ),
   phrase(`(?:(${last}) )?${unit}`, (today, isLast, unit) =>
-    unitOf(unit!) === 'day' ? undefined : before(today, Number(!!isLast), unitOf(unit!)),
+    unitOf(unit!) === 'day' ? undefined : calendarPeriod(today, Number(!!isLast), unitOf(unit!)),
   ),
   phrase(`(?:(?:${last}) )?(?!may i )(\\p{L}{3,9})(?: (20\\d\\d))?`, namedMonth),
   phrase('(20\\d\\d)', (today, year) => (year! <= today.slice(0, 4) ? wholeYear(year!, today) : undefined)),
@@ -105,17 +105,17 @@ const phrases = [
 /**
  * A calendar period, for example "2 months ago". 0 is the current week, month or year up to today. "3 days ago" is a single day.
  */
-function before(today: Day, number: number, unit: Unit): Period {
+function calendarPeriod(today: Day, number: number, unit: Unit): Period {
   if (unit === 'day') return oneDay(addDays(today, -number))
   if (unit === 'week')
-    return cut(lastDays(7, addDays(presets.last_week(today).date_to, 7 * (1 - number))), today)
+    return endByToday(lastDays(7, addDays(presets.last_week(today).date_to, 7 * (1 - number))), today)
   return unit === 'month'
     ? wholeMonth(monthsBefore(today, number), today)
     : wholeYear(String(Number(today.slice(0, 4)) - number), today)
 }
 
 /** A period that ends today, for example "the last 3 weeks". */
-function lately(today: Day, number: number, unit: Unit): Period {
+function periodUpToToday(today: Day, number: number, unit: Unit): Period {
   if (unit === 'day' || unit === 'week') return lastDays(unit === 'day' ? number : 7 * number, today)
   const day = monthsBefore(today, unit === 'month' ? number : 12 * number)
   return { date_from: addDays(day, 1), date_to: today }
@@ -139,23 +139,23 @@ function monthsBefore(day: Day, months: number): Day {
   return utcDay(new Date(lastOfMonth.setUTCDate(Math.min(date!, lastOfMonth.getUTCDate()))))
 }
 
-const cut = ({ date_from, date_to }: Period, today: Day): Period => ({
+const endByToday = ({ date_from, date_to }: Period, today: Day): Period => ({
   date_from,
   date_to: date_to < today ? date_to : today,
 })
 const wholeYear = (year: string, today: Day) =>
-  cut({ date_from: `${year}-01-01`, date_to: `${year}-12-31` }, today)
+  endByToday({ date_from: `${year}-01-01`, date_to: `${year}-12-31` }, today)
 const wholeMonth = (day: Day, today: Day) => {
   const { date_from } = monthUpTo(day)
-  return cut({ date_from, date_to: addDays(monthUpTo(addDays(date_from, 31)).date_from, -1) }, today)
+  return endByToday({ date_from, date_to: addDays(monthUpTo(addDays(date_from, 31)).date_from, -1) }, today)
 }
 
 /** The word کل can mean "yesterday" or "in total". It means "yesterday" if the question says that something happened. */
-const kal =
+const kalAsYesterday =
   / کل(?= (?:کا|کی|کے) )| کل(?=.* (?:ہوئی|ہوا|ہوئے|بکا|بکی|بکے|بیچا|بیچی|بیچے|خریدا|خریدی|خریدے|دیا|دیے|کمایا|تھا|تھی|تھے) )|(?<= نے(?: .*)?) کل(?!.* (?:دین|لین))/
 
 /** Words that are left over if a question names days in a way that isn't understood. */
-const ofDays =
+const otherDayWords =
   / (?:last|previous|pichh?l[aei]y?|aa?khri|پچھلے|پچھلی|آخری|first|pe?hl[aei]y?|پہلے|پہلا|پہلی|next|tomorrow|agl[aei]y?|اگلے|اگلا|اگلی|will|hog[aie]|ہوگا|ہوگی|tak|تک|till|until|since) /u
 
 /** "In which month did we sell most?" asks for days, but doesn't name any. */
@@ -164,16 +164,16 @@ const whichDays = RegExp(` (?:which|kis|kaun ?se|konse|کس|کون سے) ${unit}
 /** Finds the days that a question names, and removes their words. The words must be separated by single spaces. */
 export function readAskedDays(question: string, today: Day): AskedDays {
   const found: Period[] = []
-  const keep = (period: Period) => ` §${found.push(period) - 1}`
+  const addPeriod = (period: Period) => ` §${found.push(period) - 1}`
   const stretch = (all: string, first: string, last: string) => {
     const [{ date_from }, { date_to }] = [found[Number(first)]!, found[Number(last)]!]
-    return date_from <= date_to ? keep({ date_from, date_to }) : all
+    return date_from <= date_to ? addPeriod({ date_from, date_to }) : all
   }
-  let text = keepDates(` ${question} `, today, keep)
+  let text = replaceDates(` ${question} `, today, addPeriod)
   for (const { words, read } of phrases)
     text = text.replace(words, (all, ...told) => {
       const period = read(today, ...told)
-      return period ? keep(period) : all
+      return period ? addPeriod(period) : all
     })
   text = text
     .replace(
@@ -186,9 +186,9 @@ export function readAskedDays(question: string, today: Day): AskedDays {
     .replace(/ between §(\d+) (?:and|aur|اور) §(\d+)(?= )/g, stretch)
     .replace(
       / since §(\d+)(?= )| §(\d+) (?:(?:till|until|to) (?:now|date)|(?:se|سے)(?: (?:ab|abhi|اب) (?:tak|تک))?)(?= )/g,
-      (_, since, from) => keep({ date_from: found[Number(since ?? from)]!.date_from, date_to: today }),
+      (_, since, from) => addPeriod({ date_from: found[Number(since ?? from)]!.date_from, date_to: today }),
     )
-  if (!found.length) text = text.replace(kal, () => keep(presets.yesterday(today)))
+  if (!found.length) text = text.replace(kalAsYesterday, () => addPeriod(presets.yesterday(today)))
   const rest = text.replace(/ §\d+(?= )/g, '')
   const [period, ...others] = [...text.matchAll(/§(\d+)/g)].map(([, at]) => found[Number(at)]!)
   const isOther = ({ date_from, date_to }: Period) =>
@@ -198,7 +198,7 @@ export function readAskedDays(question: string, today: Day): AskedDays {
     isUnclear:
       others.some(isOther) ||
       (!!period && period.date_from > today) ||
-      ofDays.test(rest) ||
+      otherDayWords.test(rest) ||
       rest.includes(unclear) ||
       whichDays.test(` ${question} `),
     rest: rest.trim(),
@@ -221,7 +221,7 @@ const dateKinds: [kind: string, word: RegExp][] = [
   ['u', RegExp(`^${unit}$`, 'u')],
 ]
 
-function keepDates(question: string, today: Day, keep: (period: Period) => string): string {
+function replaceDates(question: string, today: Day, addPeriod: (period: Period) => string): string {
   const words = question
     // "Nov ki 20 tareekh" is 20 November, and "pehli December" is 1 December.
     .replace(
@@ -252,7 +252,7 @@ function keepDates(question: string, today: Day, keep: (period: Period) => strin
   let end = 0
   for (const { 0: date, index } of kinds.matchAll(/w?(?:f(?!u)|[do]my?|m[do]y?|[do]t|o)/g)) {
     const day = parseDay(words.slice(index, index + date.length).join(' '), { until: today })
-    text += ` ${words.slice(end, index).join(' ')}${day ? keep(oneDay(day)) : ` ${unclear}`}`
+    text += ` ${words.slice(end, index).join(' ')}${day ? addPeriod(oneDay(day)) : ` ${unclear}`}`
     end = index + date.length
   }
   return `${text} ${words.slice(end).join(' ')} `.replace(/ +/g, ' ')

@@ -18,9 +18,9 @@ export const assistant = (environment: Environment) =>
     const limit = environment.AI_DAILY_LIMIT
     const service = limit > 0 ? createService(environment) : null
     // Answer one question at a time, and let businesses take turns. Many questions together would block all tills.
-    const inTurn = createQueue({ places: 1 })
+    const takeTurns = createQueue({ places: 1 })
     // An AI service takes seconds to answer. So no transaction is open meanwhile, and no till has to wait.
-    const asking = { who: shopStaff, quiet: true, ownTransactions: true } as const
+    const routeOptions = { who: shopStaff, quiet: true, ownTransactions: true } as const
 
     on.get('/ai/status', { who: shopStaff }, async (tx, asker) => ({
       configured: limit > 0,
@@ -29,18 +29,18 @@ export const assistant = (environment: Environment) =>
       limit,
     }))
 
-    on.post('/ai/chat', asking, (database, asker, question) => {
+    on.post('/ai/chat', routeOptions, (database, asker, question) => {
       if (!limit) throw new Refusal('assistant_off')
-      return counted(database, asker, limit, () =>
+      return countQuestion(database, asker, limit, () =>
         service
           ? answerWithService(service(asker.shop), database, asker, question)
-          : inTurn(asker.business, () => answerWithoutService(database, asker, question)),
+          : takeTurns(asker.business, () => answerWithoutService(database, asker, question)),
       )
     })
 
-    on.post('/ai/read-photo', { ...asking, uploadMegabytes: 8 }, (database, asker, { kind, file }) => {
+    on.post('/ai/read-photo', { ...routeOptions, uploadMegabytes: 8 }, (database, asker, { kind, file }) => {
       if (!service) throw new Refusal('no_photo_reader')
-      return counted(database, asker, limit, () => readPhoto(service(asker.shop), kind, file.bytes))
+      return countQuestion(database, asker, limit, () => readPhoto(service(asker.shop), kind, file.bytes))
     })
   })
 
@@ -55,7 +55,7 @@ async function countUsed(tx: Transaction, { shop, day }: Asker) {
  * Counts the question before it is answered, so that parallel questions can't exceed the limit. If answering fails, the question
  * isn't counted.
  */
-async function counted<Answer>(
+async function countQuestion<Answer>(
   database: Database,
   { shop, day }: Asker,
   limit: number,

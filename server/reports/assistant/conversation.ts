@@ -7,8 +7,8 @@ import type { Asker, RequestTo } from '../../core/http/requests.ts'
 import { lookUp } from './look-ups.ts'
 import { readJson, type Service } from './service.ts'
 
-const mostRounds = 3
-const mostAtOnce = 4
+const maxRounds = 3
+const maxCallsPerRound = 4
 
 /**
  * The AI service chooses the look-ups and words the answer. A question or a stored name may try to give it orders, but it can
@@ -21,15 +21,15 @@ export async function answerWithService(
   { question, history, lang }: RequestTo<'POST /ai/chat'>,
 ): Promise<AssistantAnswer> {
   const messages: object[] = [
-    { role: 'system', content: orders(asker, lang) },
+    { role: 'system', content: instructions(asker, lang) },
     ...history,
     { role: 'user', content: question },
   ]
   const used = new Set<LookUpName>()
   for (let round = 0; ; round++) {
-    const isLast = round === mostRounds
+    const isLast = round === maxRounds
     const reply = await service({ messages, tools, ...(isLast && { tool_choice: 'none' }) })
-    const calls = reply.tool_calls?.slice(0, mostAtOnce) ?? []
+    const calls = reply.tool_calls?.slice(0, maxCallsPerRound) ?? []
     if (isLast || !calls.length) return { answer: reply.content?.trim() ?? '', tools: [...used] }
 
     messages.push({ role: 'assistant', content: reply.content ?? null, tool_calls: calls })
@@ -70,7 +70,7 @@ const shopsOf: Record<OtherGoods, string> = {
   items: 'a shop of mobile accessories',
 }
 
-const orders = ({ day: today, user, goods }: Asker, lang: keyof typeof languages) =>
+const instructions = ({ day: today, user, goods }: Asker, lang: keyof typeof languages) =>
   `You answer questions of the ${user.role} of ${goods ? shopsOf[goods] : 'a mobile phone shop'} in Pakistan about that shop. Today is ${today}.
 Answer in ${languages[lang]}, in a few short lines of plain text, as one shopkeeper would tell another. Amounts are rupees.
 Take every figure from a look-up, and name the days that the look-up says it is about. Never guess or work out a figure that it does not give: say that you cannot see it. Salesmen and technicians see only today's trade, and no cost or profit.
@@ -83,7 +83,7 @@ const period = {
 }
 const text = (description: string) => ({ text: { type: 'string', description } })
 
-const offers: Record<LookUpName, [description: string, properties: object]> = {
+const lookUpDescriptions: Record<LookUpName, [description: string, properties: object]> = {
   hisaab: ['Sales, udhaar given, purchases, expenses and profit of the whole shop in some days', period],
   khata: [
     'Who owes the shop (balance above 0) and whom it owes (below 0)',
@@ -105,7 +105,7 @@ const offers: Record<LookUpName, [description: string, properties: object]> = {
   ],
 }
 
-const tools = Object.entries(offers).map(([name, [description, properties]]) => ({
+const tools = Object.entries(lookUpDescriptions).map(([name, [description, properties]]) => ({
   type: 'function',
   function: { name, description, parameters: { type: 'object', properties } },
 }))

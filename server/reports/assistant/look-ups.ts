@@ -101,8 +101,8 @@ async function khata(tx: Transaction, { shop }: Asker, { text }: About) {
       where shop_id = ${shop} and ${partyIsListed} and ${which} order by ${order}, name, id limit 5`)
   const largest = sql`abs(balance_paisa) desc`
   // Search for whole names first. "Ali" finds Khalid and Malik only if nobody is called Ali.
-  const wholly = text ? await people(partyIsCalled(text, true), largest) : []
-  const named = text && !wholly.length ? await people(partyMayBeMeant(text), largest) : wholly
+  const calledExactly = text ? await people(partyIsCalled(text, true), largest) : []
+  const named = text && !calledExactly.length ? await people(partyMayBeMeant(text), largest) : calledExactly
   const sums = await sumKhatas(tx, shop)
   const rows = (found: Awaited<ReturnType<typeof people>>) => found.map(({ in_all, ...person }) => person)
   return {
@@ -196,14 +196,14 @@ async function rate(tx: Transaction, asker: Asker, about: About) {
   const last_sold = await tx.list<{ label: string; day: Day; price: Rupees }>(sql`
     select label, day, rupees(unit_price_paisa) as price from sale_line line
     where shop_id = ${asker.shop} and day > ${asker.day}::date - 183 and ${isKept} and device_id is not null
-      ${text ? sql`and ${isOf('device', text)}` : emptySql}
+      ${text ? sql`and ${soldGoodsMatch('device', text)}` : emptySql}
     order by day desc, id limit 1`)
   const { on_shelf } = await listOnShelf(tx, asker, about)
   return { on_shelf, last_sold }
 }
 
 /** Whether a sale line named `line` contains goods that match the text. */
-const isOf = (goods: 'device' | 'item', text: string) => sql`${rawSql(goods)}_id in (
+const soldGoodsMatch = (goods: 'device' | 'item', text: string) => sql`${rawSql(goods)}_id in (
   select id from ${rawSql(goods)} where shop_id = line.shop_id and ${holdsGoodsWords(text, { words: sql`words` })})`
 
 /** Lists what sold most. With a text, only the goods that match it are counted. */
@@ -223,7 +223,7 @@ async function bestSellers(tx: Transaction, { shop }: Asker, { period, text, ofU
         rupees(sum(sum(net_total_paisa)) over ()) as amount_in_all
       from sale_line line
       where shop_id = ${shop} and ${within(period)} and ${isKept} and ${rawSql(goods)}_id is not null
-        ${text ? sql`and ${isOf(goods, text)}` : emptySql} ${staff ? byStaff : emptySql}
+        ${text ? sql`and ${soldGoodsMatch(goods, text)}` : emptySql} ${staff ? byStaff : emptySql}
       group by label order by sold desc, amount desc, label limit ${text ? 20 : 5}`)
   const devices = await best('device')
   const items = ofUnits && devices.length ? [] : await best('item')

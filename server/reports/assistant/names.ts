@@ -23,7 +23,7 @@ export interface Names {
    * Returns the known word that a misspelt word sounds like: "samsung" for "samsng", "yesterday" for "yesterdy". Other words are
    * returned unchanged.
    */
-  hear: (word: string) => string
+  correctSpelling: (word: string) => string
 }
 export interface Named {
   id: string
@@ -54,12 +54,12 @@ function readWords(named: Named) {
 const wordsOfNames = new WeakMap<Named, { text: string; sound: string | undefined }[]>()
 
 /** "Hamzas sale" means Hamza's sale. */
-const whose = (word: string) => word.replace(/(?<=[a-z]{3})s$/, '')
+const removePossessive = (word: string) => word.replace(/(?<=[a-z]{3})s$/, '')
 
 const conditions = `${[...deviceConditions, ...ptaStatuses].join(' ').replaceAll('_', ' ')} new naya naye`
 
 export async function findNames(tx: Transaction, asker: Asker, asked: string[]): Promise<Names> {
-  const words = [...new Set(asked.flatMap((word) => [word, whose(word)]))]
+  const words = [...new Set(asked.flatMap((word) => [word, removePossessive(word)]))]
   const { shop, business, user } = asker
   const shops = await tx.list<Named>(sql`
     select id, name, name_ur from shop where business_id = ${business}
@@ -123,12 +123,12 @@ export async function findNames(tx: Transaction, asker: Asker, asked: string[]):
     isGoods,
     isColour: (word) => isAmong(colours, word),
     isPerson,
-    hear(word) {
+    correctSpelling(word) {
       if (cueOf(word) || parseMonth(word) || isNamed(word)) return word
-      if (isNamed(whose(word))) return whose(word)
-      if (!isLong(searchSound(word))) return word
+      if (isNamed(removePossessive(word))) return removePossessive(word)
+      if (!isLongSound(searchSound(word))) return word
       alike ??= soundsAlike([...knownWords, ...[...ofGoods].filter((name) => name.length > 3)])
-      return alike(word).find((known) => isSlip(word, known)) ?? word
+      return alike(word).find((known) => isMisspelling(word, known)) ?? word
     },
   }
 }
@@ -137,7 +137,7 @@ export async function findNames(tx: Transaction, asker: Asker, asked: string[]):
  * Whether `word` is `known` with one letter added, left out or replaced. "Acha" (good), for example, isn't a misspelt Aqua. Urdu
  * letters are compared only by sound, so the sound must be longer.
  */
-function isSlip(word: string, known: string): boolean {
+function isMisspelling(word: string, known: string): boolean {
   if (/[\u0600-\u06ff]/.test(word)) return searchSound(word)!.length > 5
   const same = [...word].findIndex((letter, at) => letter !== known[at])
   const [rest, other] = [word, known].map((text) => text.slice(same < 0 ? word.length : same)) as [
@@ -151,9 +151,9 @@ function isSlip(word: string, known: string): boolean {
  * In Latin letters, a short sound matches too many names: "kul" would match every Cell Point. The length includes the space on
  * each side of the sound.
  */
-const isLong = (sound: string | undefined) => !!sound && sound.length > 4
+const isLongSound = (sound: string | undefined) => !!sound && sound.length > 4
 
 function soundOfName(word: string) {
   const sound = searchSound(word)
-  return sound && (isLong(sound) || /[\u0600-\u06ff]/.test(word)) ? sound : null
+  return sound && (isLongSound(sound) || /[\u0600-\u06ff]/.test(word)) ? sound : null
 }

@@ -10,12 +10,12 @@ import { inTimeSlices } from '../../core/time-slices.ts'
 import type { Period } from '../figures/periods.ts'
 import { type About, type Facts, lookUp } from './look-ups.ts'
 import { findNames } from './names.ts'
-import { type Meant, parseQuestion } from './question.ts'
+import { type ParsedQuestion, parseQuestion } from './question.ts'
 import { sentences } from './sentences.ts'
 import { cueOf, normalizeQuestion } from './words.ts'
 
 /** In characters. A longer text asks for more than one look-up can answer, and parsing it would block the tills. */
-const longestQuestion = 300
+const maxQuestionLength = 300
 
 /** Answers without an AI service: the words of the question select one look-up. The answer mentions what it leaves out. */
 export async function answerWithoutService(
@@ -35,9 +35,9 @@ export async function answerWithoutService(
     )
   }
 
-  if (question.length > longestQuestion) return { answer: say('notUnderstood'), tools: [] }
+  if (question.length > maxQuestionLength) return { answer: say('notUnderstood'), tools: [] }
   const earlier = history
-    .filter(({ role, content }) => role === 'user' && content.length <= longestQuestion)
+    .filter(({ role, content }) => role === 'user' && content.length <= maxQuestionLength)
     .map(({ content }) => read(content))
   const asked = read(question)
   const words = normalizeQuestion([...earlier, asked].join(' '))
@@ -46,7 +46,7 @@ export async function answerWithoutService(
   const names = await database.snapshot((tx) => findNames(tx, asker, words))
   // Parse the questions outside of a transaction, because the embedded database runs only one at a time. `inTimeSlices` lets
   // other requests in between.
-  let before: Meant | undefined
+  let before: ParsedQuestion | undefined
   for await (const text of inTimeSlices(earlier)) {
     const meant = parseQuestion(text, asker.day, names, before)
     if (typeof meant === 'object') before = meant
@@ -60,14 +60,14 @@ export async function answerWithoutService(
     facts: await lookUp(tx, { ...asker, shop: branch?.id ?? asker.shop }, name, about),
   }))
   const voice: Voice = { say, money: (rupees) => formatMoney(toPaisa(rupees), currency), goods }
-  const tell = tellers[name] as Teller<LookUpName>
-  const lines = tell(facts, voice, about)
+  const writeAnswer = answerWriters[name] as AnswerWriter<LookUpName>
+  const lines = writeAnswer(facts, voice, about)
   const answer = [branch?.name, ...remarks(meant, asker, say), ...lines].filter(Boolean).join('\n')
   return { answer, tools: [name] }
 }
 
 /** Says which parts of the question the answer leaves out. */
-function remarks({ name, about, branch, unread }: Meant, asker: Asker, say: Voice['say']): Line[] {
+function remarks({ name, about, branch, unread }: ParsedQuestion, asker: Asker, say: Voice['say']): Line[] {
   const isOfTrade = name === 'hisaab' || name === 'best_sellers'
   const isToday = about.period.date_from === asker.day
   const text = unread.join(' ')
@@ -88,12 +88,15 @@ interface Voice {
 }
 
 type Line = string | false | undefined
-type Teller<Name extends LookUpName> = (facts: Facts<Name>, voice: Voice, about: About) => Line[]
+type AnswerWriter<Name extends LookUpName> = (facts: Facts<Name>, voice: Voice, about: About) => Line[]
 
 const days = ({ date_from, date_to }: Period) =>
   date_from === date_to ? formatDay(date_to) : `${formatDay(date_from)} – ${formatDay(date_to)}`
 
-const tellHisaab: Teller<'hisaab'> = ({ for_managers: books, sold_by, ...facts }, { say, money, goods }) =>
+const writeHisaab: AnswerWriter<'hisaab'> = (
+  { for_managers: books, sold_by, ...facts },
+  { say, money, goods },
+) =>
   sold_by
     ? [
         say('hisaabOf', { days: days(facts) }),
@@ -117,18 +120,18 @@ const tellHisaab: Teller<'hisaab'> = ({ for_managers: books, sold_by, ...facts }
           : say('booksHidden'),
       ]
 
-const tellKhatas = ({ to_get, to_give }: { to_get: Rupees; to_give: Rupees }, { say, money }: Voice) =>
+const writeKhatas = ({ to_get, to_give }: { to_get: Rupees; to_give: Rupees }, { say, money }: Voice) =>
   say('khatas', { get: money(to_get), give: money(to_give) })
 
-const tellShelf = (rows: Facts<'stock'>['on_shelf'], { say, money }: Voice) =>
+const writeShelf = (rows: Facts<'stock'>['on_shelf'], { say, money }: Voice) =>
   rows.map(({ label, count, lowest_price: low, highest_price: high }) =>
     low && high
       ? say('onShelf', { label, count, price: low === high ? money(low) : `${money(low)} – ${money(high)}` })
       : say('onShelfUnpriced', { label, count }),
   )
 
-const tellers: { [Name in LookUpName]: Teller<Name> } = {
-  hisaab: tellHisaab,
+const answerWriters: { [Name in LookUpName]: AnswerWriter<Name> } = {
+  hisaab: writeHisaab,
 
   khata(facts, voice, { text }) {
     const person = ({ name, balance }: Facts<'khata'>['named'][number]) =>
@@ -150,7 +153,7 @@ const tellers: { [Name in LookUpName]: Teller<Name> } = {
     if (facts.named.length) return facts.named.map(person)
     return [
       text && voice.say('nobodyCalled', { text }),
-      tellKhatas(facts, voice),
+      writeKhatas(facts, voice),
       ...facts.owe_most.map(person),
       ...facts.are_owed_most.slice(0, 3).map(person),
     ]
@@ -177,7 +180,7 @@ const tellers: { [Name in LookUpName]: Teller<Name> } = {
         ? [
             // "How many laptops?" asks for one number, whatever their models.
             facts.on_shelf.length > 1 && say('inAll', { count: facts.in_all }),
-            ...tellShelf(facts.on_shelf, voice),
+            ...writeShelf(facts.on_shelf, voice),
           ]
         : [say('notInStock', { text })]
     return [
@@ -190,14 +193,14 @@ const tellers: { [Name in LookUpName]: Teller<Name> } = {
         }),
       facts.item_pieces > 0 && say('items', { pieces: facts.item_pieces, low: facts.items_running_low }),
       facts.for_managers && say('stockValue', { amount: money(facts.for_managers.stock_value) }),
-      ...tellShelf(facts.on_shelf, voice),
+      ...writeShelf(facts.on_shelf, voice),
     ]
   },
 
   rate: ({ on_shelf, last_sold }, voice, { text }) =>
     text
       ? [
-          ...(on_shelf.length ? tellShelf(on_shelf, voice) : [voice.say('notInStock', { text })]),
+          ...(on_shelf.length ? writeShelf(on_shelf, voice) : [voice.say('notInStock', { text })]),
           ...last_sold.map(({ label, day, price }) =>
             voice.say('lastSold', { label, day: formatDay(day), amount: voice.money(price) }),
           ),
@@ -226,7 +229,7 @@ const tellers: { [Name in LookUpName]: Teller<Name> } = {
           voice.say('booksHidden'),
         ])
       : [
-          ...tellHisaab(facts, voice, about),
+          ...writeHisaab(facts, voice, about),
           facts.for_managers &&
             voice.say('money', {
               cash: voice.money(facts.for_managers.cash_in_drawer),
@@ -234,7 +237,7 @@ const tellers: { [Name in LookUpName]: Teller<Name> } = {
             }),
           !!facts.for_managers?.cheques_and_money_on_its_way &&
             voice.say('onItsWay', { amount: voice.money(facts.for_managers.cheques_and_money_on_its_way) }),
-          tellKhatas(facts, voice),
+          writeKhatas(facts, voice),
           facts.installments_due_today + facts.installments_overdue > 0 &&
             voice.say('installments', {
               due: facts.installments_due_today,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import texts from '../../../client/texts/ai.json' with { type: 'json' }
 import type { Names } from './names.ts'
-import { type Meant, parseQuestion } from './question.ts'
+import { type ParsedQuestion, parseQuestion } from './question.ts'
 
 /** 10 March 2026 is a Tuesday. */
 const today = '2026-03-10'
@@ -17,7 +17,7 @@ const names: Names = {
   isGoods: isOf('iphone galaxy a15 samsung 13 charger gold used'),
   isColour: isOf('gold'),
   isPerson: isOf('ali raza usman hussain muhammad 03001234567'),
-  hear: (word) => ({ yesterdy: 'yesterday', samsng: 'samsung', munaffa: 'munafa' })[word] ?? word,
+  correctSpelling: (word) => ({ yesterdy: 'yesterday', samsng: 'samsung', munaffa: 'munafa' })[word] ?? word,
 }
 
 /** Describes in one line what was understood: the look-up, its days, the names that it uses, and the words that are left over. */
@@ -204,5 +204,7 @@ test.each([
   ['how many phones are in stock', 'And yesterday?', undefined],
   ['sales today', 'Will it rain?', undefined],
 ])('after %j, %j goes on with it', (first, next, meant) => {
-  expect(tell(parseQuestion(next, today, names, parseQuestion(first, today, names) as Meant))).toBe(meant)
+  expect(tell(parseQuestion(next, today, names, parseQuestion(first, today, names) as ParsedQuestion))).toBe(
+    meant,
+  )
 })

@@ -6,9 +6,9 @@ import { monthUpTo, oneDay, type Period } from '../figures/periods.ts'
 import { readAskedDays } from './asked-days.ts'
 import type { About } from './look-ups.ts'
 import { isWordOf, type Named, type Names } from './names.ts'
-import { type Cue, cueOf, isTopic, normalizeQuestion, tells } from './words.ts'
+import { answersCue, type Cue, cueOf, isTopic, normalizeQuestion } from './words.ts'
 
-export interface Meant {
+export interface ParsedQuestion {
   name: LookUpName
   about: About
   /** The other shop of the business that the question names. */
@@ -23,20 +23,25 @@ export interface Meant {
  * understood. If words are left over, the question is parsed a second time, with misspelt words replaced by words that sound
  * alike.
  */
-export function parseQuestion(question: string, today: Day, names: Names, before?: Meant): Understood {
+export function parseQuestion(
+  question: string,
+  today: Day,
+  names: Names,
+  before?: ParsedQuestion,
+): ParseResult {
   const text = normalizeQuestion(question)
   const asWritten = read(text, today, names, before)
   if (asWritten === 'unclear_days' || asWritten?.unread.length === 0) return asWritten
-  const asHeard = read(text.split(' ').map(names.hear).join(' '), today, names, before)
-  if (typeof asHeard !== 'object' || (asWritten && asWritten.unread.length <= asHeard.unread.length))
+  const asCorrected = read(text.split(' ').map(names.correctSpelling).join(' '), today, names, before)
+  if (typeof asCorrected !== 'object' || (asWritten && asWritten.unread.length <= asCorrected.unread.length))
     return asWritten
-  return asHeard
+  return asCorrected
 }
 
-type Understood = Meant | 'unclear_days' | undefined
+type ParseResult = ParsedQuestion | 'unclear_days' | undefined
 
-function read(text: string, today: Day, names: Names, before?: Meant): Understood {
-  const { period, isUnclear, rest } = readAskedDays(tieNames(joinNames(text, names), names), today)
+function read(text: string, today: Day, names: Names, before?: ParsedQuestion): ParseResult {
+  const { period, isUnclear, rest } = readAskedDays(protectNames(joinNames(text, names), names), today)
   const words = rest.split(/[ ~]/).filter((word) => word && cueOf(word) !== 'nothing')
   const asked = new Set(words.map(cueOf))
 
@@ -51,7 +56,7 @@ function read(text: string, today: Day, names: Names, before?: Meant): Understoo
   if (number) return { name: 'phone_by_imei', about: { period: oneDay(today), text: number }, unread: [] }
   const asksForIt = [...asked].some(isTopic)
   if (isUnclear) return asksForIt ? 'unclear_days' : undefined
-  if (before && !words.length) return period && onOtherDays(before, period)
+  if (before && !words.length) return period && repeatForDays(before, period)
 
   // "Who sold the most?" asks for the sales of each user.
   if (asked.has('sold') && asked.has('who')) asked.add('staff')
@@ -59,23 +64,23 @@ function read(text: string, today: Day, names: Names, before?: Meant): Understoo
   const parts = rest.split(/ (?:and|aur|or|ya|اور|یا) /).map((part) => part.split(/[ ~]/))
   const first = parts.find((part) => part.some((word) => word && !cueOf(word))) ?? []
   const named = readNames(words, first, names, asked)
-  const goesOn = before && !asksForIt && /(^| )(and|aur|اور) /.test(text)
-  const name = goesOn ? before.name : choose(asked, named, period)
+  const continues = before && !asksForIt && /(^| )(and|aur|اور) /.test(text)
+  const name = continues ? before.name : chooseLookUp(asked, named, period)
   if (!name) return
 
-  const its = narrow(name, named)
+  const used = selectNames(name, named)
   const isRead = (word: string) => {
     const cue = cueOf(word)
-    return cue ? isAnswered(cue, name, asked, its) : its.words.includes(word)
+    return cue ? isAnswered(cue, name, asked, used) : used.words.includes(word)
   }
   const unread = words.filter((word) => !isRead(word))
   // If the question names no topic, the look-up is a guess. Then at least as many words must fit the guess as are left over. For
   // a bold guess, there must be one more.
-  const isBold = goesOn || name === 'khata' || its.staff.length > 0
-  if (!asksForIt && unread.length + Number(isBold) > its.words.length) return
+  const isBoldGuess = continues || name === 'khata' || used.staff.length > 0
+  if (!asksForIt && unread.length + Number(isBoldGuess) > used.words.length) return
   const isOfTrade = name === 'hisaab' || name === 'best_sellers'
   // Without a day, "کل سیل" can mean yesterday's sales or total sales.
-  if (isOfTrade && !period && !goesOn && / کل /.test(` ${rest} `)) return 'unclear_days'
+  if (isOfTrade && !period && !continues && / کل /.test(` ${rest} `)) return 'unclear_days'
   // A number that is left over may belong to a date: "between 10 and 15 December".
   if (name === 'hisaab' && unread.some((word) => /^\d/.test(word))) return 'unclear_days'
 
@@ -83,13 +88,13 @@ function read(text: string, today: Day, names: Names, before?: Meant): Understoo
   return {
     name,
     about: {
-      period: period ?? (goesOn ? before.about.period : usual),
-      text: its.text.join(' '),
-      ofUnits: asked.has('phones') || its.text.some(isKind),
-      ...(its.staff.length && { staff: its.staff }),
-      ...(its.accounts.length && { accounts: its.accounts }),
+      period: period ?? (continues ? before.about.period : usual),
+      text: used.text.join(' '),
+      ofUnits: asked.has('phones') || used.text.some(isKind),
+      ...(used.staff.length && { staff: used.staff }),
+      ...(used.accounts.length && { accounts: used.accounts }),
     },
-    branch: its.branch,
+    branch: used.branch,
     unread,
   }
 }
@@ -98,7 +103,7 @@ function read(text: string, today: Day, names: Names, before?: Meant): Understoo
  * Answers the previous question for other days. This works only for sales and profit: stock and khatas are always shown as they
  * are now.
  */
-function onOtherDays(before: Meant, period: Period): Meant | undefined {
+function repeatForDays(before: ParsedQuestion, period: Period): ParsedQuestion | undefined {
   const about = { ...before.about, period }
   if (before.name === 'best_sellers' || before.name === 'hisaab') return { ...before, about }
   if (before.name === 'today_overview') return { ...before, name: 'hisaab', about }
@@ -115,7 +120,7 @@ interface NamedIn {
 }
 type Asked = Set<Cue | undefined>
 
-function choose(
+function chooseLookUp(
   asked: Asked,
   { words, goods, people, staff, accounts, branch }: NamedIn,
   period: Period | undefined,
@@ -151,7 +156,7 @@ function choose(
 }
 
 /** Selects the names that a look-up can use. */
-function narrow(name: LookUpName, { words, goods, people, ...named }: NamedIn) {
+function selectNames(name: LookUpName, { words, goods, people, ...named }: NamedIn) {
   const isOfTrade = name === 'hisaab' || name === 'best_sellers'
   const text = name === 'khata' ? people : name === 'hisaab' || name === 'today_overview' ? [] : goods
   const staff = isOfTrade ? named.staff : []
@@ -164,18 +169,18 @@ function narrow(name: LookUpName, { words, goods, people, ...named }: NamedIn) {
 }
 
 /** Whether the answer contains what a word asks for. */
-function isAnswered(cue: Cue, name: LookUpName, asked: Asked, its: ReturnType<typeof narrow>): boolean {
-  if (cue === 'branch') return !!its.branch
+function isAnswered(cue: Cue, name: LookUpName, asked: Asked, used: ReturnType<typeof selectNames>): boolean {
+  if (cue === 'branch') return !!used.branch
   // An answer can say what somebody owes, but not what he has paid.
   if (cue === 'given') return asked.has('udhaar')
   if (name === 'hisaab') {
-    if (cue === 'staff' || cue === 'who' || cue === 'best') return its.staff.length > 0
+    if (cue === 'staff' || cue === 'who' || cue === 'best') return used.staff.length > 0
     // The hisaab says how many phones were sold, but not for how much.
     if (cue === 'phones') return asked.has('howMany') && !asked.has('books')
   }
   if (name === 'stock' && cue === 'phones')
-    return its.text.length > 0 || !(asked.has('worth') || asked.has('rate'))
-  return tells(name, cue)
+    return used.text.length > 0 || !(asked.has('worth') || asked.has('rate'))
+  return answersCue(name, cue)
 }
 
 /** Laptops, tablets and watches are found by their category. */
@@ -229,7 +234,7 @@ const joinNames = (text: string, { isGoods, branches }: Names) =>
  * Protects names that look like something else: the 13 in "iPhone 13 November" isn't a day, "Jan Muhammad" isn't January, and
  * "Shalimar Mobiles" is a shop.
  */
-const tieNames = (text: string, { isGoods, isPerson }: Names) =>
+const protectNames = (text: string, { isGoods, isPerson }: Names) =>
   text
     .replace(/(?<!\S)(\p{L}+) (?:mobiles?|phones?|accessories)(?!\S)/gu, (all, first) =>
       isPerson(first) && !isGoods(first) ? first : all,

@@ -56,7 +56,7 @@ const cues = {
 export type Cue = keyof typeof cues
 
 /** Different spellings become the same: "kitnay" and "kitne", "maal" and "mal". */
-const spelt = (word: string) =>
+const normalizeSpelling = (word: string) =>
   word.length < 4
     ? word
     : word
@@ -65,7 +65,9 @@ const spelt = (word: string) =>
         .replace(/[ae]?y$/, 'e')
 
 const meanings = new Map(
-  Object.entries(cues).flatMap(([cue, words]) => words.split(/\s+/).map((word) => [spelt(word), cue as Cue])),
+  Object.entries(cues).flatMap(([cue, words]) =>
+    words.split(/\s+/).map((word) => [normalizeSpelling(word), cue as Cue]),
+  ),
 )
 
 /** The words with which misspelt words are compared by sound. */
@@ -76,7 +78,7 @@ export const knownWords = `${Object.values(cues).join(' ')}
   .filter((word) => word.length > 3)
 
 /** What a word asks for. `undefined`: the word may be a name. */
-export const cueOf = (word: string) => meanings.get(spelt(word))
+export const cueOf = (word: string) => meanings.get(normalizeSpelling(word))
 
 /** Words of these groups name the topic of a question. The other groups only add details. */
 const topics: Cue[] = [
@@ -105,7 +107,7 @@ const answered: Record<LookUpName, Cue[]> = {
 }
 
 /** Whether a look-up answers what a word asks for. Every look-up answers "which", "how much" and "how many". */
-export const tells = (name: LookUpName, cue: Cue) =>
+export const answersCue = (name: LookUpName, cue: Cue) =>
   ['which', 'howMuch', 'howMany', 'money'].includes(cue) || answered[name].includes(cue)
 
 /**

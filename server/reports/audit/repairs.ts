@@ -96,7 +96,7 @@ async function readAuditRepairs(tx: Transaction, asker: Asker, period: Period): 
   }
 }
 
-export const repairsSection: AuditSection = async (tx, asker, period, { paper, most }) => {
+export const repairsSection: AuditSection = async (tx, asker, period, { paper, maxRows }) => {
   const { counts, money, labs, late_at_lab, late_jobs, faults } = await readAuditRepairs(tx, asker, period)
   const device = column('text', 'Phone', 'موبائل', (row: { device_desc: string }) => row.device_desc)
   return section({ en: 'Repairs', ur: 'مرمت' }, [
@@ -160,7 +160,7 @@ export const repairsSection: AuditSection = async (tx, asker, period, { paper, m
       ),
     late_at_lab.length > 0 &&
       table(
-        late_at_lab.slice(0, most),
+        late_at_lab.slice(0, maxRows),
         [
           column('code', 'No.', 'نمبر', (row) => row.job_no),
           device,
@@ -168,18 +168,18 @@ export const repairsSection: AuditSection = async (tx, asker, period, { paper, m
           column('day', 'Expected back', 'واپسی کی تاریخ', (row) => row.expected_back),
           column('count', 'Days at the lab', 'لیب میں دن', (row) => row.days),
         ],
-        { title: listTitle('Late at a lab', 'لیب میں لیٹ', most, late_at_lab.length) },
+        { title: listTitle('Late at a lab', 'لیب میں لیٹ', maxRows, late_at_lab.length) },
       ),
     late_jobs.length > 0 &&
       table(
-        late_jobs.slice(0, most),
+        late_jobs.slice(0, maxRows),
         [
           column('code', 'No.', 'نمبر', (row) => row.no),
           device,
           column('text', 'Customer', 'گاہک', (row) => row.customer ?? ownDevice(paper)),
           column('count', 'Days late', 'دن لیٹ', (row) => row.days_late),
         ],
-        { title: listTitle('Past the promised day', 'وعدے کا دن گزر گیا', most, late_jobs.length) },
+        { title: listTitle('Past the promised day', 'وعدے کا دن گزر گیا', maxRows, late_jobs.length) },
       ),
     faults.length > 0 &&
       table(

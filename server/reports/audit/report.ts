@@ -13,17 +13,17 @@ export const auditReport = defineRoutes((on) => {
   on.get('/shop-audit/report', { who: shopStaff, ofYears: true }, exportAudit)
 })
 
-const mostRows = { summary: 10, detail: 100 }
+const rowLimits = { summary: 10, detail: 100 }
 
 /** Exports the requested sections as one document. Sections that the user may not see are left out. */
 async function exportAudit(tx: Transaction, asker: Asker, query: RequestTo<'GET /shop-audit/report'>) {
   const period = await readAuditPeriod(tx, asker, query)
   const paper = await createPaper(tx, asker, query)
   const firstDay = await findFirstDay(tx, asker.shop)
-  const most = mostRows[query.mode]
+  const maxRows = rowLimits[query.mode]
   const written: Section[] = []
   for (const name of new Set(query.sections ?? AuditSectionName.options)) {
-    const one = await auditSections[name](tx, asker, period, { paper, most })
+    const one = await auditSections[name](tx, asker, period, { paper, maxRows })
     if (one) written.push(...filterVisible(paper, [one]))
   }
   if (!written.length) throw new Refusal('forbidden')
@@ -36,7 +36,7 @@ async function exportAudit(tx: Transaction, asker: Asker, query: RequestTo<'GET 
     about: [headLine(paper, period)],
     content: [
       ...written,
-      section({ en: 'About this report', ur: 'اس رپورٹ کے بارے میں' }, basis(most, firstDay)),
+      section({ en: 'About this report', ur: 'اس رپورٹ کے بارے میں' }, basis(maxRows, firstDay)),
     ],
   })
 }
@@ -47,7 +47,7 @@ const headLine = ({ settings: { currency } }: Paper, { as_of }: AuditPeriod): Wo
 })
 
 /** Notes that an accountant needs before he relies on the report. */
-const basis = (most: number, firstDay: string | null) => [
+const basis = (maxRows: number, firstDay: string | null) => [
   notes(
     [
       firstDay
@@ -69,8 +69,8 @@ const basis = (most: number, firstDay: string | null) => [
         ur: 'جہاں "ابھی" یا "آج" لکھا ہے وہ پرنٹ کے دن کا حال ہے۔ اسٹاک کا حصہ بھی اسی دن کا ہے، اگر بیلنس کا دن نہ چنا گیا ہو؛ عرصے کے آخر کا اسٹاک خلاصے میں ہے۔',
       },
       {
-        en: `A list of bills, people or goods shows at most ${most} rows, and its title says when there are more. The total under it is that of the rows shown.`,
-        ur: `بلوں، لوگوں اور مال کی ہر فہرست میں زیادہ سے زیادہ ${most} سطریں ہیں؛ اور بھی ہوں تو عنوان میں لکھا ہے۔ نیچے کا کل انہی سطروں کا ہے۔`,
+        en: `A list of bills, people or goods shows at most ${maxRows} rows, and its title says when there are more. The total under it is that of the rows shown.`,
+        ur: `بلوں، لوگوں اور مال کی ہر فہرست میں زیادہ سے زیادہ ${maxRows} سطریں ہیں؛ اور بھی ہوں تو عنوان میں لکھا ہے۔ نیچے کا کل انہی سطروں کا ہے۔`,
       },
     ],
     { title: { en: 'How it is counted', ur: 'حساب کیسے لگایا گیا' } },

@@ -20,14 +20,14 @@ export type AuditSection = (
 interface SectionForm {
   paper: Paper
   /** The maximum number of rows in a list. */
-  most: number
+  maxRows: number
 }
 
 /**
  * The title of a list. If the list is cut off, the title says how many rows are shown, because the total below covers only those.
  */
-export const listTitle = (en: string, ur: string, most: number, all: number): Words =>
-  all > most ? { en: `${en} (${most} of ${all})`, ur: `${ur} (${all} میں سے ${most})` } : { en, ur }
+export const listTitle = (en: string, ur: string, maxRows: number, all: number): Words =>
+  all > maxRows ? { en: `${en} (${maxRows} of ${all})`, ur: `${ur} (${all} میں سے ${maxRows})` } : { en, ur }
 
 export const summed = { total: 'sum' } as const
 

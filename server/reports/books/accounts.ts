@@ -18,7 +18,7 @@ export interface Account {
   /** The name that the shop gave the account. Absent: a built-in account. */
   named?: { name: string; name_ur: string | null }
   /** Hide the account while its balance is 0: a deleted money account, or an expense category. */
-  isQuiet?: boolean
+  hideWhenZero?: boolean
 }
 
 const builtIn: Record<string, [AccountKind, en: string, ur: string]> = {
@@ -49,7 +49,7 @@ export function accountWords({ key, named }: Account): Words {
  * 1 or -1: debits minus credits, multiplied by this sign, are the account's balance. A liability, for example, is positive on the
  * credit side.
  */
-export const sideOf = ({ kind }: Account) => (['liability', 'equity', 'income'].includes(kind) ? -1 : 1)
+export const balanceSign = ({ kind }: Account) => (['liability', 'equity', 'income'].includes(kind) ? -1 : 1)
 
 /** Lists money accounts first and expense categories last. */
 export async function listAccounts(tx: Transaction, shop: string): Promise<Account[]> {
@@ -94,12 +94,12 @@ export async function listAccountsOn(tx: Transaction, shop: string, day: Day): P
     .map(deletedExpense)
   return [...known, ...gone]
     .map((account) => ({ ...account, paisa: balances.get(account.key) ?? 0, ...people[account.key] }))
-    .filter((account) => !account.isQuiet || account.paisa !== 0)
+    .filter((account) => !account.hideWhenZero || account.paisa !== 0)
 }
 
 export const deletedExpense = (key: string): Account => ({
   key,
   kind: 'expense',
   named: { name: 'A deleted kind of expense', name_ur: 'خرچے کی ڈیلیٹ شدہ قسم' },
-  isQuiet: true,
+  hideWhenZero: true,
 })

@@ -3,7 +3,7 @@ import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { BalanceSheet, LedgerAccount, TrialBalance } from '../../../contract/reports/books.ts'
 import { defineRoutes, ownerOrManager } from '../../core/http/requests.ts'
 import { readAsOf } from '../figures/periods.ts'
-import { type Balance, listAccountsOn, sideOf } from './accounts.ts'
+import { type Balance, balanceSign, listAccountsOn } from './accounts.ts'
 
 /** Three reports on the same balances: balance sheet, trial balance and chart of accounts. */
 export const bookBalances = defineRoutes((on) => {
@@ -81,5 +81,5 @@ const chartOf = (accounts: Balance[]): LedgerAccount[] =>
     key: account.key,
     kind: account.kind,
     ...account.named,
-    balance: toRupees(sideOf(account) * account.paisa),
+    balance: toRupees(balanceSign(account) * account.paisa),
   }))

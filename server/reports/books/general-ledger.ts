@@ -13,7 +13,7 @@ import { listMonthByMonth } from '../../core/periods.ts'
 import { expenseInUrdu, partyOfEntry } from '../../money/account-book.ts'
 import { type Period, readPeriod, within } from '../figures/periods.ts'
 import { inRupees } from '../figures/rupees.ts'
-import { type Account, accountWords, deletedExpense, listAccounts, sideOf } from './accounts.ts'
+import { type Account, accountWords, balanceSign, deletedExpense, listAccounts } from './accounts.ts'
 
 /** Lists every journal line of one account. */
 export const generalLedger = defineRoutes((on) => {
@@ -119,14 +119,14 @@ async function readAccount(tx: Transaction, shop: string, key: string): Promise<
 const isPeople = ({ key }: Account) => key === 'receivable' || key === 'payable'
 
 /** Condition for a row of `journal_line` or `ledger_day` that belongs to the account. */
-const isOf = (account: Account) =>
+const belongsTo = (account: Account) =>
   account.key.startsWith('cash:')
     ? sql`cash_account_id = ${account.key.slice('cash:'.length)}`
     : sql`account = ${isPeople(account) ? 'people' : account.key} and cash_account_id is null`
 
 // `party_id is null` lets the database use the index for accounts that are neither money accounts nor khatas.
 const linesOf = (shop: string, account: Account, period: Period) => sql`
-  from journal_line where shop_id = ${shop} and ${within(period)} and ${isOf(account)}
+  from journal_line where shop_id = ${shop} and ${within(period)} and ${belongsTo(account)}
     and ${isPeople(account) ? sql`true` : sql`party_id is null`}`
 
 /**
@@ -135,7 +135,7 @@ const linesOf = (shop: string, account: Account, period: Period) => sql`
  */
 function balanceBefore(shop: string, account: Account, day: Day) {
   const moved = (days: Sql) => sql`(
-    select coalesce(sum(debit_paisa - credit_paisa), 0) from ledger_day where shop_id = ${shop} and ${days} and ${isOf(account)}
+    select coalesce(sum(debit_paisa - credit_paisa), 0) from ledger_day where shop_id = ${shop} and ${days} and ${belongsTo(account)}
   )`
   if (!isPeople(account)) return moved(sql`day < ${day}`)
   const today = sql`(select coalesce(sum(balance_paisa), 0) from party where shop_id = ${shop} and balance_paisa <> 0)`
@@ -156,11 +156,11 @@ async function readLedger(
   period: Period,
   limit: number | null,
 ) {
-  const side = isPeople(account) ? 1 : sideOf(account)
+  const side = isPeople(account) ? 1 : balanceSign(account)
   const sums = await tx.one<Record<`${'opening' | 'debit' | 'credit'}_paisa`, Paisa>>(sql`
     select (${side}::int * (${balanceBefore(shop, account, period.date_from)}))::bigint as opening_paisa,
       coalesce(sum(debit_paisa), 0)::bigint as debit_paisa, coalesce(sum(credit_paisa), 0)::bigint as credit_paisa
-    from ledger_day where shop_id = ${shop} and ${within(period)} and ${isOf(account)}`)
+    from ledger_day where shop_id = ${shop} and ${within(period)} and ${belongsTo(account)}`)
   const rows = await listAsJson<Omit<Row, 'memo_ur'> & { expense_ur: string | null }>(
     tx,
     sql`

@@ -9,7 +9,7 @@ import { bucketOf, listBuckets, type Period, within } from './periods.ts'
  * left out together with their reversals. Every profit that a screen shows for a period is calculated here.
  */
 
-export type Profit = ReturnType<typeof workOutProfit>
+export type Profit = ReturnType<typeof calculateProfit>
 
 export const readProfit = async (
   tx: Transaction,
@@ -17,10 +17,10 @@ export const readProfit = async (
   period: Period,
   reader?: Reader,
 ): Promise<Profit> =>
-  workOutProfit(
+  calculateProfit(
     await tx.list<AccountSum>(sql`
       select account, why, sum(live_paisa)::bigint as paisa from ledger_day
-      where shop_id = ${shop} and ${within(period)} and ${isResultFor(reader)} group by account, why`),
+      where shop_id = ${shop} and ${within(period)} and ${isProfitAccount(reader)} group by account, why`),
   )
 
 /**
@@ -42,11 +42,11 @@ export async function listProfits(tx: Transaction, shop: string, period: Period,
     tx,
     sql`
     select ${bucketOf(period)} as bucket, account, why, sum(live_paisa)::bigint as paisa from ledger_day
-    where shop_id = ${shop} and ${within(period)} and ${isResultFor(reader)} group by 1, 2, 3`,
+    where shop_id = ${shop} and ${within(period)} and ${isProfitAccount(reader)} group by 1, 2, 3`,
   )
   return listBuckets(period).map((bucket) => ({
     bucket,
-    ...workOutProfit(sums.filter((sum) => sum.bucket === bucket)),
+    ...calculateProfit(sums.filter((sum) => sum.bucket === bucket)),
   }))
 }
 
@@ -56,7 +56,7 @@ export type Reader = Pick<Asker, 'user'>
 /**
  * Leaves written-off goods out of the expenses that salesmen and technicians see: the amounts would reveal what the goods cost.
  */
-const isResultFor = (reader: Reader | undefined) => sql`account not in ('cash', 'people', 'inventory')
+const isProfitAccount = (reader: Reader | undefined) => sql`account not in ('cash', 'people', 'inventory')
   ${reader && !canManage(reader) ? sql`and (account <> 'expense:stock_loss' or why = 'expense')` : emptySql}`
 
 interface AccountSum {
@@ -66,7 +66,7 @@ interface AccountSum {
   paisa: Paisa
 }
 
-function workOutProfit(sums: AccountSum[]) {
+function calculateProfit(sums: AccountSum[]) {
   const returns = sums.filter((sum) => sum.why === 'sale_return')
   const others = sums.filter((sum) => sum.why !== 'sale_return')
   const taxPaid = sums.filter((sum) => sum.why === 'expense' && sum.account === 'tax_payable')

@@ -15,7 +15,9 @@ export async function checkTheBooks(tx: Transaction, shop: string, period: Perio
   const checks: BooksCheck[] = []
   for (const key of BooksCheck.shape.key.options) {
     const compare = (days: Period, units?: Sql) => comparePairs(tx, comparisons(shop, days, units)[key])
-    const parts = addsUp.includes(key) ? await readInChunks(period, (stretch) => compare(stretch)) : []
+    const parts = checkableByDay.includes(key)
+      ? await readInChunks(period, (stretch) => compare(stretch))
+      : []
     // This check reads the whole history of each unit that changed in the period, and over years nearly every unit changes. Check
     // a sixteenth of the units at a time, so that no statement takes long.
     if (key === 'stock_units' && countDays(period) > 366)
@@ -44,7 +46,7 @@ const idBeginsWith = (digit: string) =>
  * The checks that can read a long period in chunks, because each day is correct or wrong by itself. The other checks also compare
  * the period with what was before it.
  */
-const addsUp: BooksCheck['key'][] = ['groups_balanced', 'allocations']
+const checkableByDay: BooksCheck['key'][] = ['groups_balanced', 'allocations']
 
 const comparePairs = (tx: Transaction, pairs: Sql) =>
   // Without `offset 0`, PostgreSQL calculates the two figures again for every sum that uses them.

@@ -36,7 +36,7 @@ export const businessOverview = defineRoutes((on) => {
   })
 })
 
-const mostGoods = 10
+const maxGoods = 10
 
 async function readOverview(tx: Transaction, asker: Asker, period: Period): Promise<BusinessOverview> {
   const { shop } = asker
@@ -47,7 +47,7 @@ async function readOverview(tx: Transaction, asker: Asker, period: Period): Prom
   const sentBack = await sumReturns(tx, 'purchase', shop, period)
   const payments = await readPayments(tx, shop, period)
   const listTop = async (bill: BillKind) =>
-    (await listTopGoods(tx, bill, shop, period, { most: mostGoods, modelsFirst: true })).map(inRupees)
+    (await listTopGoods(tx, bill, shop, period, { maxRows: maxGoods, modelsFirst: true })).map(inRupees)
   return {
     show_cost,
     sales: {

@@ -8,7 +8,7 @@ import { countPartiesByKinds } from '../figures/people.ts'
 import { type Period, readInChunks, within } from '../figures/periods.ts'
 
 /** A card lists this many parties. The screen that it opens lists all of them. */
-const listedAtMost = 5
+const maxListed = 5
 
 /**
  * Sums money that was paid with bills and repairs, or as a payment of its own. Transfers between own accounts, opening balances,
@@ -73,7 +73,7 @@ interface Moved {
 async function nameLargest(tx: Transaction, shop: string, people: Moved[]): Promise<OverviewPerson[]> {
   const largest = people
     .sort((a, b) => b.paisa - a.paisa || (String(a.party_id) < String(b.party_id) ? -1 : 1))
-    .slice(0, listedAtMost)
+    .slice(0, maxListed)
   const parties = await tx.list<Pick<OverviewPerson, 'party_id' | 'name' | 'phone'>>(sql`
     select id as party_id, name, phone from party
     where shop_id = ${shop} and id = any(${largest.map(({ party_id }) => party_id)}::uuid[])`)
@@ -109,7 +109,7 @@ export async function readDues(tx: Transaction, { shop, day }: Asker): Promise<B
   const listLargest = (side: '>' | '<') =>
     tx.list<OverviewPerson>(sql`
       select id as party_id, name, phone, 0 as count, rupees(abs(balance_paisa)) as amount
-      from party where shop_id = ${shop} and balance_paisa ${rawSql(side)} 0 order by abs(balance_paisa) desc, id limit ${listedAtMost}`)
+      from party where shop_id = ${shop} and balance_paisa ${rawSql(side)} 0 order by abs(balance_paisa) desc, id limit ${maxListed}`)
   return {
     to_get: toRupees(now.receivable_paisa),
     to_get_count: now.receivable_parties,

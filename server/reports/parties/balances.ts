@@ -29,7 +29,7 @@ async function readOpenBalances(
     (open) =>
       (view === 'imei' || kindsOf[view].some((kind) => open.party.kinds.includes(kind))) &&
       (!direction || open.item.direction === direction) &&
-      (!words || holdsAll(open, words)),
+      (!words || matchesAll(open, words)),
   )
   const groups = new Map<string, Heading & { members: OpenItem[] }>()
   for (const open of shown) {
@@ -55,7 +55,7 @@ async function readOpenBalances(
   return { totals: sumSides(shown), groups: ordered }
 }
 
-function holdsAll({ party, units, item }: OpenItem, words: string[]) {
+function matchesAll({ party, units, item }: OpenItem, words: string[]) {
   // Skip items without a document number. Most open items are such balances, and preparing their text for the search takes time.
   const document = item.no && folded([item.no, ...units.flat()].join(' '))
   return words.every((word) => party.called.includes(word) || document?.includes(word))

@@ -24,7 +24,7 @@ async function readJourney(
   asker: Asker,
   { id, as_of }: RequestTo<'GET /shop-audit/parties/:id/journey'>,
 ): Promise<PartyJourney> {
-  const journey = await followParty(tx, asker.shop, id, readAsOf(asker, as_of))
+  const journey = await readPartyHistory(tx, asker.shop, id, readAsOf(asker, as_of))
   const { dealings, returns } = journey
   return {
     first_transaction: dealings.at(-1)?.date ?? null,
@@ -46,7 +46,7 @@ async function readJourney(
   }
 }
 
-async function followParty(tx: Transaction, shop: string, id: string, day: Day) {
+async function readPartyHistory(tx: Transaction, shop: string, id: string, day: Day) {
   const party = await readKhata(tx, shop, id)
   const dealings = await listDealings(tx, shop, id, day)
   const kept = await sumKeptLines(tx, shop, id, day)
@@ -170,7 +170,7 @@ async function exportJourney(
 ) {
   const paper = await createPaper(tx, asker, query)
   const day = readAsOf(asker, as_of)
-  const { party, sold, bought, money, returns, dealings, balance_paisa } = await followParty(
+  const { party, sold, bought, money, returns, dealings, balance_paisa } = await readPartyHistory(
     tx,
     asker.shop,
     id,

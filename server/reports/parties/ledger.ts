@@ -23,7 +23,7 @@ async function exportLedger(
   const { date_from = '0001-01-01', date_to = '9999-12-31' } = query
   const paper = await createPaper(tx, asker, query)
   const party = await readKhata(tx, asker.shop, id)
-  const rows = withContents(paper, await listKhata(tx, asker.shop, id), await readContents(tx, paper, id))
+  const rows = addContents(paper, await listKhata(tx, asker.shop, id), await readContents(tx, paper, id))
   const before = rows.findLast((row) => row.day < date_from)
   const lines: KhataLine[] = rows.filter((row) => row.day >= date_from && row.day <= date_to)
   if (before)
@@ -44,7 +44,7 @@ async function exportLedger(
  * Adds the details of each document to its first row. A document can have several rows on the khata: its total, what was paid,
  * its reversal.
  */
-function withContents(paper: Paper, rows: KhataRow[], contents: Map<string, string[]>) {
+function addContents(paper: Paper, rows: KhataRow[], contents: Map<string, string[]>) {
   return rows.map((row) => {
     const own = contents.get(row.document_id) ?? []
     contents.delete(row.document_id)
@@ -55,7 +55,7 @@ function withContents(paper: Paper, rows: KhataRow[], contents: Map<string, stri
 const grouped = (rupees: number | string) => formatAmount(toPaisa(Number(rupees)), { decimals: 0 })
 
 /** Numbers come before the name. After an Urdu name on an English page, they would be shown in the wrong place. */
-const sayLine = (qty: number | string, rate: number | string | null, name: string) =>
+const formatLine = (qty: number | string, rate: number | string | null, name: string) =>
   rate === null ? `${qty} × ${name}` : `${qty} × ${grouped(rate)} · ${name}`
 
 /** Describes the contents of each document of the party. The keys are the documents' ids. */
@@ -69,12 +69,12 @@ async function readContents(tx: Transaction, paper: Paper, party: string) {
   for (const bill of ['sale', 'purchase'] as const) {
     const showsPrices = bill === 'sale' || paper.showsSecrets
     for (const { id, lines, discount, added } of await listBills(tx, paper.shop, party, bill)) {
-      for (const lot of groupIntoLots(lines, likeness)) {
+      for (const lot of groupIntoLots(lines, lotKey)) {
         const { qty, price, label, return_id } = lot[0]!
         const numbers = lot.flatMap(({ number }) => number ?? []).join(', ')
         const name = [label, numbers].filter(Boolean).join(' · ')
-        add(id, sayLine(lot.length * qty, showsPrices ? price : null, name))
-        if (return_id) add(return_id, sayLine(lot.length * qty, null, name))
+        add(id, formatLine(lot.length * qty, showsPrices ? price : null, name))
+        if (return_id) add(return_id, formatLine(lot.length * qty, null, name))
       }
       if (!showsPrices) continue
       addAmount(id, discount, 'Discount', 'رعایت')
@@ -91,7 +91,7 @@ async function readContents(tx: Transaction, paper: Paper, party: string) {
     const showsPrices = party_owes || paper.showsSecrets
     add(
       id,
-      ...items.map(({ qty, rate, description }) => sayLine(qty, showsPrices ? rate : null, description)),
+      ...items.map(({ qty, rate, description }) => formatLine(qty, showsPrices ? rate : null, description)),
     )
     addAmount(id, settled_paisa, 'Already settled', 'پہلے ادا')
   }
@@ -133,7 +133,7 @@ interface BillLine {
 }
 
 /** Units that differ only in their IMEI become one row. Two lines with the same item stay separate, as on the bill. */
-const likeness = ({ number, ...line }: BillLine, at: number) => (number ? line : at)
+const lotKey = ({ number, ...line }: BillLine, at: number) => (number ? line : at)
 
 /** Lists voided bills, too: they stay on the khata, crossed out. */
 const listBills = (tx: Transaction, shop: string, party: string, bill: BillKind) =>

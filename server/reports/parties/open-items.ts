@@ -65,7 +65,7 @@ export async function listOpenItems(tx: Transaction, shop: string): Promise<Open
   return people.flatMap((party) => {
     const his = debts.get(party.id) ?? []
     const items = his.flatMap((debt) =>
-      debt.type === 'opening_balance' ? [] : ofDocument(party, debt, debt.type),
+      debt.type === 'opening_balance' ? [] : documentItem(party, debt, debt.type),
     )
     const [loan] = loans.get(party.id) ?? []
     if (loan?.paisa) items.push(openItem(party, loan.paisa, { other_kind: 'lending', date: loan.day }))
@@ -101,7 +101,7 @@ const openItem = (party: Person, paisa: Paisa, more: Partial<BalanceItem>, units
   },
 })
 
-const ofDocument = (party: Person, { document, ...debt }: OpenDebt, source: BalanceSource) =>
+const documentItem = (party: Person, { document, ...debt }: OpenDebt, source: BalanceSource) =>
   openItem(
     party,
     debt.paisa,

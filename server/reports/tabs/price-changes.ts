@@ -16,7 +16,7 @@ export const priceChanges = defineRoutes((on) => {
   )
 })
 
-const mostRows = 500
+const maxRows = 500
 
 async function readPriceChanges(tx: Transaction, shop: string, period: Period): Promise<PriceChanges> {
   const changes = sql`(
@@ -41,7 +41,7 @@ async function readPriceChanges(tx: Transaction, shop: string, period: Period): 
     rows: await tx.list<PriceChange>(sql`
       select kind, source, label, imei1, ${userName}, moment(at) as at, invoice_no, old_asking, new_asking, sold_price,
         coalesce(sold_price, new_asking) - old_asking as diff, profit, reason, approved_by
-      from (select * from ${changes} order by at desc, kind desc, device_id limit ${mostRows}) newest
+      from (select * from ${changes} order by at desc, kind desc, device_id limit ${maxRows}) newest
       cross join lateral (select ${unitLabel} as label, imei1 from device where shop_id = ${shop} and id = device_id offset 0) unit
       order by newest.at desc, kind desc, device_id`),
   }

@@ -57,7 +57,7 @@ export async function listTopGoods(
   bill: BillKind,
   shop: string,
   period: Period,
-  { most = 50, modelsFirst = false } = {},
+  { maxRows = 50, modelsFirst = false } = {},
 ): Promise<Goods[]> {
   const stretches = await readInChunks(period, (stretch) =>
     listAsJson<Goods & { key: string }>(
@@ -88,7 +88,7 @@ export async function listTopGoods(
         b.amount_paisa - a.amount_paisa ||
         a.name.localeCompare(b.name),
     )
-    .slice(0, most)
+    .slice(0, maxRows)
 }
 
 const kinds = { device: { en: 'Device', ur: 'ڈیوائس' }, item: { en: 'Other goods', ur: 'دیگر سامان' } }

@@ -46,7 +46,7 @@ async function exportHistory(
             secret: true,
           }),
           column('rupees', 'Selling', 'فروخت', (entry) => (isOfSale(entry) ? amountOf(entry) : null)),
-          column('text', 'Details', 'تفصیل', (entry) => sayDetails(paper, entry)),
+          column('text', 'Details', 'تفصیل', (entry) => formatDetails(paper, entry)),
           column('text', 'Entered by', 'درج کرنے والا', (entry) => entry.user_name),
         ],
         { totals: [] },
@@ -58,7 +58,7 @@ async function exportHistory(
 
 const missing: Words = { en: 'Missing: written off', ur: 'گم: اسٹاک سے نکالا' }
 
-function sayDetails(
+function formatDetails(
   { say, rupees, showsSecrets }: Paper,
   { event, reason, data = {} }: UnitTimelineEntry,
 ): string {

@@ -42,7 +42,7 @@ export async function readUnitMoney(tx: Transaction, shop: string, unit: Unit): 
     },
     purchase: purchase ? { ...toSide(purchase), held: await readHeld(tx, shop, purchase) } : null,
     sale: shown ? { ...toSide(shown, line?.asking_paisa), held: await readHeld(tx, shop, shown) } : null,
-    timeline: weave(unit.id, await listHistory(tx, shop, unit.id), [...purchases, ...sales]),
+    timeline: mergePayments(unit.id, await listHistory(tx, shop, unit.id), [...purchases, ...sales]),
   }
 }
 
@@ -91,13 +91,17 @@ const toSide = ({ bill, ...deal }: UnitDeal, asking_paisa?: Paisa | null): Omit<
 })
 
 /** Merges payments into the unit's history by time. A payment never comes before its bill. */
-function weave(device_id: string, history: DeviceHistoryEntry[], deals: UnitDeal[]): UnitTimelineEntry[] {
+function mergePayments(
+  device_id: string,
+  history: DeviceHistoryEntry[],
+  deals: UnitDeal[],
+): UnitTimelineEntry[] {
   const timeline: UnitTimelineEntry[] = []
   let waiting: UnitTimelineEntry[] = []
   for (const event of history) {
     timeline.push(...waiting.filter((payment) => payment.at < event.at))
     waiting = waiting.filter((payment) => payment.at >= event.at)
-    const [entry, ...payments] = tell(device_id, event, deals)
+    const [entry, ...payments] = toTimeline(device_id, event, deals)
     timeline.push(entry!)
     waiting.push(...payments)
   }
@@ -110,7 +114,7 @@ const kinds = {
 } as const
 
 /** Converts an event into a timeline entry. The payments of a bill follow its entry. */
-function tell(device_id: string, event: DeviceHistoryEntry, deals: UnitDeal[]): UnitTimelineEntry[] {
+function toTimeline(device_id: string, event: DeviceHistoryEntry, deals: UnitDeal[]): UnitTimelineEntry[] {
   const { type, at, user_name, document_id } = event
   const isBill = type === 'purchased' || type === 'sold'
   const isReturn = type === 'sale_returned' || type === 'returned_to_supplier'

@@ -13,7 +13,7 @@ export const auditBills = defineRoutes((on) => {
 })
 
 /** The number and total of one user's documents of one kind. Live and voided documents are counted separately. */
-interface Pile {
+interface DocumentCount {
   kind: AuditDocKind
   user_id: string
   user_name: string
@@ -23,7 +23,7 @@ interface Pile {
 }
 
 export async function readBillsCheck(tx: Transaction, shop: string, period: Period): Promise<AuditInvoices> {
-  const piles = await tx.list<Pile>(sql`
+  const counts = await tx.list<DocumentCount>(sql`
     select kind, user_id, (select name from app_user where id = user_id) as user_name, voided_at is not null as is_void,
       count(*) as count, sum(paisa)::bigint as paisa
     from ${documentsOf(shop, period)} document group by kind, user_id, is_void order by user_name`)
@@ -34,8 +34,8 @@ export async function readBillsCheck(tx: Transaction, shop: string, period: Peri
       rupees(paisa) as amount
     from ${documentsOf(shop, period)} document where voided_at is not null order by day desc, voided_at desc, no desc`,
   )
-  const byUser = [...new Set(piles.map(({ user_id }) => user_id))].map((id) => {
-    const his = piles.filter(({ user_id }) => user_id === id)
+  const byUser = [...new Set(counts.map(({ user_id }) => user_id))].map((id) => {
+    const his = counts.filter(({ user_id }) => user_id === id)
     const sales = addUp(his, ['sale'])
     return {
       user_name: his[0]!.user_name,
@@ -47,8 +47,8 @@ export async function readBillsCheck(tx: Transaction, shop: string, period: Peri
     }
   })
   return {
-    totals: { documents: addUp(piles).count, voided: voided.length },
-    by_kind: AuditDocKind.options.map((kind) => ({ kind, ...addUp(piles, [kind]) })),
+    totals: { documents: addUp(counts).count, voided: voided.length },
+    by_kind: AuditDocKind.options.map((kind) => ({ kind, ...addUp(counts, [kind]) })),
     by_status: await listStatuses(tx, shop, period),
     by_user: byUser.sort((a, b) => b.sales_amount - a.sales_amount),
     voided,
@@ -66,8 +66,8 @@ function documentsOf(shop: string, period: Period) {
   )`
 }
 
-function addUp(piles: Pile[], kinds: AuditDocKind[] = AuditDocKind.options) {
-  const those = piles.filter(({ kind }) => kinds.includes(kind))
+function addUp(counts: DocumentCount[], kinds: AuditDocKind[] = AuditDocKind.options) {
+  const those = counts.filter(({ kind }) => kinds.includes(kind))
   return {
     count: sumOf(those, ({ is_void, count }) => (is_void ? 0 : count)),
     amount: toRupees(sumOf(those, ({ is_void, paisa }) => (is_void ? 0 : paisa))),

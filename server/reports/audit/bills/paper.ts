@@ -16,7 +16,7 @@ const kinds: Record<AuditDocKind, Words & { secret?: true }> = {
 
 const sum = { total: 'sum' } as const
 
-export const invoicesSection: AuditSection = async (tx, { shop }, period, { paper, most }) => {
+export const invoicesSection: AuditSection = async (tx, { shop }, period, { paper, maxRows }) => {
   const { totals, by_kind, by_status, by_user, voided } = await readBillsCheck(tx, shop, period)
   const amountOf = ({ kind, amount }: { kind: AuditDocKind; amount: number | null }) =>
     kinds[kind].secret && !paper.showsSecrets ? null : amount
@@ -64,7 +64,7 @@ export const invoicesSection: AuditSection = async (tx, { shop }, period, { pape
     ),
     voided.length > 0 &&
       table(
-        voided.slice(0, most),
+        voided.slice(0, maxRows),
         [
           column('code', 'No.', 'نمبر', (row) => row.no),
           column('text', 'Kind', 'قسم', ({ kind }) => kinds[kind]),
@@ -73,7 +73,7 @@ export const invoicesSection: AuditSection = async (tx, { shop }, period, { pape
           column('text', 'Reason', 'وجہ', (row) => row.reason),
           column('rupees', 'Amount', 'رقم', amountOf),
         ],
-        { title: listTitle('Voided documents', 'منسوخ دستاویزات', most, voided.length), totals: [] },
+        { title: listTitle('Voided documents', 'منسوخ دستاویزات', maxRows, voided.length), totals: [] },
       ),
   ])
 }

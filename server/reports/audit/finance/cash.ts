@@ -72,7 +72,7 @@ export async function readAuditCash(tx: Transaction, asker: Asker, period: Audit
   }
 }
 
-export const cashSection: AuditSection = async (tx, asker, period, { most }) => {
+export const cashSection: AuditSection = async (tx, asker, period, { maxRows }) => {
   const cash = await readAuditCash(tx, asker, period)
   const moved = (field: 'transfers_in' | 'transfers_out') =>
     sumRupees(cash.accounts.map((account) => account[field]))
@@ -132,7 +132,7 @@ export const cashSection: AuditSection = async (tx, asker, period, { most }) => 
         ],
         { title: { en: 'Khata payments by method', ur: 'کھاتے کی ادائیگیاں، طریقے کے حساب سے' } },
       ),
-    await internationalTable(tx, asker, period, most),
+    await internationalTable(tx, asker, period, maxRows),
     notes(howToRead),
   ])
 }

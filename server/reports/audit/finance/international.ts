@@ -69,12 +69,12 @@ export async function readAuditInternational(
 
 const signOf = ({ direction }: Remittance) => (direction === 'in' ? 1 : -1)
 
-export async function internationalTable(tx: Transaction, asker: Asker, period: Period, most: number) {
+export async function internationalTable(tx: Transaction, asker: Asker, period: Period, maxRows: number) {
   const { rows } = await readAuditInternational(tx, asker, period)
   return (
     rows.length > 0 &&
     table(
-      rows.slice(0, most),
+      rows.slice(0, maxRows),
       [
         column('day', 'Date', 'تاریخ', (row) => row.date),
         column('code', 'No.', 'نمبر', (row) => row.document_no),
@@ -88,7 +88,7 @@ export async function internationalTable(tx: Transaction, asker: Asker, period: 
         column('rupees', 'Amount', 'رقم', (row) => signOf(row) * row.pkr_amount, summed),
         column('rupees', 'Service fee', 'سروس فیس', (row) => row.fee, summed),
       ],
-      { title: listTitle('From abroad (remittances)', 'بیرونِ ملک سے', most, rows.length) },
+      { title: listTitle('From abroad (remittances)', 'بیرونِ ملک سے', maxRows, rows.length) },
     )
   )
 }

@@ -45,7 +45,7 @@ export async function readAuditTax(tx: Transaction, { shop }: Asker, period: Per
   }
 }
 
-export const taxSection: AuditSection = async (tx, asker, period, { most }) => {
+export const taxSection: AuditSection = async (tx, asker, period, { maxRows }) => {
   const tax = await readAuditTax(tx, asker, period)
   return section({ en: 'Tax', ur: 'ٹیکس' }, [
     figures([
@@ -57,7 +57,7 @@ export const taxSection: AuditSection = async (tx, asker, period, { most }) => {
     ]),
     tax.rows.length > 0 &&
       table(
-        tax.rows.slice(0, most),
+        tax.rows.slice(0, maxRows),
         [
           column('day', 'Date', 'تاریخ', (row) => row.date),
           column('code', 'No.', 'نمبر', (row) => row.no),
@@ -67,7 +67,7 @@ export const taxSection: AuditSection = async (tx, asker, period, { most }) => {
           column('rupees', 'Tax', 'ٹیکس', (row) => row.tax_amount, summed),
           column('rupees', 'Returned', 'واپسی', (row) => row.returned_total || null, summed),
         ],
-        { title: listTitle('Taxed bills', 'ٹیکس والے بل', most, tax.rows.length) },
+        { title: listTitle('Taxed bills', 'ٹیکس والے بل', maxRows, tax.rows.length) },
       ),
     notes(howToRead),
   ])

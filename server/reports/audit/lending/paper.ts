@@ -14,8 +14,13 @@ const givenAndTaken = [
 ]
 const person = column('text', 'Name', 'نام', (row: { name: string }) => row.name)
 
-export const lendingSection: AuditSection = async (tx, asker, period, { most }) => {
-  const { totals, by_method, due, people, entries, ...now } = await readAuditLending(tx, asker, period, most)
+export const lendingSection: AuditSection = async (tx, asker, period, { maxRows }) => {
+  const { totals, by_method, due, people, entries, ...now } = await readAuditLending(
+    tx,
+    asker,
+    period,
+    maxRows,
+  )
   const then = period.as_of < asker.day && (await sumOpenLendingOn(tx, asker.shop, period.as_of))
   const day = formatDay(period.as_of)
   const entered = totals.lent_count + totals.borrowed_count
@@ -41,7 +46,7 @@ export const lendingSection: AuditSection = async (tx, asker, period, { most }) 
       ),
     due.length > 0 &&
       table(
-        due.slice(0, most),
+        due.slice(0, maxRows),
         [
           person,
           column('day', 'Return date', 'واپسی کی تاریخ', (row: Row<'due'>) => row.due_date),
@@ -61,11 +66,11 @@ export const lendingSection: AuditSection = async (tx, asker, period, { most }) 
             summed,
           ),
         ],
-        { title: listTitle('Return dates', 'واپسی کی تاریخیں', most, due.length) },
+        { title: listTitle('Return dates', 'واپسی کی تاریخیں', maxRows, due.length) },
       ),
     people.length > 0 &&
       table(
-        people.slice(0, most),
+        people.slice(0, maxRows),
         [
           person,
           ...givenAndTaken,
@@ -85,7 +90,7 @@ export const lendingSection: AuditSection = async (tx, asker, period, { most }) 
           ),
           column('rupees', 'Whole khata', 'پورا کھاتہ', (row: Row<'people'>) => row.khata),
         ],
-        { title: listTitle('Len-den by person', 'ہر شخص کا لین دین', most, people.length) },
+        { title: listTitle('Len-den by person', 'ہر شخص کا لین دین', maxRows, people.length) },
       ),
     entries.length > 0 &&
       table(
@@ -111,7 +116,7 @@ export const lendingSection: AuditSection = async (tx, asker, period, { most }) 
             summed,
           ),
         ],
-        { title: listTitle('Entries', 'اندراج', most, entered) },
+        { title: listTitle('Entries', 'اندراج', maxRows, entered) },
       ),
     notes([
       {

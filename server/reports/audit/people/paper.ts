@@ -61,12 +61,12 @@ export const suppliersSection = peopleSection('supplier', { en: 'Suppliers', ur:
 ])
 
 function peopleSection(kind: 'customer' | 'supplier', title: Words, lists: List[]): AuditSection {
-  return async (tx, asker, period, { paper, most }) => {
+  return async (tx, asker, period, { paper, maxRows }) => {
     if (kind === 'supplier' && !paper.showsSecrets) return false
     const counts = (await countParties(tx, asker.shop, period))[kind]
     const ranked: (List & Ranking)[] = []
     for (const list of lists)
-      ranked.push({ ...list, ...(await rankParties(tx, asker, period, list.metric, most)) })
+      ranked.push({ ...list, ...(await rankParties(tx, asker, period, list.metric, maxRows)) })
     return section(title, [
       figures([
         figure('count', title.en, title.ur, counts.total),

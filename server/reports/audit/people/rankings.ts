@@ -27,13 +27,13 @@ export type Ranking = Omit<AuditRankings, 'counts'>
 export const isCounted = (metric: AuditPeopleMetric) =>
   metric === 'customers_bills' || metric === 'suppliers_devices'
 
-/** Ranks the parties by a figure, and returns the first `most` of them. Parties with the value 0 are left out. */
+/** Ranks the parties by a figure, and returns the first `maxRows` of them. Parties with the value 0 are left out. */
 export async function rankParties(
   tx: Transaction,
   asker: Asker,
   period: AuditPeriod,
   metric: AuditPeopleMetric,
-  most: number,
+  maxRows: number,
 ): Promise<Ranking> {
   // Sort suppliers by the number of bills if the user may not see what was paid to them: an order by amount would reveal it.
   const order = rawSql(metric === 'suppliers_purchases' && !canManage(asker) ? 'count' : 'value')
@@ -43,7 +43,7 @@ export async function rankParties(
     select party_id, name, name_ur, phone, value, count, parties, total from (
       select party_id, value::bigint, count::int, count(*) over () as parties, (sum(value) over ())::bigint as total
       from (${valuesOf(metric, asker, period)}) party (party_id, value, count) where value <> 0
-      order by ${order} desc, count desc, party_id limit ${most}
+      order by ${order} desc, count desc, party_id limit ${maxRows}
     ) ranked join party on party.shop_id = ${asker.shop} and party.id = party_id
     order by ${order} desc, count desc, party_id`)
   const shown = (value: number) => (isCounted(metric) ? value : toRupees(value))

@@ -14,14 +14,14 @@ const classWords: Record<ProductClass, Words> = {
 
 type Row = Products['rows'][number]
 
-export const productsSection: AuditSection = async (tx, { shop }, period, { most }) => {
+export const productsSection: AuditSection = async (tx, { shop }, period, { maxRows }) => {
   const models = await readProducts(tx, shop, period, 'model')
   const brands = await readProducts(tx, shop, period, 'brand')
   const types = await readProducts(tx, shop, period, 'category')
   const { top_share, low_units } = models.thresholds
   const list = (en: string, ur: string, { rows }: Products, nameOf = (row: Row): Text => row.label) =>
     table(
-      rows.slice(0, most),
+      rows.slice(0, maxRows),
       [
         column('text', 'Name', 'نام', nameOf),
         column('text', 'Class', 'درجہ', (row) => classWords[row.performance]),
@@ -33,7 +33,7 @@ export const productsSection: AuditSection = async (tx, { shop }, period, { most
         column('count', 'Returned', 'واپس', (row) => row.returns, { total: 'sum' }),
         column('count', 'In stock', 'اسٹاک میں', (row) => row.in_stock),
       ],
-      { title: listTitle(en, ur, most, rows.length) },
+      { title: listTitle(en, ur, maxRows, rows.length) },
     )
   return section({ en: 'Products', ur: 'مصنوعات' }, [
     figures([

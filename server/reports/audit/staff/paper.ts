@@ -63,10 +63,10 @@ export const staffSection: AuditSection = async (tx, asker, period, { paper }) =
   ])
 }
 
-export const securitySection: AuditSection = async (tx, asker, period, { paper, most }) => {
+export const securitySection: AuditSection = async (tx, asker, period, { paper, maxRows }) => {
   if (asker.user.role !== 'owner') return false
   const { total, kinds, counts, by_user, flag_at, rows } = await readSecurity(tx, asker.shop, period, {
-    most,
+    maxRows,
   })
   type Person = AuditSecurity['by_user'][number]
   return section({ en: 'Security & fraud', ur: 'سیکیورٹی اور فراڈ' }, [
@@ -99,7 +99,7 @@ export const securitySection: AuditSection = async (tx, asker, period, { paper, 
           column('text', 'What', 'کیا', (row: SecurityEvent) => describe(paper, row)),
           column('rupees', 'Amount', 'رقم', (row: SecurityEvent) => row.amount),
         ],
-        { title: listTitle('Newest records', 'تازہ ریکارڈ', most, total) },
+        { title: listTitle('Newest records', 'تازہ ریکارڈ', maxRows, total) },
       ),
   ])
 }

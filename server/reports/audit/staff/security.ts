@@ -23,7 +23,7 @@ export async function readSecurity(
   tx: Transaction,
   shop: string,
   period: Period,
-  { kind, most = 500 }: { kind?: SecurityKind | undefined; most?: number },
+  { kind, maxRows = 500 }: { kind?: SecurityKind | undefined; maxRows?: number },
 ): Promise<AuditSecurity> {
   const counted = await countSecurity(tx, shop, period)
   const listed = kinds.filter((one) => counted.counts[one] && (!kind || one === kind))
@@ -38,10 +38,10 @@ export async function readSecurity(
         select ${one}::text as kind, label, ref, (select name from app_user where id = user_id) as user_name, moment(at) as at,
           coalesce(to_json(was), to_json(before)) as before, coalesce(to_json(becomes), to_json(after)) as after,
           reason, approved_by, rupees(amount_paisa) as amount, link, logged
-        from (select * from (${sources[one]}) source order by at desc limit ${most}) event
+        from (select * from (${sources[one]}) source order by at desc limit ${maxRows}) event
         order by event.at desc, ref, label`)),
     )
-  const rows = found.sort((a, b) => (a.at < b.at ? 1 : a.at > b.at ? -1 : 0)).slice(0, most)
+  const rows = found.sort((a, b) => (a.at < b.at ? 1 : a.at > b.at ? -1 : 0)).slice(0, maxRows)
   return { ...counted, rows }
 }
 

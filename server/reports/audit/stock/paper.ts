@@ -30,7 +30,7 @@ import { readInventory } from './inventory.ts'
 
 const secret = true
 
-export const inventorySection: AuditSection = async (tx, asker, period, { paper, most }) => {
+export const inventorySection: AuditSection = async (tx, asker, period, { paper, maxRows }) => {
   // Like the screen, this section shows today's stock unless the user chose a day. The period doesn't matter.
   const day = period.asked_as_of ?? asker.day
   const stock = await readInventory(tx, asker, day)
@@ -59,14 +59,14 @@ export const inventorySection: AuditSection = async (tx, asker, period, { paper,
     split('ID check', 'شناخت چیک', stock.by_verification, (key) => checkWords[key]),
     split('Type', 'قسم', stock.by_category, (key) => categoryWords[key]),
     table(
-      brands.slice(0, most),
+      brands.slice(0, maxRows),
       [column('text', 'Brand', 'برانڈ', (row) => row.brand), countColumn, askingColumn],
-      { title: listTitle('By brand', 'برانڈ کے حساب سے', most, brands.length) },
+      { title: listTitle('By brand', 'برانڈ کے حساب سے', maxRows, brands.length) },
     ),
     table(
-      suppliers.slice(0, most),
+      suppliers.slice(0, maxRows),
       [column('text', 'Supplier', 'سپلائر', (row) => row.name ?? noSupplier), countColumn, costColumn],
-      { title: listTitle('By supplier', 'سپلائر کے حساب سے', most, suppliers.length) },
+      { title: listTitle('By supplier', 'سپلائر کے حساب سے', maxRows, suppliers.length) },
     ),
     fiveUnits('Most expensive (cost)', 'سب سے مہنگے (لاگت)', stock.most_expensive_cost, secret),
     fiveUnits('Most expensive (asking)', 'سب سے مہنگے (مانگی قیمت)', stock.most_expensive_asking, false),
@@ -140,7 +140,7 @@ const alertWords: Record<AuditAlertKind, Words> = {
   repeat_returns: { en: 'Came back more than once', ur: 'ایک سے زیادہ بار واپس آیا' },
 }
 
-export const ageingSection: AuditSection = async (tx, asker, _period, { paper, most }) => {
+export const ageingSection: AuditSection = async (tx, asker, _period, { paper, maxRows }) => {
   const { bands, band_edges, alerts, rows } = await readAgeing(tx, asker)
   if (paper.goods === 'items' && !rows.length) return false
   return section({ en: 'Age of stock, today', ur: 'اسٹاک کی عمر (آج)' }, [
@@ -154,7 +154,7 @@ export const ageingSection: AuditSection = async (tx, asker, _period, { paper, m
     ),
     alerts.length > 0 &&
       table(
-        alerts.slice(0, most),
+        alerts.slice(0, maxRows),
         [
           column('text', 'Why', 'وجہ', ({ kind }) => alertWords[kind]),
           ...unitColumns,
@@ -162,10 +162,10 @@ export const ageingSection: AuditSection = async (tx, asker, _period, { paper, m
           costColumn,
           marginColumn,
         ],
-        { title: listTitle('Needs attention', 'توجہ چاہیے', most, alerts.length), totals: [] },
+        { title: listTitle('Needs attention', 'توجہ چاہیے', maxRows, alerts.length), totals: [] },
       ),
     table(
-      rows.slice(0, most),
+      rows.slice(0, maxRows),
       [
         ...unitColumns,
         column('text', 'Supplier', 'سپلائر', (row) => row.supplier),
@@ -174,12 +174,12 @@ export const ageingSection: AuditSection = async (tx, asker, _period, { paper, m
         costColumn,
         askingColumn,
       ],
-      { title: listTitle('The oldest first', 'سب سے پرانے پہلے', most, rows.length) },
+      { title: listTitle('The oldest first', 'سب سے پرانے پہلے', maxRows, rows.length) },
     ),
   ])
 }
 
-export const verificationSection: AuditSection = async (tx, { shop }, period, { most }) => {
+export const verificationSection: AuditSection = async (tx, { shop }, period, { maxRows }) => {
   const checks = await readIdChecks(tx, shop, period)
   const sum = { total: 'sum' } as const
   return section({ en: 'ID checks', ur: 'شناخت چیک' }, [
@@ -217,7 +217,7 @@ export const verificationSection: AuditSection = async (tx, { shop }, period, { 
     ),
     checks.bypasses > 0 &&
       table(
-        checks.rows.slice(0, most),
+        checks.rows.slice(0, maxRows),
         [
           column('day', 'Date', 'تاریخ', (row) => shopDay(new Date(row.at))),
           ...unitColumns,
@@ -230,7 +230,7 @@ export const verificationSection: AuditSection = async (tx, { shop }, period, { 
             previous === 'flagged' ? checkWords.flagged : null,
           ),
         ],
-        { title: listTitle('Skipped checks', 'چھوڑے گئے چیک', most, checks.bypasses), totals: [] },
+        { title: listTitle('Skipped checks', 'چھوڑے گئے چیک', maxRows, checks.bypasses), totals: [] },
       ),
   ])
 }

@@ -217,7 +217,7 @@ export const sumSentBack = (tx: Transaction, shop: string, period: Period, filte
     from bill_return back
     where back.shop_id = ${shop} and ${within(period, 'back.day')} and back.voided_at is null and exists (
       select from purchase ${withDebt('purchase')}
-      where ${narrowed('purchase', shop, sql`purchase.shop_id = ${shop} and purchase.id = back.purchase_id`, filters)}
+      where ${filterBills('purchase', shop, sql`purchase.shop_id = ${shop} and purchase.id = back.purchase_id`, filters)}
     )`)
 
 /** Sums what customers returned in the period, by the user who had sold the goods. The filters apply to the sales. */
@@ -226,7 +226,7 @@ export const listTakenBack = (tx: Transaction, shop: string, period: Period, fil
     select user_id, (select name from app_user where id = user_id) as user_name, rupees(sum(revenue_paisa)) as returned,
       rupees(sum(profit_paisa)) as profit
     from sale ${withDebt('sale')} join ${returnedLines(shop, period)} line on line.sale_id = sale.id
-    where ${narrowed('sale', shop, sql`sale.shop_id = ${shop}`, filters)} group by user_id order by user_name`)
+    where ${filterBills('sale', shop, sql`sale.shop_id = ${shop}`, filters)} group by user_id order by user_name`)
 
 /** Counts what customers returned in the period, by the user who took the goods back. The filters apply to the sales. */
 export const countTakenBack = (tx: Transaction, shop: string, period: Period, filters: TradeFilters) =>
@@ -234,13 +234,13 @@ export const countTakenBack = (tx: Transaction, shop: string, period: Period, fi
     select back.user_id, (select name from app_user where id = back.user_id) as user_name, count(*) as returns from bill_return back
     where back.shop_id = ${shop} and ${within(period, 'back.day')} and back.voided_at is null and exists (
       select from sale ${withDebt('sale')}
-      where ${narrowed('sale', shop, sql`sale.shop_id = ${shop} and sale.id = back.sale_id`, filters)}
+      where ${filterBills('sale', shop, sql`sale.shop_id = ${shop} and sale.id = back.sale_id`, filters)}
     ) group by 1`)
 
 const chosenBills = (kind: BillKind, shop: string, period: Period, filters: TradeFilters) =>
-  narrowed(kind, shop, liveBills(kind, shop, period), filters)
+  filterBills(kind, shop, liveBills(kind, shop, period), filters)
 
-function narrowed(kind: BillKind, shop: string, bills: Sql, { status, user_id, q }: TradeFilters): Sql {
+function filterBills(kind: BillKind, shop: string, bills: Sql, { status, user_id, q }: TradeFilters): Sql {
   const bill = rawSql(kind)
   const tests = [bills]
   if (status) tests.push(sql`${payStatus(kind)} = ${status}`)

@@ -17,7 +17,7 @@ import { readAuditPurchases, readAuditSales } from './trade.ts'
 const inExchange = ({ exchanged }: { exchanged: number }) =>
   exchanged !== 0 && figure('rupees', 'Of it with exchanged goods', 'اس میں ایکسچینج کا مال', exchanged)
 
-export const salesSection: AuditSection = async (tx, asker, period, { most }) => {
+export const salesSection: AuditSection = async (tx, asker, period, { maxRows }) => {
   const { totals, by_status, by_user, by_party, rows, rows_total } = await readAuditSales(
     tx,
     asker,
@@ -55,14 +55,14 @@ export const salesSection: AuditSection = async (tx, asker, period, { most }) =>
       { title: byEmployee },
     ),
     table(
-      by_party.slice(0, most),
+      by_party.slice(0, maxRows),
       [column('text', 'Customer', 'گاہک', (row) => row.name ?? walkIn), bills, billed, due],
       {
-        title: listTitle('By customer', 'گاہک کے حساب سے', most, by_party.length),
+        title: listTitle('By customer', 'گاہک کے حساب سے', maxRows, by_party.length),
       },
     ),
     table(
-      rows.slice(0, most),
+      rows.slice(0, maxRows),
       [
         ...dayAndNumber,
         column('text', 'Customer', 'گاہک', (row) => row.party_name ?? walkIn),
@@ -71,12 +71,12 @@ export const salesSection: AuditSection = async (tx, asker, period, { most }) =>
         billed,
         due,
       ],
-      { title: listTitle('Latest bills', 'تازہ بل', most, rows_total) },
+      { title: listTitle('Latest bills', 'تازہ بل', maxRows, rows_total) },
     ),
   ])
 }
 
-export const purchasesSection: AuditSection = async (tx, asker, period, { most }) => {
+export const purchasesSection: AuditSection = async (tx, asker, period, { maxRows }) => {
   if (!canManage(asker)) return false
   const { totals, by_status, by_user, by_party, rows, rows_total } = await readAuditPurchases(
     tx,
@@ -111,15 +111,15 @@ export const purchasesSection: AuditSection = async (tx, asker, period, { most }
     ]),
     statusTable(by_status),
     table(
-      by_party.slice(0, most),
+      by_party.slice(0, maxRows),
       [column('text', 'Supplier', 'سپلائر', (row) => row.name), bills, phones, total, owed],
       {
-        title: listTitle('By supplier', 'سپلائر کے حساب سے', most, by_party.length),
+        title: listTitle('By supplier', 'سپلائر کے حساب سے', maxRows, by_party.length),
       },
     ),
     table(by_user, [employee, bills, phones, total], { title: byEmployee }),
     table(
-      rows.slice(0, most),
+      rows.slice(0, maxRows),
       [
         ...dayAndNumber,
         column('text', 'Supplier', 'سپلائر', (row) => row.party_name),
@@ -128,7 +128,7 @@ export const purchasesSection: AuditSection = async (tx, asker, period, { most }
         total,
         owed,
       ],
-      { title: listTitle('Latest bills', 'تازہ بل', most, rows_total) },
+      { title: listTitle('Latest bills', 'تازہ بل', maxRows, rows_total) },
     ),
   ])
 }

@@ -26,11 +26,11 @@ export function ageDebts(khatas: OpenKhata[], today: Day) {
   const daysSince = (day: Day) => Math.max(0, daysBetween(day, today))
   const byAge: Share[] = []
   const byLateness: Share[] = []
-  /** How much of each unpaid bill counts. See `withinKhata`. */
+  /** How much of each unpaid bill counts. See `limitToBalance`. */
   const dues = new Map<string, Paisa>()
   const rows = khatas.map(({ bills, paisa, ...party }) => {
     const { party_id } = party
-    const unpaid = withinKhata(bills, paisa)
+    const unpaid = limitToBalance(bills, paisa)
     for (const { promised, paisa, document_id } of unpaid) {
       dues.set(document_id, paisa)
       const band = !promised
@@ -66,7 +66,7 @@ export function ageDebts(khatas: OpenKhata[], today: Day) {
  * Reduces the unpaid bills to the balance of the khata. If the party has an advance, or the shop owes him something, he isn't
  * late with that part. It is subtracted from his oldest bills first.
  */
-function withinKhata(bills: OpenKhata['bills'], khata: Paisa) {
+function limitToBalance(bills: OpenKhata['bills'], khata: Paisa) {
   let left = khata
   const take = (part: Paisa) => {
     const paisa = Math.min(part, left)

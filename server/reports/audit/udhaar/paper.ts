@@ -35,7 +35,7 @@ const howToRead: Words = {
   ur: 'کئی موبائلوں والے بل کی باقی رقم ہر موبائل کے سامنے لکھی ہے۔ لین دین اور قسطیں کھاتوں میں شامل ہیں، ان کے علاوہ نہیں۔',
 }
 
-export const udhaarSection: AuditSection = async (tx, asker, period, { paper, most }) => {
+export const udhaarSection: AuditSection = async (tx, asker, period, { paper, maxRows }) => {
   const udhaar = await readUdhaar(tx, asker, period)
   const { receivable, payable, lending, installments } = udhaar
   const { showsSecrets, goods } = paper
@@ -90,11 +90,11 @@ export const udhaarSection: AuditSection = async (tx, asker, period, { paper, mo
       udhaar.receivable_overdue_bands,
       udhaar.payable_overdue_bands,
     ),
-    debtorsTable({ en: 'People who owe us now', ur: 'جن پر ہمارا باقی ہے' }, udhaar.receivable_rows, most),
+    debtorsTable({ en: 'People who owe us now', ur: 'جن پر ہمارا باقی ہے' }, udhaar.receivable_rows, maxRows),
     showsSecrets &&
-      debtorsTable({ en: 'People we owe now', ur: 'جنہیں ہم نے دینا ہے' }, udhaar.payable_rows, most),
-    hasPhones && phonesTable(udhaar.phones, most),
-    ...(installments.open ? installmentBlocks(installments, most) : []),
+      debtorsTable({ en: 'People we owe now', ur: 'جنہیں ہم نے دینا ہے' }, udhaar.payable_rows, maxRows),
+    hasPhones && phonesTable(udhaar.phones, maxRows),
+    ...(installments.open ? installmentBlocks(installments, maxRows) : []),
     notes([adaptToGoods(howToRead, goods)]),
   ])
 }
@@ -114,9 +114,9 @@ const bandsTable = (title: Words, get: Bands, give: Bands) =>
     { title },
   )
 
-const debtorsTable = ({ en, ur }: Words, rows: AuditUdhaar['receivable_rows'], most: number) =>
+const debtorsTable = ({ en, ur }: Words, rows: AuditUdhaar['receivable_rows'], maxRows: number) =>
   table(
-    rows.slice(0, most),
+    rows.slice(0, maxRows),
     [
       column('text', 'Name', 'نام', (row) => bothNames(row.name, row.name_ur)),
       column('count', 'Age in days', 'عمر (دن)', (row) => row.age_days),
@@ -125,12 +125,12 @@ const debtorsTable = ({ en, ur }: Words, rows: AuditUdhaar['receivable_rows'], m
       column('day', 'Last paid', 'آخری ادائیگی', (row) => row.last_payment),
       column('rupees', 'Amount', 'رقم', (row) => row.amount, { total: 'sum' }),
     ],
-    { title: listTitle(en, ur, most, rows.length) },
+    { title: listTitle(en, ur, maxRows, rows.length) },
   )
 
-const phonesTable = (phones: AuditUdhaar['phones'], most: number) =>
+const phonesTable = (phones: AuditUdhaar['phones'], maxRows: number) =>
   table(
-    phones.slice(0, most),
+    phones.slice(0, maxRows),
     [
       column('text', 'Phone', 'موبائل', (row) => row.label),
       column('code', 'IMEI', 'IMEI', (row) => row.imei1),
@@ -144,10 +144,10 @@ const phonesTable = (phones: AuditUdhaar['phones'], most: number) =>
         secret: true,
       }),
     ],
-    { title: listTitle('Phones on unpaid bills', 'باقی بلوں کے موبائل', most, phones.length), totals: [] },
+    { title: listTitle('Phones on unpaid bills', 'باقی بلوں کے موبائل', maxRows, phones.length), totals: [] },
   )
 
-const installmentBlocks = (plans: AuditUdhaar['installments'], most: number) => [
+const installmentBlocks = (plans: AuditUdhaar['installments'], maxRows: number) => [
   figures([
     figure('count', 'Open plans', 'چلتی قسطیں', plans.open),
     figure('rupees', 'Still to come', 'ابھی آنا ہے', plans.remaining),
@@ -155,7 +155,7 @@ const installmentBlocks = (plans: AuditUdhaar['installments'], most: number) => 
     figure('rupees', 'Late amount', 'لیٹ رقم', plans.late_amount),
   ]),
   table(
-    plans.rows.slice(0, most),
+    plans.rows.slice(0, maxRows),
     [
       column('text', 'Name', 'نام', (plan) => plan.party_name),
       column('code', 'Bill', 'بل', (plan) => plan.invoice_no),
@@ -164,6 +164,6 @@ const installmentBlocks = (plans: AuditUdhaar['installments'], most: number) => 
       column('count', 'Days overdue', 'دن لیٹ', (plan) => plan.days_late || null),
       column('rupees', 'Still to come', 'ابھی آنا ہے', (plan) => plan.remaining, { total: 'sum' }),
     ],
-    { title: listTitle('Installments', 'قسطیں', most, plans.open) },
+    { title: listTitle('Installments', 'قسطیں', maxRows, plans.open) },
   ),
 ]
