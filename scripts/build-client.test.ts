@@ -26,7 +26,7 @@ test('what screens of earlier releases load stays for a month after it was repla
   }
   try {
     await build('1', ['main-1.js', 'same.js'])
-    // It ran for six weeks before it was replaced.
+    // Release 1 was in use for six weeks before release 2 replaced it.
     expect(await build('2', ['main-2.js', 'same.js'], '1', 42 * day)).toEqual([
       'main-1.js',
       'main-2.js',

@@ -9,18 +9,18 @@ import { brotliCompress, constants, gzip } from 'node:zlib'
 
 const sources = ['client', 'contract', 'scripts/texts-plugin.ts', 'vite.config.ts', 'package-lock.json']
 
-/** Builds the client into `dist/` when it or its settings have changed since the last time, every file compressed as well as can be. */
+/** Builds the client into `dist/` if its sources or settings have changed since the last build, and compresses every file. */
 export async function buildClient() {
   const now = hashSources(sources, process.env)
   if (now === (await readFile('dist/.built-from', 'utf8').catch(() => ''))) return
 
   console.log('Building the screens …')
-  // Beside the one in use, which is only replaced by a whole one.
+  // Build in another folder, and replace `dist` only when the build is complete.
   const draft = resolve(`.cache/dist-${process.pid}`)
   const old = `${draft}-old`
   try {
     const order = ['build', '--outDir', draft, '--logLevel', 'error', '--bypass-lock']
-    // Tests build the same screens: their own setting would bring the slow React for developers into the shops.
+    // Tests build the screens, too. With their `NODE_ENV`, the shops would get React's slow development version.
     const env = { ...process.env, NODE_ENV: 'production' }
     const build = spawn(process.execPath, ['node_modules/vite/bin/vite.js', ...order], {
       stdio: 'inherit',
@@ -31,7 +31,7 @@ export async function buildClient() {
     await Promise.all(listFiles(draft).map(compress))
     await writeFile(join(draft, '.built-from'), now)
     await keepOldFiles('dist', draft)
-    // A server that runs finds the files in their place all the while.
+    // Rename folders instead of copying files, so that a running server always finds its files.
     await rename('dist', old).catch(() => {})
     await rename(draft, 'dist')
   } finally {
@@ -42,8 +42,8 @@ export async function buildClient() {
 const month = 30 * 86_400_000
 
 /**
- * Screens stay open for weeks, and another server may still send out the release before: what they load later stays in
- * `assets` for a month after it was replaced. Names carry a hash, so old and new never meet.
+ * Keeps replaced files in `assets` for a month. Screens stay open for weeks and load files later, and another server may still
+ * send out the release before. File names contain a hash, so old and new files never conflict.
  */
 export async function keepOldFiles(old: string, next: string, now = Date.now()) {
   const readNames = (folder: string) => readdir(join(folder, 'assets')).catch(() => [])
@@ -62,7 +62,7 @@ export async function keepOldFiles(old: string, next: string, now = Date.now()) 
 
 export function hashSources(paths: string[], settings: NodeJS.ProcessEnv): string {
   const hash = createHash('sha256')
-  // These are written into the screens.
+  // Vite writes the values of these variables into the screens.
   const builtIn = Object.entries(settings).filter(([name, value]) => name.startsWith('VITE_') && value)
   hash.update(JSON.stringify(builtIn.sort()))
   for (const file of paths.flatMap(listFiles)) {
@@ -78,13 +78,16 @@ const listFiles = (path: string): string[] =>
         .flatMap((name) => listFiles(join(path, name)))
     : [path]
 
-/** Browsers take Brotli only from a safe address; a shop's own machine in the next room is asked for gzip. */
+/**
+ * Compresses a file with Brotli and with gzip. Browsers accept Brotli only over HTTPS, which a shop's own server doesn't have.
+ */
 async function compress(file: string) {
   if (!/\.(html|js|css|svg|json|txt|xml|wasm)$/.test(file)) return
   const content = await readFile(file)
   const params = {
     [constants.BROTLI_PARAM_SIZE_HINT]: content.length,
-    // The last tenth takes ten times as long: for the few megabytes that read ID cards that is no good bargain.
+    // The best quality makes files slightly smaller, but takes ten times as long. That isn't worth it for the few large files,
+    // which read ID cards.
     [constants.BROTLI_PARAM_QUALITY]: content.length > 2_000_000 ? 9 : constants.BROTLI_MAX_QUALITY,
   }
   await Promise.all([

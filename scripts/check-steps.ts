@@ -6,7 +6,7 @@ import { join } from 'node:path'
 
 const total = { passed: 0, failed: 0, skipped: 0 }
 
-/** Types, habits and form of all sources. */
+/** Checks the types, lint rules and format of all sources. */
 export async function checkSources() {
   await check('types', 'typescript/bin/tsc', '--noEmit')
   await check('lint and format', '@biomejs/biome/bin/biome', 'check')
@@ -19,7 +19,7 @@ async function check(name: string, tool: string, ...order: string[]) {
   if (passed) console.log('in order')
 }
 
-/** Runs the tests of these projects (vitest.config.ts) and counts them. */
+/** Runs the tests of these projects (`vitest.config.ts`), and adds the results to the totals. */
 export async function runTests(name: string, projects: string[], settings: Record<string, string> = {}) {
   heading(name)
   const folder = mkdtempSync(join(tmpdir(), 'veltora-proof-'))
@@ -33,7 +33,7 @@ export async function runTests(name: string, projects: string[], settings: Recor
   try {
     const counts = JSON.parse(readFileSync(file, 'utf8'))
     total.passed += counts.numPassedTests
-    // A file that can't even be read has no failed test, but is no success either.
+    // A test file that can't be loaded has no failed test. Count it as one failure.
     total.failed += Math.max(counts.numFailedTests, passed ? 0 : 1)
   } catch {
     total.failed++
@@ -41,7 +41,7 @@ export async function runTests(name: string, projects: string[], settings: Recor
   rmSync(folder, { recursive: true })
 }
 
-/** A part that can't run on this machine is said aloud; in CI it is a failure. */
+/** Reports a part that can't run on this machine. In CI, it counts as a failure. */
 export function skipPart(reason: string) {
   console.log(`\n${reason}`)
   total[process.env.CI ? 'failed' : 'skipped']++

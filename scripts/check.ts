@@ -1,4 +1,4 @@
-/** `npm run check`: the quick part of the proof, for every day. */
+/** `npm run check`: the quick checks for daily work, without a browser. */
 import { checkSources, reportTotals, runTests } from './check-steps.ts'
 
 await checkSources()

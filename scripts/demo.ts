@@ -1,4 +1,4 @@
-/** `npm run demo`: an empty data folder becomes a shop with half a year behind it, to look around in. */
+/** `npm run demo`: fills an empty data folder with a shop that has traded for half a year. */
 import { rmSync } from 'node:fs'
 import { mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -25,14 +25,14 @@ async function start() {
     async openApp() {
       database = await openDatabase({ ...environment, DATA_DIR: draft })
       await refuseUsedDatabase(database)
-      // Should it end halfway, it begins anew: no entry needs to wait for the disk.
+      // Don't wait for the disk: if filling the shop is interrupted, it starts again from the beginning.
       await database.transaction((tx) => tx.script('set synchronous_commit to off'))
-      // Of the settings only the place of the data counts: a message gateway must not write to the people of the demo.
+      // Use only the data folder from the settings. With a message gateway, the demo would send real messages.
       return buildApp(database, readEnvironment({ DATA_DIR: draft }))
     },
     async onMonth(month) {
       console.log(`Living through ${month} …`)
-      // Plans that were made for empty tables get slow as they fill.
+      // Update the database's statistics: query plans that were made for empty tables get slow as the tables fill.
       await database?.transaction((tx) => tx.script('analyze'))
     },
   }).finally(() => database?.close())
@@ -52,7 +52,10 @@ The provider's control room, at /control, opens to ${providerPhone} with the sam
 
 const unfinished = 'demo.unfinished'
 
-/** The shop lives through its months in a folder of its own, and moves up when it is whole: half of one is never opened. */
+/**
+ * Returns a temporary folder for the new shop. The shop is moved to the data folder when it is complete, so an incomplete shop
+ * can never be opened.
+ */
 async function openDraft(folder: string): Promise<string> {
   const draft = join(folder, unfinished)
   await rm(draft, { recursive: true, force: true })

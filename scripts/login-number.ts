@@ -1,4 +1,7 @@
-/** `npm run login-number`: an owner has a new SIM, and whoever gets the old number must not get into his shop by a code. */
+/**
+ * `npm run login-number`: changes the number with which an owner logs in, after he got a new SIM card. Otherwise, whoever gets
+ * his old number could open his shop with a code.
+ */
 import { z } from 'zod'
 import { changeOwnersNumber, changeShopsNumber, listShopsWith } from '../server/users/login-number.ts'
 import { prompt, promptPhone, runOnDatabase } from './prompts.ts'

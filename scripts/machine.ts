@@ -7,13 +7,16 @@ import { delimiter, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import pg from 'pg'
 
-/** What the proof needs on the machine beside Node, and the Debian package that brings it. */
+/** The programs that the tests need besides Node.js. The keys are the Debian packages that contain them. */
 const programs = {
   chromium: { name: 'Chromium', find: () => findOnPath('chromium', 'chromium-browser', 'google-chrome') },
   postgresql: { name: 'PostgreSQL', find: findPostgres },
 }
 
-/** Where the program is. Where it is missing it gets installed if that may be done here; otherwise the answer is why not. */
+/**
+ * Returns the path of a program, and installs the program if it is missing and this is possible. Otherwise, `missing` explains
+ * what to do.
+ */
 export function findOrInstall(debianPackage: keyof typeof programs): { path: string } | { missing: string } {
   const { name, find } = programs[debianPackage]
   const path = find() ?? (install(debianPackage) ? find() : undefined)
@@ -54,7 +57,10 @@ function isProgram(path: string) {
   }
 }
 
-/** The folder of its programs. Debian keeps them off the path, one folder a version; 15 is the oldest we run on. */
+/**
+ * Returns the folder with PostgreSQL's programs. On Debian it isn't in `PATH`, and each version has its own folder. The oldest
+ * supported version is 15.
+ */
 function findPostgres(): string | undefined {
   const home = '/usr/lib/postgresql'
   const versions = existsSync(home) ? readdirSync(home).sort((a, b) => Number(a) - Number(b)) : []
@@ -66,15 +72,15 @@ function findPostgres(): string | undefined {
   )
 }
 
-/** Runs the work beside a PostgreSQL server of its own, which leaves nothing behind. */
+/** Starts a PostgreSQL server for this work, and removes the server and its data afterwards. */
 export async function withPostgres(programs: string, work: (url: string) => Promise<void>) {
   const folder = mkdtempSync(join(tmpdir(), 'veltora-postgres-'))
-  // PostgreSQL refuses to run as root. Its Debian package brings a user for it.
+  // PostgreSQL refuses to run as root. Its Debian package creates a user for it.
   const user = process.getuid?.() === 0 ? { uid: readId('-u'), gid: readId('-g') } : {}
   if (user.uid) chownSync(folder, user.uid, user.gid)
   const data = join(folder, 'data')
   const options = { ...user, cwd: folder, stdio: ['ignore', 'ignore', 'inherit'] as const }
-  // The same order of texts as in the embedded one.
+  // Texts are sorted in the same order as in the embedded database.
   const form = ['--username=shop', '--auth=trust', '--encoding=UTF8', '--locale=C.UTF-8', '--no-sync']
   execFileSync(join(programs, 'initdb'), ['-D', data, ...form], { ...options, stdio: [...options.stdio] })
 

@@ -8,7 +8,7 @@ test('every package runs on the oldest Node of each line that this house promise
   const { packages } = JSON.parse(readFileSync('package-lock.json', 'utf8'))
   const oldest = packages[''].engines.node.split('||').map((line: string) => minVersion(line))
   const askForMore = Object.entries<{ version: string; engines?: { node?: string } }>(packages)
-    // For machines that have no binary of their own.
+    // Skip the packages for machines without a binary of their own.
     .filter(([path]) => !path.includes('wasm32'))
     .filter(([, { engines }]) => !oldest.every((node: string) => satisfies(node, engines?.node ?? '*')))
     .map(([path, { version, engines }]) => `${path} ${version}: ${engines!.node}`)

@@ -1,6 +1,6 @@
 /**
- * `npm run pictures`: the website's screenshots, its sharing picture, the touch icon and the video, taken anew from the
- * demo shop. `npm run pictures -- sale web-home marks video` takes only those.
+ * `npm run pictures`: makes the website's screenshots, the picture for shared links, the touch icon and the video again, from the
+ * demo shop. `npm run pictures -- sale web-home marks video` makes only these.
  */
 import { chromium } from 'playwright-core'
 import { buildClient } from './build-client.ts'
@@ -19,13 +19,13 @@ await buildClient()
 const shop = await openDemoShop()
 const browser = await chromium.launch({
   executablePath: program.path,
-  // Without this a recording has only the points of the page, and not those of a phone's screen.
+  // Without this option, the video has a lower resolution than a phone's screen.
   args: ['--force-device-scale-factor=2'],
 })
 try {
   await takeScreenshots(browser, shop, (name) => isWanted(name) || isWanted('screenshots'))
   if (isWanted('marks')) await drawMarks(browser)
-  // Last: it sells a phone.
+  // Record the video last, because a phone is sold in it.
   if (isWanted('video')) await recordVideo(browser, shop)
 } finally {
   await browser.close()

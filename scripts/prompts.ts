@@ -7,7 +7,7 @@ import { openDatabase } from '../server/core/database/open-database.ts'
 import { describeFailure, readEnvironment, StartRefusal } from '../server/core/environment.ts'
 import { Refusal } from '../server/core/http/refusal.ts'
 
-/* For commands that ask the person at the server's keyboard. */
+/* Helpers for commands that ask questions in the server's terminal. */
 
 let hidden = false
 const screen = new Writable({
@@ -19,7 +19,7 @@ const screen = new Writable({
 const keyboard = createInterface({ input: process.stdin, output: screen, terminal: process.stdin.isTTY })
 const lines = keyboard[Symbol.asyncIterator]()
 
-/** Asks until the answer fits. */
+/** Repeats the question until the answer is valid. */
 export async function prompt(question: string, schema: z.ZodType<string>, hint: string): Promise<string> {
   for (;;) {
     process.stdout.write(question)
@@ -35,12 +35,12 @@ export async function prompt(question: string, schema: z.ZodType<string>, hint: 
 export const promptPhone = (question: string) =>
   prompt(question, z.string().trim().pipe(phone), 'Write it like 03001234567 or +447700900123.')
 
-/** What is typed from now on shows nowhere. */
+/** From now on, the terminal doesn't show what is typed. */
 export function hideInput() {
   hidden = true
 }
 
-/** Does the work with the shops' database. Whatever forbids it is one sentence and a non-zero exit. */
+/** Runs a command with the shops' database. If it fails, one sentence is printed and the exit code is 1. */
 export async function runOnDatabase(work: (database: Database) => Promise<void>) {
   try {
     const database = await openDatabase(readEnvironment(process.env))

@@ -1,4 +1,4 @@
-/** `npm run provider`: makes an account for the control room, or gives an existing one a new password. */
+/** `npm run provider`: creates an account for the control room, or sets a new password for an existing one. */
 import { password, text } from '../contract/fields.ts'
 import { saveProvider } from '../server/users/providers.ts'
 import { hashSecret } from '../server/users/secrets.ts'

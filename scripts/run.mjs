@@ -1,13 +1,13 @@
-// Runs a script of this house on a machine that has nothing but Node, in a copy that was only just fetched:
+// Runs a script of this project. Works on a machine that has only Node.js, directly after the sources were downloaded:
 //   node scripts/run.mjs scripts/start.ts
-// Plain JavaScript without packages, since it is what brings them.
+// This file is plain JavaScript and imports no packages, because it installs them.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 
 const [major, minor] = process.versions.node.split('.').map(Number)
-// What builds the screens runs on no version between.
+// Vite doesn't run on the versions in between.
 const isFit = major === 20 ? minor >= 19 : major === 22 ? minor >= 12 : major > 22
 if (!isFit) {
   console.error(
@@ -16,7 +16,7 @@ if (!isFit) {
   process.exit(1)
 }
 
-// Else the report looks up names in the network.
+// Without this setting, the report makes DNS requests.
 process.report.excludeNetwork = true
 const libcHere = process.report.getReport().header.glibcVersionRuntime ? 'glibc' : 'musl'
 
@@ -27,7 +27,7 @@ const { register } = await import('tsx/esm/api')
 register()
 await import(pathToFileURL(process.argv[2]).href)
 
-/** Whether the installed packages are those of the lock file. npm notes what it installed when it is through. */
+/** Whether the installed packages match the lock file. npm writes its own list of installed packages when it has finished. */
 function packagesFit() {
   try {
     const read = (file) => JSON.parse(readFileSync(file, 'utf8')).packages
@@ -43,7 +43,10 @@ function packagesFit() {
   }
 }
 
-/** Of the optional packages only the binaries for this machine: npm leaves them out under a Node.js that they don't know. */
+/**
+ * Whether this machine needs a package. Of the optional ones, only the binaries for its own platform are checked: npm skips
+ * others that don't support this version of Node.js.
+ */
 function isNeeded({ optional, devOptional, os, cpu, libc }) {
   if (!optional && !devOptional) return true
   const isForHere = os?.includes(process.platform) && cpu?.includes(process.arch)
@@ -53,9 +56,9 @@ function isNeeded({ optional, devOptional, os, cpu, libc }) {
 async function installPackages() {
   console.log('Installing packages …')
   const order = ['ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error']
-  // Its own place is the home folder, and the user of a service has none.
+  // By default, npm's cache is in the home folder, which the user of a service doesn't have.
   order.push('--cache=.cache/npm')
-  // Left to itself npm tries for minutes to reach a network that isn't there, and may never come back.
+  // Without these limits, npm tries for minutes to reach a missing network, and may never end.
   order.push('--no-progress', '--fetch-retries=2', '--fetch-retry-mintimeout=1000')
   order.push('--fetch-retry-maxtimeout=3000', '--fetch-timeout=30000')
   const path = process.env.npm_execpath
@@ -63,7 +66,7 @@ async function installPackages() {
     ? spawn(process.execPath, [path, ...order], { stdio: 'inherit' })
     : spawn('npm', order, { stdio: 'inherit', shell: process.platform === 'win32' })
 
-  // Stopped with its start: it would work on, and the next start meet it in the same folder.
+  // End npm if this process is stopped. Otherwise npm would go on, and disturb the next start in the same folder.
   let isStopped = false
   const stop = () => {
     isStopped = true
@@ -77,7 +80,7 @@ async function installPackages() {
   if (isStopped) process.exit(1)
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.off(signal, stop)
 
-  // Its exit code is 0 also after it gave up.
+  // Check the packages, because npm's exit code is 0 even if it failed.
   if (packagesFit()) return
   console.error(
     'The packages could not be installed. Is this machine online? npm says above what went wrong.',

@@ -1,7 +1,8 @@
-/** `npm start`: the shop, with screens as new as its sources. */
+/** `npm start`: builds the screens if their sources have changed, and starts the server. */
 import { buildClient } from './build-client.ts'
 
-// Told to stop, npm ends the shell between itself and this process, and would leave the shop running on its own.
+// When npm is stopped, it ends only the shell that started this process. So check whether the parent process has changed, and
+// stop the server then.
 const shell = process.ppid
 const watch = setInterval(() => {
   if (process.ppid === shell) return

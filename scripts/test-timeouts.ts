@@ -1,12 +1,12 @@
 import { availableParallelism, loadavg } from 'node:os'
 
 /**
- * How much slower a busy machine is than an idle one. A limit in seconds that does not grow with it fails what is healthy; one
- * that does still ends what hangs.
+ * How much slower the machine is now than when it is idle. Time limits are multiplied by this, so that tests on a busy machine
+ * don't fail, but tests that hang still end.
  */
 export const slowness = () => Math.max(1, loadavg()[0]! / availableParallelism())
 
-/** The time of a test and of a hook, as the machine is right now. */
+/** The time limits for tests and hooks under the current load. */
 export function testTimeouts(seconds: number) {
   const limit = Math.round(seconds * 1000 * slowness())
   return { testTimeout: limit, hookTimeout: limit }

@@ -1,4 +1,4 @@
-/** `npm test`: proves the whole house, and brings what it needs for that where it may. */
+/** `npm test`: runs all checks, and installs the programs that they need if this is possible. */
 import { availableParallelism } from 'node:os'
 import { checkSources, reportTotals, runTests, skipPart } from './check-steps.ts'
 import { findOrInstall, withPostgres } from './machine.ts'
@@ -18,7 +18,7 @@ else {
 
 if ('missing' in chromium) skipPart(`No journeys in a browser: ${chromium.missing}`)
 else {
-  // Each journey is a server and a browser: more of them at once only slow each other down.
+  // Each journey needs a server and a browser. More of them in parallel would only slow each other down.
   const VITEST_MAX_WORKERS = String(Math.ceil(availableParallelism() / 2))
   await runTests('journeys in a browser', ['journeys'], { CHROMIUM: chromium.path, VITEST_MAX_WORKERS })
 }

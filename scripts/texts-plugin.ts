@@ -15,16 +15,16 @@ const namesIn = (folder: URL) =>
     .sort()
 
 /**
- * The guides bring their own texts, as `virtual:texts/pguide` and `virtual:texts/fguide`. Named here are the few that
- * the shop's own screens show.
+ * The guides load their own texts, as `virtual:texts/pguide` and `virtual:texts/fguide`. Listed here are the few keys that the
+ * shop's own screens also need.
  */
 const apart: Record<string, string[]> = { pguide: [], fguide: ['open', 'openHint'] }
 
 const languages = ['en', 'roman', 'ur']
 
 /**
- * Makes a module for each language (`virtual:texts/ur`), and one with all three for each guide. A pack names its languages
- * and its keys, as an indented list, and then has a column of texts for each language.
+ * A Vite plugin that creates a module for each language (`virtual:texts/ur`), and for each guide a module with all three
+ * languages. A module contains the names of its languages, its keys as an indented list, and a column of texts for each language.
  */
 export function textsPlugin(): Plugin {
   return {
@@ -42,7 +42,7 @@ export function textsPlugin(): Plugin {
         const keys = (isLanguage && apart[name]) || Object.keys(texts)
         if (keys.length) tree[name] = Object.fromEntries(keys.map((key) => [key, texts[key]!]))
       }
-      // A template literal keeps the line breaks as they are; escaped ones would cost a kilobyte.
+      // In a template literal, line breaks need no escaping. That saves a kilobyte.
       const literal = packTexts(tree, isLanguage ? [only] : languages).replace(/[\\`]|\$\{/g, '\\$&')
       return `export default \`${literal}\``
     },

@@ -1,4 +1,4 @@
-/** `npm run to-postgres`: copies the shops out of the server's own database into the PostgreSQL server of DATABASE_URL. */
+/** `npm run to-postgres`: copies all shops from the embedded database to the PostgreSQL server in `DATABASE_URL`. */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { sql } from '../server/core/database/database.ts'

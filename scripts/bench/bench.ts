@@ -28,7 +28,10 @@ import {
 } from './timing.ts'
 import { newImei, stretchDays } from './trade.ts'
 
-/** `npm run bench`: how fast a shop with five years of trade answers. The page that it writes says how to run a part. */
+/**
+ * `npm run bench`: measures how fast a shop with five years of trade answers, and writes `docs/benchmark.md`. That page explains
+ * how to measure only a part.
+ */
 
 const { values: options, positionals: wanted } = parseArgs({
   args: process.argv.slice(3),
@@ -39,7 +42,7 @@ const { values: options, positionals: wanted } = parseArgs({
     statements: { type: 'boolean' },
   },
 })
-/** No till waits longer than this for whatever else the server does. */
+/** In milliseconds. No till should wait longer than this, whatever else the server does. */
 const mostWait = 300
 
 const stretches = { large: 130, small: 13 }
@@ -59,7 +62,7 @@ const running = new Map<string, Shop>()
 const bothShops = whenNeeded(() => openBoth('fill', [stretches.large, stretches.small], openCounter))
 const bothDesks = whenNeeded(() => openBoth('fill-khatas', [10_000, 1_000], openDesk))
 
-/** Those that only read come first: they find the shop as it was filled. */
+/** Parts that only read come first, so that they measure the shops as they were filled. */
 const parts: Record<string, () => Promise<void>> = {
   money: () => timeEach(bothShops, measures.money),
   stock: () => timeEach(bothShops, measures.stock),
@@ -84,7 +87,7 @@ if (unknown) {
 const scratch = await mkdtemp(join(tmpdir(), 'veltora-bench-'))
 const loads: number[] = []
 try {
-  // All at once, and before anything is timed.
+  // Fill all shops in parallel, before anything is measured.
   if (!wanted.length) await Promise.all([bothShops(), bothDesks()])
   for (const [name, run] of Object.entries(parts)) {
     if (wanted.length && !wanted.includes(name)) continue
@@ -116,7 +119,10 @@ function whenNeeded<Thing>(make: () => Thing): () => Thing {
   return () => (thing ??= make())
 }
 
-/** A large shop and a small one, each filled by the script and then served. */
+/**
+ * Fills a large and a small shop with a script, and starts a server for each. With `--keep`, a shop that was filled earlier today
+ * is copied instead.
+ */
 function openBoth<Place>(
   script: string,
   [large, small]: [number, number],
@@ -140,7 +146,10 @@ function openBoth<Place>(
   return Promise.all([open(large), open(small)])
 }
 
-/** Where a shop is kept that was filled today and has all tables of now. Those of before go. */
+/**
+ * Returns the folder for a kept shop. Its name contains today's date and the number of migrations, so that an outdated shop is
+ * never used. Outdated ones are deleted.
+ */
 async function findPlace(folder: string, name: string) {
   const { length: steps } = await readdir(new URL('../../server/migrations', import.meta.url))
   const place = `${name}-${shopDay(new Date())}-${steps}`
@@ -228,7 +237,7 @@ async function timeFullReport() {
   })
 }
 
-/** How long the sales take that are made while something else is under way. */
+/** Makes sales while other work is running, and returns how long each sale took. */
 async function sellBeside(
   { sell }: Pick<Counter, 'sell'>,
   work: Promise<unknown>,
@@ -246,7 +255,10 @@ async function sellBeside(
   return waits
 }
 
-/** Most shops import on their first day, when the database has no idea yet how long its tables will be. */
+/**
+ * Measures imports into two shops. The shop without goods matters, because most shops import on their first day, when the
+ * database has no statistics about its tables yet.
+ */
 async function timeImport() {
   const luck = createSeededRandom('sheet')
   const imeis = newImeis(luck)
@@ -288,7 +300,10 @@ async function takeIn(shop: Shop, path: string, sheet: FormData, rows = 2_000) {
   if (counts.ok + counts.warn !== rows) throw new Error(`Not all rows were taken: ${JSON.stringify(counts)}`)
 }
 
-/** A till that can sell for a while. A shelf of thousands would be no shop's: phones come only when few are left. */
+/**
+ * Opens a till with enough phones to sell for a while. Phones are added only when few are left, because no real shop has
+ * thousands on its shelf.
+ */
 async function openTill(shop: Shop, luck: SeededRandom) {
   const till = await openCounter(shop)
   if (till.countShelf() >= 600) return till
@@ -325,7 +340,7 @@ async function timeExports() {
   await noteMemory(large, 'after the long imports and exports')
 }
 
-/** Beside which of all reports and files a till waits longest. */
+/** Finds the report and the exported file that make a till wait longest. */
 async function timeWaits() {
   const [large] = await bothShops()
   const luck = createSeededRandom('waits')
@@ -341,7 +356,7 @@ async function timeWaits() {
     for (const { name, path } of wanted) {
       if (till.countShelf() < 400) till = await openTill(large, luck)
       const waits = []
-      // A report is over after a few sales.
+      // A report takes only as long as a few sales, so run it several times.
       for (let times = kind === 'reports' ? 3 : 1; times > 0; times--)
         waits.push(...(await sellBeside(till, large.ask(path), 50)))
       const wait = Math.max(...waits)

@@ -14,7 +14,7 @@ import { newPhone, onePiece } from './trade.ts'
 
 export type Counter = Awaited<ReturnType<typeof openCounter>>
 
-/** Looks around in a filled shop, so that no measured request has to. */
+/** Reads the records of a filled shop in advance, so that measured requests don't have to look for them. */
 export async function openCounter(shop: Shop) {
   const luck = createSeededRandom('counter')
   const units = await shop.read<Device[]>('/devices?limit=1000')
@@ -38,9 +38,9 @@ export async function openCounter(shop: Shop) {
     someItem: () => luck.pick(items),
     someJob: () => luck.pick(jobs),
     countShelf: () => shelf.length,
-    /** A phone and two items, a part of it on udhaar. */
+    /** Sells a phone and two items, partly on udhaar. */
     sell() {
-      // The newest first: those of the workbook of sales stay for it.
+      // Sell the newest phones first, because the older ones are needed for the import of sales.
       const unit = shelf.shift()
       if (!unit) throw new Error('The shelf is empty')
       return shop.ask('/sales', {

@@ -5,7 +5,7 @@ import { readEnvironment } from '../../server/core/environment.ts'
 import { enter } from '../demo/staff.ts'
 import { ownerPhone, password } from './shop.ts'
 
-/* Fills a folder with a shop of nothing but payments, 15 for each of so many people. Nearly every khata stays open. */
+/* Fills a folder with a shop that has only payments, 15 for each of the given number of people. Nearly every khata stays open. */
 
 const [folder, count] = process.argv.slice(2)
 const people = Number(count)
@@ -22,7 +22,7 @@ await database.transaction(async (tx) => {
     insert into party (shop_id, name, phone, city, kinds)
     select ${shop}, 'Customer ' || n, '0' || 3120000000 + n * 7919, 'Lahore', array['customer']
     from generate_series(1, ${people}::int) n`)
-  // Some people deal every day and most now and then: the first have far more payments than the last.
+  // Distribute the payments unevenly, because some people deal with a shop every day, and most only now and then.
   await tx.run(sql`
     with known as (select array_agg(id order by phone) as ids from party)
     insert into payment (shop_id, no, party_id, direction, is_lending, amount_paisa, day, at, method, cash_account_id, user_id,

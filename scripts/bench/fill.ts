@@ -13,8 +13,9 @@ import { password } from './shop.ts'
 import { openTrade, stretchDays } from './trade.ts'
 
 /**
- * Fills a folder with a shop of so many stretches. A process of its own, because it lives on another day: the first
- * stretch goes through the real routes, SQL repeats it until yesterday, and today goes through the routes again.
+ * Fills a folder with a shop that has traded for the given number of stretches. A stretch is two weeks. The first one goes
+ * through the real routes, SQL copies it up to yesterday, and today goes through the routes again. This is a process of its own,
+ * because it changes the clock.
  */
 const [folder, count] = process.argv.slice(2)
 const stretches = Number(count)
@@ -34,7 +35,7 @@ const trade = await openTrade(staff)
 await database.transaction(markBeginning)
 await trade.liveStretch(first, clock.goTo)
 await database.transaction((tx) => repeatStretch(tx, stretchDays, stretches - 1))
-// What the upkeep of a running server would have done by now.
+// A running server would have done this maintenance already.
 await pool.query('vacuum analyze')
 
 clock.giveBack()

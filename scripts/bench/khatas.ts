@@ -6,7 +6,7 @@ import type { Measure } from './timing.ts'
 
 export type Desk = Awaited<ReturnType<typeof openDesk>>
 
-/** Looks around in a shop of `fill-khatas.ts`. */
+/** Reads the records of a shop that was filled by `fill-khatas.ts`. */
 export async function openDesk(shop: Shop) {
   const luck = createSeededRandom('desk')
   const parties = await shop.read<Party[]>('/parties')
@@ -30,7 +30,10 @@ export const openParty = ({ open }: Shop, id: string) =>
 export const savePayment = ({ ask, someone }: Pick<Desk, 'ask' | 'someone'>) =>
   ask('/payments', { party_id: someone(), direction: 'in', amount: 1_250 })
 
-/** The targets are what these took when the server knew nothing but khatas: they must not get slower. */
+/**
+ * The targets were measured when the server knew only khatas, before goods and bills were added. These requests must not get
+ * slower.
+ */
 // biome-ignore format: a table
 export const khataMeasures: Measure<Desk>[] = [
   { name: 'a payment is saved', target: 10.5, work: savePayment },

@@ -1,6 +1,6 @@
 import { rawSql, sql, type Transaction } from '../../server/core/database/database.ts'
 
-/** The tables into which a stretch of trade writes. */
+/** The tables to which a stretch of trade adds rows. */
 const history = `
   party item own_barcode item_batch item_movement item_price_change device device_event device_accessory id_check_skip
   purchase purchase_line sale sale_line bill_model bill_return bill_return_line installment_plan repair_job repair_part repair_log
@@ -11,18 +11,19 @@ const history = `
 const lasting =
   'business shop app_user cash_account expense_category brand model storage colour party item'.split(' ')
 
-/** Notes what is there before the stretch: its copies deal with the same dealers, staff, accounts and models. */
+/** Saves which records exist before the stretch. The copies of the stretch use the same dealers, users, accounts and models. */
 export const markBeginning = (tx: Transaction) =>
   tx.script(
     `create temp table lasting as ${lasting.map((table) => `select id from ${table}`).join(' union ')}`,
   )
 
 /**
- * Lets the stretch follow itself so many times, each copy with ids, numbers and IMEIs of its own. The database holds one
- * shop that trades. Ids within JSON stay those of the original: a copied bill can be read, but not undone.
+ * Copies the stretch `copies` times, one after the other, each copy with its own ids, numbers and IMEIs. The database must
+ * contain only one shop that trades. Ids inside JSON stay unchanged, so a copied bill can be read, but not undone.
  */
 export async function repeatStretch(tx: Transaction, days: number, copies: number) {
-  // No trigger looks at single rows: what triggers sum up is copied with the lines, and the books are checked afterwards.
+  // Switch off the triggers, which would run for every row. The sums that they calculate are copied instead, and the books are
+  // checked afterwards.
   await tx.script('set local session_replication_role = replica')
   const numbered = ['purchase', 'sale', 'bill_return', 'repair_job', 'payment', 'expense']
   const series = await tx.list<{ prefix: string; last: number }>(sql`
@@ -58,7 +59,7 @@ export async function repeatStretch(tx: Transaction, days: number, copies: numbe
     const marks = columns
       .filter(({ type }) => type === 'uuid')
       .map(({ name }) => `"${name}" in (select id from lasting) as "${name} lasts"`)
-    // In the order in which they were written, as they would lie on the disk.
+    // Insert the rows in the order in which they were written, so that they are stored on the disk as in a real shop.
     await tx.script(`
       with stretch as materialized (
         select *, ${marks} from ${table} ${lasting.includes(table) ? 'where id not in (select id from lasting)' : ''}
@@ -73,7 +74,7 @@ export async function repeatStretch(tx: Transaction, days: number, copies: numbe
     update cash_account set balance_paisa = balance_paisa * ${copies + 1}`)
 }
 
-/** With the two marks of a random one, without which a request is refused. */
+/** Creates a UUID from a text. Two of its digits mark it as a random one, because requests with other ids are refused. */
 const uuidOf = (text: string) =>
   `overlay(overlay(md5(${text}) placing '4' from 13) placing '8' from 17)::uuid`
 

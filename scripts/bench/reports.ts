@@ -7,7 +7,7 @@ const today = shopDay(new Date())
 const daysOf = (date_from: Day, days: number) =>
   `date_from=${date_from}&date_to=${addDays(date_from, days - 1)}`
 
-/** Months are whole ones: 30 days, whatever the date is. */
+/** A month is always 30 days, whatever the date. */
 export const periodsOf = (age: number) => ({
   month: daysOf(addDays(today, -29), 30),
   year: daysOf(addDays(today, -364), 365),
@@ -18,13 +18,13 @@ export const periodsOf = (age: number) => ({
 const isReport =
   /^GET (\/(reports|shop-audit|accessories\/reports|returns\/report|invoices|staff-activity|attendance\/summary)[^:]*)$/
 
-/** What an address must be told beside its days. */
+/** Parameters that a report needs besides its days. */
 const questions: Record<string, string[]> = {
   '/reports/general-ledger': ['account=sales', 'account=receivable'],
   '/reports/trends': ['days=30'],
 }
 
-/** Every report that the contract knows, so that a new one is measured without a word here. */
+/** All reports in the contract, so that a new report is measured automatically. */
 export const reports = Object.entries(api).flatMap(([address, row]) => {
   const [, path] = isReport.exec(address) ?? []
   if (!path || !('answer' in row) || row.answer === file) return []
@@ -36,7 +36,7 @@ export const reports = Object.entries(api).flatMap(([address, row]) => {
   }))
 })
 
-/** Every list that can leave the shop, as paper and as a workbook. */
+/** All lists that can be exported, as PDF and as Excel file. */
 export const listFiles = (days: string) =>
   Object.entries(api).flatMap(([address, row]) => {
     const path = address.replace('GET ', '').replace('/bulk/export/:kind', '/bulk/export/sales')

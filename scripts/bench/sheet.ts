@@ -8,7 +8,7 @@ const models = [
   ['Zorbo', 'Z1'],
 ]
 
-/** Half of these phones are old stock, the others come from ten suppliers. */
+/** Creates a workbook of phones. Half of them are old stock. The others come from ten suppliers. */
 export const sheetOfPhones = (luck: SeededRandom, imeis: string[]) =>
   toForm([
     ['imei1', 'brand', 'model', 'condition', 'cost', 'asking', 'supplier_name', 'supplier_phone'],
@@ -19,7 +19,7 @@ export const sheetOfPhones = (luck: SeededRandom, imeis: string[]) =>
     }),
   ])
 
-/** Every fifth buyer leaves some of the price on his khata. */
+/** Creates a workbook of sales. Every fifth buyer pays only a part, and owes the rest on his khata. */
 export const sheetOfSales = (imeis: string[]) =>
   toForm([
     ['imei1', 'price', 'reason', 'paid', 'customer_name', 'customer_phone'],
@@ -29,7 +29,7 @@ export const sheetOfSales = (imeis: string[]) =>
     ]),
   ])
 
-/** A workbook as the import page sends it. */
+/** Returns the form in which the import page sends a workbook. */
 async function toForm(rows: (string | number)[][]): Promise<FormData> {
   const bytes = await writeExcelFile(rows).toBuffer()
   const form = new FormData()

@@ -9,7 +9,7 @@ export const password = 'benchmark'
 export const ownerPhone = '03912345601'
 
 const { scripts } = JSON.parse(readFileSync(new URL('../../package.json', import.meta.url), 'utf8'))
-/** With the memory that `npm start` allows it. */
+/** Includes the memory limits of `npm start`. */
 const execArgv = [...scripts.start.match(/--\S+/g), '--import', 'tsx']
 
 export const runScript = (file: string, given: string[], options: ForkOptions = { env: {} }) =>
@@ -17,7 +17,7 @@ export const runScript = (file: string, given: string[], options: ForkOptions = 
 
 export type Shop = Awaited<ReturnType<typeof startShop>>
 
-/** Starts a server and signs in. It ends with this process at the latest. */
+/** Starts a server and signs in. The server ends at the latest when this process ends. */
 export async function startShop(settings: Record<string, string>, phone = ownerPhone) {
   const server = runScript('watched-server.ts', [], {
     env: { ...settings, HOST: '127.0.0.1', PORT: '0' },
@@ -31,7 +31,7 @@ export async function startShop(settings: Record<string, string>, phone = ownerP
   const address = `http://127.0.0.1:${port}`
 
   const headers: Record<string, string> = { 'x-device-key': 'counter of the demo shop' }
-  /** With a body a write, which brings its key as the screens' do. */
+  /** Sends a request. With a body, it is a write, and has an idempotency key like the writes of screens. */
   async function ask(path: string, body?: object) {
     const write = { method: 'POST', headers: { ...headers, 'idempotency-key': randomUUID() } }
     const sent =
@@ -50,7 +50,7 @@ export async function startShop(settings: Record<string, string>, phone = ownerP
   return {
     ask,
     read,
-    /** At once, as a screen asks for them. */
+    /** Sends the requests in parallel, as a screen does. */
     open: (...paths: string[]) => Promise.all(paths.map((path) => ask(path))),
     async readSpent(): Promise<Spent> {
       server.send('')

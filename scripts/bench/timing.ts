@@ -1,7 +1,7 @@
 import { sumOf } from '../../contract/money.ts'
 import type { Shop } from './shop.ts'
 
-/** A median, and what the database took of it. */
+/** A median in milliseconds, and the part of it that the database took. */
 export interface Time {
   all: number
   database?: number
@@ -11,9 +11,9 @@ export interface Row {
   name: string
   large: Time
   small?: Time | undefined
-  /** In the large shop. */
+  /** The maximum in the large shop, in milliseconds. */
   target?: number | undefined
-  /** It must not take much longer in a shop with ten times the history. */
+  /** The request must not take much longer in a shop with ten times the history. */
   isFlat?: boolean | undefined
 }
 
@@ -34,14 +34,17 @@ export async function timeOnce(work: () => Promise<unknown>) {
 }
 
 interface Patience {
-  /** Rounds that don't count. The first reads from the disk, and the sixth may get another plan. */
+  /**
+   * The number of runs that aren't measured. The first run reads from the disk, and from the sixth run on, PostgreSQL may use
+   * another query plan.
+   */
   warm: number
-  /** After three rounds it goes on to the most only while it has taken less than these seconds. */
+  /** The maximum number of measured runs. After three runs, measuring also ends when `seconds` have passed. */
   most: number
   seconds: number
 }
 
-/** Times the same work in each shop. They take turns, so that whatever else the machine does weighs on all alike. */
+/** Measures the same work in each shop. The shops take turns, so that other load on the machine affects all of them equally. */
 export async function time<Place extends Shop>(
   shops: Place[],
   work: (shop: Place) => Promise<unknown>,

@@ -14,7 +14,7 @@ import { people } from '../demo/names.ts'
 import { createSeededRandom, type SeededRandom } from '../demo/seeded-random.ts'
 import type { Staff } from '../demo/staff.ts'
 
-/* What the benchmark's shop does, by the requests that the screens send. */
+/* The trade of the benchmark's shop, made with the requests that screens send. */
 
 export const stretchDays = 14
 
@@ -47,7 +47,7 @@ export const onePiece = ({ id, name }: Item) => ({
   unit_price: 500,
 })
 
-/** Takes on those who stay for all the years: dealers, shops around, labs, and the items that always sell. */
+/** Creates the parties and items that stay for all the years: dealers, other shops, labs, and items that always sell. */
 export async function openTrade(staff: Staff) {
   const luck = createSeededRandom('benchmark')
   const persons = people(luck)
@@ -80,7 +80,7 @@ export async function openTrade(staff: Staff) {
   const spend = (key: string, amount: number) =>
     staff.manager.post('/expenses', { category_id: categories.find((one) => one.key === key)?.id, amount })
 
-  /** Half is paid at once to a dealer, all to anybody else. */
+  /** A dealer gets half of the money immediately. Other sellers get all of it. */
   async function buyPhones(count: number, from: Party, more: Partial<PurchaseRequest> = {}) {
     const isDealer = dealers.includes(from)
     const devices = Array.from({ length: count }, () => newPhone(luck, models, !isDealer))
@@ -140,14 +140,15 @@ export async function openTrade(staff: Staff) {
   }
 
   /**
-   * Two weeks with 154 phones, 308 sales, 77 new people, 77 repairs and 23 new items. They leave those who stay as they
-   * found them, so the same two weeks can follow again. What remains: some pieces, and four khatas that are never paid.
+   * Simulates two weeks with 154 phones, 308 sales, 77 new people, 77 repairs and 23 new items. Afterwards, the parties and items
+   * that stay are in the same state as before, so that the same two weeks can be copied. Only some pieces and four unpaid khatas
+   * are left over.
    */
   async function liveStretch(first: Day, goTo: (moment: Date) => void) {
     const novelties = await several(23, addItem)
     const customers: Party[] = []
     const promised: (() => Promise<unknown>)[][] = Array.from({ length: stretchDays }, () => [])
-    // Each staple is sold once a day.
+    // One piece of each item that always sells is sold every day.
     await buyItems(staples, stretchDays)
     await buyItems(novelties, 24)
     let pieces = 0
@@ -218,7 +219,7 @@ export async function openTrade(staff: Staff) {
     }
   }
 
-  /** What is open in a shop on any day: 500 phones of the last three months, 40 repairs, 20 plans. */
+  /** Creates what is open in a shop on any day: 500 phones from the last three months, 40 repairs and 20 installment plans. */
   async function liveToday() {
     const today = shopDay(new Date())
     for (let bill = 26; bill > 0; bill--)

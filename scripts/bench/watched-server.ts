@@ -1,18 +1,22 @@
 import pg from 'pg'
 
-/* The ordinary server in a process of its own. Whenever the benchmark asks, it tells what it has spent since last time. */
+/*
+ * The ordinary server in a process of its own. It also measures its database time and its memory, and sends both when the
+ * benchmark asks for them.
+ */
 
 export interface Spent {
-  /** Milliseconds in which a statement was under way. */
+  /** Milliseconds in which at least one statement was running. */
   database: number
-  /** The milliseconds of each text. */
+  /** The milliseconds for each SQL text. */
   statements: [text: string, milliseconds: number][]
-  /** The most memory that the process has ever held. */
+  /** The highest memory use of the process so far. */
   megabytes: number
 }
 
 let database = 0
-// By text: each of a long import's many statements would be kept, and counted as the server's own memory.
+// Add up the times by SQL text. A list of every single statement would grow during a long import, and count as the server's
+// memory.
 const statements = new Map<string, number>()
 let underWay = 0
 let since = 0

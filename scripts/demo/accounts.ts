@@ -20,14 +20,14 @@ const move = (colleague: Colleague, from: CashAccount, to: CashAccount, amount: 
     note,
   } satisfies TransferRequest)
 
-/** Nobody pays out of an empty drawer: what is missing comes from the bank first. */
+/** Makes sure that the drawer has enough cash for a payment. Missing cash is fetched from the bank. */
 export async function bringCash(colleague: Colleague, amount: number) {
   const { drawer, bank } = await readMoney(colleague)
   const missing = amount + 10_000 - drawer.balance
   if (missing > 0) await move(colleague, bank, drawer, Math.ceil(missing / 10_000) * 10_000, 'Bank se nikale')
 }
 
-/** Where the shop's money is: what the drawer has too much goes to the bank, and every evening it is counted. */
+/** The shop's money accounts. Surplus cash goes from the drawer to the bank, and the cash is counted every evening. */
 export const accounts: Subject = async ({ owner, manager }) => {
   const luck = createSeededRandom('accounts')
   const { drawer, bank } = await readMoney(owner)
@@ -84,7 +84,7 @@ export const accounts: Subject = async ({ owner, manager }) => {
   }
   const closeDay = async () => {
     const { expected } = await manager.get<DayClosePreview>('/expenses/day-close/preview')
-    // Small change is never right, and now and then a note is missing.
+    // On every other evening, the counted cash differs by some rupees. Rarely, 500 rupees are missing.
     const difference = luck.chance(0.5) ? 0 : luck.chance(0.9) ? luck.round(-80, 60, 10) : -500
     await manager.post('/expenses/day-close', { counted: Math.max(0, expected + difference) })
   }
@@ -94,7 +94,7 @@ export const accounts: Subject = async ({ owner, manager }) => {
     if (day.weekday === 'Sat') day.at(20, emptyWallets)
     if (day.isDue(17)) day.at(17, undoMove)
     day.at(11.1, () => bringCash(manager, 10_000))
-    // Some evenings everybody is tired.
+    // On some evenings, nobody counts the cash.
     if (!day.isToday && luck.chance(0.96)) day.at(21.8, closeDay)
   }
 }

@@ -1,7 +1,7 @@
 import type { Subject } from './days.ts'
 import { createSeededRandom } from './seeded-random.ts'
 
-/** The staff check in and out. Now and then one stays away or leaves at noon, and the owner marks it. */
+/** The staff check in and out. Sometimes the technician is absent or leaves early, and the owner records that. */
 export const attendance: Subject = async ({ owner, manager, salesmen, technician }) => {
   const luck = createSeededRandom('attendance')
   const users = await owner.get<{ id: string; phone: string }[]>('/staff')
@@ -11,7 +11,7 @@ export const attendance: Subject = async ({ owner, manager, salesmen, technician
       const { id } = users.find(({ phone }) => phone === colleague.phone)!
       const mark = (status: string, note: string) =>
         day.at(21, () => owner.put(`/attendance/${id}/${day.date}`, { status, note }))
-      // The counter is never left: only the technician takes days off.
+      // Only the technician takes days off, because somebody must always be at the counter.
       if (colleague === technician && luck.chance(0.12)) {
         if (luck.chance(0.7)) mark('leave', 'Gone to his village')
         else mark('absent', 'Did not call')

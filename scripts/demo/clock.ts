@@ -1,8 +1,7 @@
 /**
- * Lets this process live on another day. Whatever asks for the time here gets that day's: the server's rules, and the
- * embedded database with them. So half a year of entries is made by the ordinary requests, each at its own moment,
- * and no request from outside can ask for more than usual. (A database elsewhere keeps its own clock. There, too,
- * everything counts on its day; only when it was typed in reads today.)
+ * Sets another date for this process, for the server and for the embedded database. So half a year of records can be made with
+ * ordinary requests, each at its own time, and no route has to accept old dates for this. A separate PostgreSQL server keeps its
+ * own clock: the records still count on their own days, but seem to have been entered today.
  */
 export function fakeClock(start: Date) {
   const RealDate = Date
@@ -13,7 +12,10 @@ export function fakeClock(start: Date) {
     get: (date, name) => (name === 'now' ? now : Reflect.get(date, name)),
   })
   return {
-    /** From there the clock goes on by itself. It never goes back: what comes later is written later. */
+    /**
+     * Sets the clock forward to this time, from which it runs on. The clock never goes back, so that later records have later
+     * timestamps.
+     */
     goTo(moment: Date) {
       ahead += Math.max(0, moment.getTime() - now())
     },

@@ -2,36 +2,42 @@ import { addDays, type Day } from '../../contract/days.ts'
 import type { Staff } from './staff.ts'
 
 /**
- * A part of the shop's life, such as its expenses. It gets ready before the doors open for the first time, then plans
- * what each day brings.
+ * A part of the shop's life, such as its expenses. It is prepared before the first day, and returns a function that plans each
+ * day.
  */
 export type Subject = (staff: Staff) => Promise<(day: ShopDay) => void>
 
 export interface ShopDay {
-  /** 0 on the first day. Those on which the shop is closed don't count, or what a Sunday should bring would never come. */
+  /**
+   * 0 on the first day. Days on which the shop is closed aren't counted. Otherwise an event that falls on a Sunday would never
+   * happen.
+   */
   number: number
   date: Day
   weekday: (typeof weekdays)[number]
-  /** 1 to 12 */
+  /** From 1 to 12. */
   month: number
-  /** It is not over yet. */
+  /** The day isn't over yet. */
   isToday: boolean
-  /** Whether what is done once a month is done now: on that date, or on the next day that the shop is open. */
+  /** Whether a monthly event happens today: on its date, or on the next day on which the shop is open. */
   isDue(dayOfMonth: number): boolean
-  /** The same for what comes round every so many days, beginning with the day of number `first`. */
+  /** Whether an event happens today that repeats every `every` days, beginning with day number `first`. */
   isRound(first: number, every: number): boolean
-  /** Plans something for an hour of this day: 14.5 is half past two. */
+  /** Plans something for an hour of this day. 14.5 is half past two. */
   at(hour: number, what: () => Promise<unknown>): void
 }
 
 const weekdays = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'] as const
 const weekdayOf = (date: Day) => weekdays[new Date(date).getUTCDay()]!
 
-/** An hour by the shop's clock. */
+/** The timestamp of an hour on the shop's clock. */
 export const momentOf = (date: Day, hour: number) =>
   new Date(Date.parse(`${date}T00:00:00+05:00`) + hour * 3_600_000)
 
-/** The days from then until now. Hall Road is closed on Sundays; only today the demo shop is always open. */
+/**
+ * Returns the days from `first` until now on which the shop is open. It is closed on Sundays, but never today, so that the demo
+ * always shows today's trade.
+ */
 export function* openDays(first: Day, now: Date, today: Day) {
   let number = 0
   for (let date = first; date <= today; date = addDays(date, 1)) {
@@ -42,7 +48,7 @@ export function* openDays(first: Day, now: Date, today: Day) {
     const datesSinceLast = numbersSinceLast.map((one) => addDays(first, one))
     const plans: { moment: Date; what: () => Promise<unknown> }[] = []
     const begin = momentOf(date, 0).getTime()
-    // However early it is, today has already brought what it brings.
+    // Fit all of today's events into the time that has passed already, so that today's trade is complete at any hour.
     const hours = isToday ? (now.getTime() - begin) / 24 : 3_600_000
     const day: ShopDay = {
       number,

@@ -9,7 +9,7 @@ import type { Subject } from './days.ts'
 import { createSeededRandom } from './seeded-random.ts'
 import type { Colleague } from './staff.ts'
 
-/** By month, from January: in summer the air conditioner runs all day. */
+/** The electricity bill of each month, from January. In summer, the air conditioner runs all day. */
 const electricity = [
   14_200, 13_600, 16_900, 26_400, 41_800, 53_500, 61_200, 58_700, 46_300, 29_900, 17_800, 14_900,
 ]
@@ -40,7 +40,7 @@ export const expenses: Subject = async ({ owner, manager, salesmen, technician }
     const request = { category_id: idOf[category]!, amount, description }
     return who.post<Expense>('/expenses', request satisfies ExpenseRequest)
   }
-  /** Typed in a hurry: found at once, and put right. */
+  /** An expense with a zero too many. The mistake is noticed and corrected immediately. */
   const spendWrongly = async (who: Colleague) => {
     const typed = await spend(who, 'tea', 4_500, 'Chai')
     const { category_id, cash_account_id, date, description } = typed

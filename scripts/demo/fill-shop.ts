@@ -12,20 +12,20 @@ import { repairs } from './repairs.ts'
 import { newSecrets, openShop, type Secrets, type Staff } from './staff.ts'
 import { trade } from './trade/trade.ts'
 
-/** What the days of the demo shop are made of. A new subject gets a file of its own and a place in this list. */
+/** The parts of the demo shop's life. A new part gets a file of its own, and is added to this list. */
 const subjects: Subject[] = [accounts, attendance, expenses, trade, khatas, lending, reminders, repairs]
 
 interface Wishes {
-  /** How many days the shop has behind it. */
+  /** For how many days the shop has traded. */
   days: number
-  /** Opens the whole server. The clock has gone back by then, so that its database begins in those days too. */
+  /** Starts the server. The clock was set back before, so that the database also begins on the shop's first day. */
   openApp: () => Promise<FastifyInstance>
   onMonth?: (name: string) => unknown
 }
 
 /**
- * Opens a shop and lives through its days until now, by the requests that the screens send. Apart from its password it
- * is the same every time.
+ * Creates a shop and simulates its days until now, with the requests that screens send. The shop is the same every time, except
+ * for its password and PIN.
  */
 export async function fillShop({
   days,

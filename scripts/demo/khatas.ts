@@ -9,12 +9,12 @@ import { createSeededRandom } from './seeded-random.ts'
 
 interface Khata {
   party: Party
-  /** Still open, whoever owes it. */
+  /** The amount that is still owed, by the party or by the shop. */
   open: number
   instalment: number
   habit: Habit
   payments: number
-  /** The number of the day on which the next payment is made. */
+  /** The number of the day of the next payment. */
   nextOn: number
 }
 
@@ -26,7 +26,7 @@ const remarks = [
   'Baqi tankhwah par',
 ]
 
-/** A page of the old register is copied when its person first turns up, and paid off from then on. */
+/** Khatas from the old paper register. Each is entered when the party first comes to the shop, and is paid off from then on. */
 export const khatas: Subject = async ({ owner, manager, salesmen }) => {
   const luck = createSeededRandom('khatas')
   const customers = customerPages(luck)
@@ -53,7 +53,7 @@ export const khatas: Subject = async ({ owner, manager, salesmen }) => {
   const pay = async (khata: Khata, day: Day) => {
     const { party, open, instalment } = khata
     const direction = party.balance > 0 ? 'in' : 'out'
-    // Nobody leaves a few hundred rupees for another day.
+    // If less than 1,000 rupees would be left, everything is paid.
     const amount = open < instalment + 1_000 ? open : instalment
     const payment = choosePaymentDetails(luck, { amount, direction, day })
     if (direction === 'out' && !payment) await bringCash(manager, amount)
@@ -76,7 +76,7 @@ export const khatas: Subject = async ({ owner, manager, salesmen }) => {
     const { id, unallocated } = await book(party.id, slipped ? amount * 10 : amount)
     const correction: PaymentCorrection = { amount, notes, reason: 'Ek zero zyada lag gaya' }
     if (slipped) await manager.put(`/payments/${id}`, correction)
-    // Len-den that was set against the khata may have closed it earlier than he counted.
+    // If a part of the payment was left over, a len-den entry had already paid a part of the khata. So nothing is open any more.
     khata.open = unallocated && !slipped ? 0 : open - amount
     khata.payments++
   }
@@ -91,7 +91,7 @@ export const khatas: Subject = async ({ owner, manager, salesmen }) => {
     for (const khata of khatas) {
       const { open, habit, payments, nextOn } = khata
       if (!open || nextOn > day.number || payments === habit.stopsAfter) continue
-      // Few are on time to the day.
+      // Few people pay exactly on the agreed day.
       khata.nextOn = day.number + habit.days + luck.round(-2, 3)
       day.at(luck.between(11.5, 21), () => pay(khata, day.date))
     }

@@ -15,7 +15,7 @@ import { createSeededRandom } from './seeded-random.ts'
 interface Loan {
   id: string
   party: Party
-  /** `out`: the shop gave it. */
+  /** `out`: the shop lent the money. */
   direction: Direction
   open: number
   endsOn: number
@@ -29,7 +29,7 @@ const reasons = [
   'Committee ke paise',
 ]
 
-/** Len-den with the shops around: cash that goes over for some days and comes back, mostly when it was promised. */
+/** Len-den with other shops: cash that is lent for some days and then returned, usually on the promised date. */
 export const lending: Subject = async ({ owner, manager }) => {
   const luck = createSeededRandom('lending')
   const loans: Loan[] = []
@@ -47,7 +47,8 @@ export const lending: Subject = async ({ owner, manager }) => {
 
   const lend = async (day: ShopDay, kind: PartyKind, direction: Direction) => {
     const parties = await owner.get<Party[]>(`/parties?kind=${kind}`)
-    // People with whom the shop dealt at the same moment come in the order of their random ids.
+    // Sort by name, so that the demo is the same every time. The server sorts parties with the same timestamp by their random
+    // ids.
     const free = parties
       .filter((party) => !loans.some((loan) => loan.open && loan.party.id === party.id))
       .sort((a, b) => (a.name < b.name ? -1 : 1))
@@ -57,13 +58,13 @@ export const lending: Subject = async ({ owner, manager }) => {
     const days = luck.round(2, 12)
     const promise = { due_date: addDays(day.date, days), notes: luck.pick(reasons) }
     const { id } = await hand(party, direction, amount, promise)
-    // Most keep their word. Some are late, and a few have to be asked again and again.
+    // Most loans are returned on time and some late. A few aren't returned, and get reminders.
     const late = direction === 'in' || luck.chance(0.7) ? 0 : luck.chance(0.75) ? luck.round(2, 12) : 400
     loans.push({ id, party, direction, open: amount, endsOn: day.number + days + late })
   }
   const giveBack = async (loan: Loan) => {
     const { party, direction, open } = loan
-    // Whoever is owed something by the other can keep it instead.
+    // If both sides owe each other, the loan can be settled with the other debt instead of cash.
     const owesToo = direction === 'out' ? party.kinds.includes('supplier') : party.kinds.includes('shop')
     if (owesToo && luck.chance(0.5)) {
       const { total } = await owner.post<SettleResult>(`/payments/settle/${party.id}`)
@@ -76,7 +77,7 @@ export const lending: Subject = async ({ owner, manager }) => {
     loan.endsOn += 5
   }
   const remind = async ({ party }: Loan) => {
-    // A dealer to whom the shop owes more than that is not asked.
+    // Don't remind a dealer to whom the shop owes more than he has borrowed.
     const { lending, bills } = await manager.get<LendingSummary>(`/payments/lending/${party.id}`)
     if (lending <= 0 || lending + bills <= 0) return
     const { id } = await manager.post<NotificationMessage>(`/payments/lending/${party.id}/remind`)

@@ -1,7 +1,7 @@
 import type { PartyRequest } from '../../contract/parties.ts'
 import type { SeededRandom } from './seeded-random.ts'
 
-/** Whom a shop in Hall Road deals with. All of them are made up. */
+/** The people and businesses with which a shop in Hall Road deals. All of them are invented. */
 
 type Name = [name: string, urdu: string]
 
@@ -107,7 +107,7 @@ const remarks = [
   'Do not give more udhaar',
 ]
 
-/** Customers without end, each name once. */
+/** Returns customers, one at a time. Each name occurs once. */
 export function* people(luck: SeededRandom): Generator<PartyRequest> {
   const pairs = luck.shuffle(
     [...men, ...women].flatMap((first) => families.map((family) => ({ first, family }))),
@@ -117,7 +117,7 @@ export function* people(luck: SeededRandom): Generator<PartyRequest> {
     const title: Name | undefined = !isWoman && luck.chance(0.15) ? luck.pick(titles) : undefined
     const words = title ? [title, first, family] : [first, family]
     const urdu = words.map(([, word]) => word).join(' ')
-    // A few are saved as the salesman's Urdu keyboard wrote them.
+    // A few names are saved only in Urdu letters, as a salesman typed them.
     const onlyUrdu = luck.chance(0.08)
     const isNear = luck.chance(0.85)
     yield {
@@ -133,7 +133,7 @@ export function* people(luck: SeededRandom): Generator<PartyRequest> {
   }
 }
 
-/** No network gives out numbers that begin like these: a reminder sent from the demo shop reaches no stranger. */
+/** No network uses numbers that begin like this, so a reminder from the demo shop can't reach a stranger. */
 const newPhone = (luck: SeededRandom) => `039${luck.round(0, 7)}${luck.round(2_000_000, 9_999_999)}`
 
 const newCnic = (luck: SeededRandom, isWoman: boolean) =>

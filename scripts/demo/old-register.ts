@@ -2,18 +2,18 @@ import type { OpeningBalanceRequest, PartyRequest } from '../../contract/parties
 import { dealers, people, shops, technicians } from './names.ts'
 import type { SeededRandom } from './seeded-random.ts'
 
-/** A page of the paper khata from before: whose it is, what stands open on it, and how that is paid off. */
+/** A khata from the old paper register: the party, the balance, and how the balance is paid off. */
 export interface Page {
   person: PartyRequest
   balance: Omit<OpeningBalanceRequest, 'as_of'>
   habit: Habit
 }
 
-/** Every so many days somebody pays a share of the first amount. */
+/** Every `days` days, the party pays this share of the first amount. */
 export interface Habit {
   days: number
   share: number
-  /** After so many payments nobody sees him again, and his udhaar grows old. */
+  /** The party stops paying after this number of payments, so his udhaar grows old. */
   stopsAfter?: number
 }
 
@@ -60,7 +60,7 @@ const memos = [
   null,
 ]
 
-/** Customers without end. */
+/** Returns the khatas of customers, one at a time. */
 export function* customerPages(luck: SeededRandom): Generator<Page> {
   for (const person of people(luck)) {
     const open = luck.chance(0.35) ? { amount: luck.round(1_500, 38_000, 500) } : goodsThatWent(luck)
@@ -72,7 +72,7 @@ export function* customerPages(luck: SeededRandom): Generator<Page> {
   }
 }
 
-/** A phone, perhaps something to go with it, and what was paid of it at once. */
+/** What the customer had bought: a phone, sometimes accessories, and the part that he paid immediately. */
 function goodsThatWent(luck: SeededRandom): Pick<OpeningBalanceRequest, 'items' | 'settled'> {
   const line = ([description, least, most]: Goods, qty: number) => ({
     description,
@@ -84,7 +84,7 @@ function goodsThatWent(luck: SeededRandom): Pick<OpeningBalanceRequest, 'items' 
   return { items: [phone, ...extra], settled: luck.round(phone.rate * 0.2, phone.rate * 0.7, 1_000) }
 }
 
-/** The shops around owe this one; it owes its dealers and the technicians outside. */
+/** Returns the khatas of businesses. Other shops owe this shop. This shop owes its dealers and outside technicians. */
 export function businessPages(luck: SeededRandom): Page[] {
   const pages = (
     persons: PartyRequest[],

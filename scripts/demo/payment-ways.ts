@@ -2,7 +2,9 @@ import type { Day } from '../../contract/days.ts'
 import type { Direction, PaymentDetails } from '../../contract/ledger/payments.ts'
 import type { SeededRandom } from './seeded-random.ts'
 
-/** How money moves in Hall Road: mostly as notes, then by phone. What is large goes through a bank. Nothing: cash. */
+/**
+ * Chooses how money is paid: mostly in cash, sometimes with a wallet app, and large amounts through a bank. `undefined`: cash.
+ */
 export function choosePaymentDetails(
   luck: SeededRandom,
   { amount, direction, day }: { amount: number; direction: Direction; day: Day },
@@ -21,7 +23,7 @@ export function choosePaymentDetails(
 
 const rate = 74.2
 
-/** A brother in Riyadh pays what is owed at home. */
+/** A relative in Saudi Arabia pays the debt. */
 const fromAbroad = (luck: SeededRandom, amount: number, reference: string): PaymentDetails => ({
   method: 'remittance',
   currency: 'SAR',

@@ -2,7 +2,7 @@ import type { NotificationMessage, ReminderRow } from '../../contract/settings/m
 import type { Subject } from './days.ts'
 import { createSeededRandom } from './seeded-random.ts'
 
-/** On Mondays somebody writes to those whose khata has been quiet longest. */
+/** Every Monday, a salesman sends reminders to people who haven't paid for a month. */
 export const reminders: Subject = async ({ salesmen }) => {
   const salesman = salesmen[0]!
   const luck = createSeededRandom('reminders')
@@ -20,7 +20,7 @@ export const reminders: Subject = async ({ salesmen }) => {
       const [message] = await salesman.post<NotificationMessage[]>('/notifications/reminders', {
         party_ids: [party_id],
       })
-      // One or the other is left for later.
+      // A few messages stay unsent.
       if (message && luck.chance(0.9)) await salesman.post(`/notifications/${message.id}/mark-sent`)
     }
   }

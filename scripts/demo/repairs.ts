@@ -18,7 +18,10 @@ const phones = [
 
 const customers = ['Zain Abbas', 'Nadia Pervez', 'Faisal Jutt', 'Master Ilyas', 'Hina Tariq', 'Shoaib Akram']
 
-/** What the ustad does at his bench with a part from the shelf, and what has to go to the market. */
+/**
+ * The faults that phones have. With `part`, the shop's technician repairs the phone with a part from the stock. Without it, the
+ * phone goes to a lab.
+ */
 const troubles: { fault: string; work: number; part?: [name: string, cost: number, price: number] }[] = [
   { fault: 'screen', work: 800, part: ['Display panel', 2_400, 3_500] },
   { fault: 'battery', work: 400, part: ['Battery 5000mAh', 1_100, 1_800] },
@@ -28,7 +31,7 @@ const troubles: { fault: string; work: number; part?: [name: string, cost: numbe
   { fault: 'network', work: 2_500 },
 ]
 
-/** The repair desk and its two labs. A job takes a step on each day that the shop is open. */
+/** Repairs by the shop's technician and by two labs. Each repair advances by one step on each day on which the shop is open. */
 export const repairs: Subject = async ({ manager, salesmen, technician }) => {
   const luck = createSeededRandom('repairs')
   const addParty = (name: string, phone: string, kind: string) =>
@@ -71,7 +74,7 @@ export const repairs: Subject = async ({ manager, salesmen, technician }) => {
       yield
       await technician.post(`${job}/status`, { status: luck.chance(0.25) ? 'waiting_parts' : 'in_progress' })
       yield
-      // When the shelf is empty he fetches the part from the market.
+      // If the part is out of stock, the technician buys one in the market.
       const accessory_id = shelved.qty-- > 0 ? shelved.id : null
       await technician.put(`${job}/parts`, [
         { description: shelved.name, accessory_id, qty: 1, unit_price: shelved.price },

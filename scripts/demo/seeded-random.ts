@@ -1,18 +1,21 @@
-/** Chance that falls the same way every time. Each subject throws its own dice: a new one changes nothing for the others. */
+/**
+ * Random values that are the same every time. Each part of the shop's life has its own generator, so a new part doesn't change
+ * the others.
+ */
 export interface SeededRandom {
-  /** True in such a share of all cases: 0.25 is every fourth. */
+  /** Returns `true` with this probability: 0.25 is every fourth time. */
   chance(share: number): boolean
   between(least: number, most: number): number
-  /** A round figure, as people say it: a multiple of `step`. */
+  /** A random multiple of `step`, because people prefer round amounts. */
   round(least: number, most: number, step?: number): number
   pick<Thing>(things: readonly Thing[]): Thing
-  /** All of them, in another order. */
+  /** Returns all things in random order. */
   shuffle<Thing>(things: readonly Thing[]): Thing[]
 }
 
 export function createSeededRandom(subject: string): SeededRandom {
   let state = [...subject].reduce((sum, letter) => Math.imul(sum, 31) + letter.charCodeAt(0), 7)
-  // Mulberry32: small, and even enough for a shop.
+  // This is the Mulberry32 generator: small, and random enough for a demo shop.
   const next = () => {
     state = (state + 0x6d2b79f5) | 0
     let mixed = Math.imul(state ^ (state >>> 15), 1 | state)

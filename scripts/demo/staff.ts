@@ -7,7 +7,7 @@ import type { AuthTokens, Me, Role, SignInAnswer } from '../../contract/users/us
 import { saveProvider } from '../../server/users/providers.ts'
 import { hashSecret } from '../../server/users/secrets.ts'
 
-/** Somebody at work in the demo shop. What he does is an ordinary request, as his screen would send it. */
+/** A user of the demo shop. Whatever he does is an ordinary request, as his screen would send it. */
 export interface Colleague {
   name: string
   phone: string
@@ -23,7 +23,7 @@ export interface Staff {
   manager: Colleague
   salesmen: Colleague[]
   technician: Colleague
-  /** The second shop, with the owner at work in it. */
+  /** The second shop of the business, and the owner signed in to it. */
   branch: { id: string; owner: Colleague }
 }
 
@@ -46,14 +46,14 @@ const team: Omit<StaffRequest, 'password' | 'pin'>[] = [
   { name: 'Ustad Rafaqat', phone: '03912345605', role: 'technician' },
 ]
 
-/** Made anew for every demo shop: a server that strangers can reach has no password that they know. */
+/** Creates new secrets for every demo shop, so that strangers don't know the password of a server that they can reach. */
 export const newSecrets = () => ({
   password: `hall-road-${randomInt(100_000, 1_000_000)}`,
   pin: String(randomInt(1000, 10_000)),
 })
 export type Secrets = ReturnType<typeof newSecrets>
 
-/** The owner opens his shop, sets it up and takes on his staff. */
+/** Creates the shop as its owner does, with its settings and staff. */
 export async function openShop(app: FastifyInstance, secrets: Secrets): Promise<Staff> {
   const { password } = secrets
   const phone = '03912345601'
@@ -86,7 +86,7 @@ export async function openShop(app: FastifyInstance, secrets: Secrets): Promise<
 
 export const providerPhone = '03912345600'
 
-/** Branches are the provider's to open, so the demo has one of those too. */
+/** Only a provider can create branches, so the demo has a provider, too. */
 async function openBranch(app: FastifyInstance, owner: Colleague, password: string) {
   const account = { name: 'Veltora support', phone: providerPhone, password_hash: await hashSecret(password) }
   await app.database.transaction((tx) => saveProvider(tx, account))
@@ -100,7 +100,7 @@ async function openBranch(app: FastifyInstance, owner: Colleague, password: stri
   return { id, owner: await enter(app, '/auth/login', { phone: owner.phone, password }, id) }
 }
 
-// Before the server ends them, by the shop's clock.
+// Tokens are renewed after this time, before they expire.
 const tokenMinutes = 25
 
 export async function enter(

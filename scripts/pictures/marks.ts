@@ -4,7 +4,7 @@ import { savePicture } from './visit.ts'
 
 const inline = (type: string, file: string) => `data:${type};base64,${readFileSync(file, 'base64')}`
 
-/** The icon on a phone's home screen, and the picture beside a link that somebody shares. */
+/** Draws the icon for a phone's home screen, and the picture that is shown with a shared link. */
 export async function drawMarks(browser: Browser) {
   async function draw(path: string, size: { width: number; height: number }, html: string) {
     const page = await browser.newPage({ viewport: size, deviceScaleFactor: 2 })
@@ -16,7 +16,7 @@ export async function drawMarks(browser: Browser) {
     await page.close()
   }
   const icon = inline('image/svg+xml', 'client/public/icon.svg')
-  // Filled to its corners: the phone rounds them itself.
+  // Fill the corners, because the phone rounds them itself.
   await draw(
     '/apple-touch-icon.png',
     { width: 180, height: 180 },

@@ -10,14 +10,14 @@ import { addDays, shopDay } from '../../contract/days.ts'
 import type { DemoShop } from './shop.ts'
 import { laptopScreen, openVisit, phoneScreen, savePicture, type Visit } from './visit.ts'
 
-/** The address of a screen, or the way to it. */
+/** The URL of a screen, or a function that opens it. */
 type Scene = string | ((visit: Visit) => Promise<unknown>)
 
 const today = shopDay(new Date())
 export const lastMonth = `?from=${addDays(today, -29)}&to=${today}`
 const idsOf = (records: { id: string }[]) => records.slice(0, 3).map(({ id }) => id)
 
-/** A page of the shop audit, from its figures on. */
+/** Opens a page of the shop audit, and scrolls down to its figures. */
 const audit =
   (path: string): Scene =>
   async ({ go, page, scrollTo }) => {
@@ -87,7 +87,7 @@ const onLaptop: Record<WebShot, Scene> = {
   ...both,
   books: '/reports?tab=books',
   repairs: audit('/audit/repairs'),
-  // Last: the design stays on this device.
+  // This must be the last screenshot, because the design stays saved in the browser.
   async bold({ go, page }) {
     await page.evaluate(() => localStorage.setItem('veltora.look', '{"dashboardLayout":"bold"}'))
     await go('/')
@@ -121,9 +121,9 @@ export async function takeScreenshots(browser: Browser, shop: DemoShop, isWanted
   )
 }
 
-/** A page as it goes to the printer, whole also where a card shows only the picture's upper part. */
+/** Shows a whole printed page on the phone's screen, reduced to fit. */
 async function showPaper({ page, go, ask, language }: Visit, path: string) {
-  // At the shop's address, where its fonts are.
+  // Open a page of the shop first, because the fonts are loaded from the same server.
   await go('/printer-guide')
   await page.setContent(await ask(`${path}&lang=${language}`), { waitUntil: 'networkidle' })
   await page.evaluate(({ width }) => {

@@ -11,7 +11,10 @@ import { readEnvironment } from '../../server/core/environment.ts'
 
 export type DemoShop = Awaited<ReturnType<typeof openDemoShop>>
 
-/** The demo shop behind a real server, with the records that the pictures show. What is done in it is not kept. */
+/**
+ * Starts a server with a copy of the demo shop, and finds the records that the pictures show. Changes are lost, because the copy
+ * is deleted at the end.
+ */
 export async function openDemoShop() {
   const { data, password } = await todaysDemo()
   const folder = await mkdtemp(join(tmpdir(), 'veltora-pictures-'))
@@ -65,7 +68,7 @@ export async function openDemoShop() {
     bill: await first<{ id: string; public_token: string }>(
       sql`select id, public_token from sale where id = ${bill.id}`,
     ),
-    // The demo shop keeps no tablets, and may be out of the phone that the video names.
+    // Add a tablet, because the demo shop has none, and the phone in the video, because it may be sold out.
     tablet: await takeIn('iPad Air', 'tablet', {
       serial: 'DMPX4K7QL2',
       ram_gb: 8,
@@ -95,7 +98,7 @@ export async function openDemoShop() {
   return { address, owner, ask, records, close }
 }
 
-/** Half a year of trade takes minutes to live through: it is kept for the day. */
+/** Returns the data of today's demo shop. Filling it takes minutes, so it is reused on the same day. */
 async function todaysDemo() {
   const place = join('.cache/pictures', shopDay(new Date()))
   const [data, note] = [join(place, 'data'), join(place, 'password')]

@@ -4,12 +4,12 @@ import { lastMonth } from './screenshots.ts'
 import type { DemoShop } from './shop.ts'
 import { openVisit, saveFile, type Visit } from './visit.ts'
 
-/** About two minutes at the counter, in the order of the steps that the website lists beside the video. */
+/** The steps that the video shows, about two minutes long. The website lists them in the same order beside the video. */
 async function play({ page, say, button, phone, lab }: Visit) {
   const pause = (seconds: number) => page.waitForTimeout(seconds * 1000)
   async function tap(target: Locator, seconds = 2) {
     await target.scrollIntoViewIfNeeded()
-    // A ring where the thumb comes down.
+    // Show a ring at the place of the tap.
     await target.evaluate((one) => {
       const outlines = ['4px solid #c8a14f00', '4px solid #c8a14f', '4px solid #c8a14f']
       return one.animate({ outline: outlines }, 700).finished.then(() => {})
@@ -17,7 +17,7 @@ async function play({ page, say, button, phone, lab }: Visit) {
     await target.click()
     await pause(seconds)
   }
-  /** As a link does it, without loading the page anew. */
+  /** Opens a screen as a link does, without reloading the page. */
   async function open(path: string, ...scrolls: number[]) {
     await page.evaluate((path) => {
       history.pushState({ key: crypto.randomUUID() }, '', path)
@@ -49,10 +49,12 @@ async function play({ page, say, button, phone, lab }: Visit) {
   await tap(page.locator('main [data-help]').first(), 8)
 }
 
-/** Chromium sends what its screen shows to a second page, which paints it and records its own canvas. */
+/**
+ * Records the video. Chromium sends each frame of the screen to a second page, which draws it on a canvas and records the canvas.
+ */
 export async function recordVideo(browser: Browser, shop: DemoShop) {
   const visit = await openVisit(browser, shop, 'en')
-  // As on a phone that has been at work today, its lists are there already.
+  // Open these screens before recording, so that their lists are cached, as on a phone that is in use.
   await visit.go('/sale/new')
   await visit.go('/')
   const studio = await browser.newPage()
@@ -63,7 +65,8 @@ export async function recordVideo(browser: Browser, shop: DemoShop) {
       mimeType: 'video/webm;codecs=vp9',
       videoBitsPerSecond: 350_000,
     })
-    // A canvas on which nothing is painted gives no frames, and a still screen would be over at once.
+    // Redraw the canvas constantly. Otherwise it produces no frames while the screen doesn't change, and that time is missing in
+    // the video.
     setInterval(() => paint.drawImage(canvas, 0, 0), 200)
     return { paint, recorder }
   }, phoneSize)

@@ -11,7 +11,7 @@ export const laptopScreen = { width: 1280, height: 800 }
 
 export type Visit = Awaited<ReturnType<typeof openVisit>>
 
-/** The owner, signed in on a device of his own. */
+/** Opens a browser in which the owner is signed in. */
 export async function openVisit(
   browser: Browser,
   shop: DemoShop,
@@ -48,26 +48,26 @@ export async function openVisit(
     button: (key: TextKey) => page.getByRole('button', { name: say(key), exact: true }).last(),
     async go(path: string) {
       await page.goto(shop.address + path, { waitUntil: 'networkidle' })
-      // A busy machine is silent on the network long before it has drawn the screen.
+      // Also wait until the screen is complete: a busy machine still draws it long after the last network request.
       await page.waitForFunction(
         () =>
           document.body.textContent?.trim() &&
           !document.querySelector('[aria-busy=true], [class*=animate-spin], [class*=animate-pulse]'),
       )
-      // An address that no screen has leads home.
+      // An unknown URL leads to the home screen.
       if (!page.url().includes(path.split('?')[0]!)) throw new Error(`There is no screen at ${path}.`)
     },
-    /** Brings it to so many points from the top; by default just below the bar. */
+    /** Scrolls until the element is `top` pixels below the top. Default: just below the page's header. */
     scrollTo: (part: Locator, top = isPhone ? 82 : 94) =>
       part.first().evaluate((one, top) => {
-        // Also where it stands near the page's end.
+        // Add space at the end, so that an element near the end of the page can be scrolled up, too.
         document.querySelector('main')!.style.paddingBottom = '100vh'
         window.scrollBy(0, one.getBoundingClientRect().top - top)
       }, top),
   }
 }
 
-/** Writes a picture among the site's files, in a size and format. Chromium does the packing. */
+/** Saves a picture for the website in the given size. Chromium converts it into the format of the file name. */
 export async function savePicture(
   browser: Browser,
   png: Buffer,

@@ -9,7 +9,7 @@ import type { ShopDay } from '../days.ts'
 import type { Counter } from './counter.ts'
 import { listPhones, ofEachModel } from './wares.ts'
 
-/** The dealer fills the gaps in the case and on the shelves, and is paid what was left open last time. */
+/** Buys missing phones and accessories from the dealer, and pays what was left open last time. */
 export async function restock({ manager, wares, dealer, luck }: Counter, day: ShopDay) {
   const inStock = await manager.get<Device[]>('/devices?status=in_stock')
   const devices = wares.models.flatMap((model) => {
@@ -49,7 +49,10 @@ export async function restock({ manager, wares, dealer, luck }: Counter, day: Sh
       })
 }
 
-/** Somebody sells his own phone. The demo has no photos of him, so his check is passed by hand, or left open. */
+/**
+ * Buys a used phone from a customer. The demo has no photos for the ID check, so the check is skipped with a reason, or stays
+ * open.
+ */
 export async function buyFromHand({ manager, salesmen, wares, regulars, luck }: Counter) {
   const [salesman, seller] = [luck.pick(salesmen), luck.pick(regulars)]
   const line = wares.newPhone(luck.pick(wares.models.slice(0, -1)), { fromHand: true })
@@ -69,7 +72,7 @@ export async function buyFromHand({ manager, salesmen, wares, regulars, luck }: 
   if (luck.chance(0.9)) await salesman.post(`${check}/override`, { reason: 'Purana gahak hai' })
 }
 
-/** A sealed phone of the last delivery turns out dead. */
+/** Returns a new phone that doesn't switch on. */
 export async function returnToDealer({ manager, dealer }: Counter) {
   const phone = (await listPhones(manager, `&supplier_id=${dealer.id}`)).at(-1)
   if (!phone) return

@@ -17,7 +17,7 @@ export async function giveAmanat({ manager, wares, neighbour }: Counter, day: Sh
   })
 }
 
-/** What is overdue comes back, or the neighbour has sold it and pays. */
+/** Overdue phones are returned, or the other shop has sold them and pays. */
 export async function bringBackAmanat({ manager, luck }: Counter) {
   for (const { id, device_id, overdue } of await manager.get<Loan[]>('/loans?status=out')) {
     if (!overdue) continue
@@ -28,7 +28,7 @@ export async function bringBackAmanat({ manager, luck }: Counter) {
   }
 }
 
-/** The last one who had a phone kept did not come. */
+/** Reserves a phone. The previous reservation is cancelled, because that customer didn't come. */
 export async function reserve({ manager, wares, regulars, luck }: Counter, day: ShopDay) {
   for (const { id } of await manager.get<Device[]>('/devices?reserved=true'))
     await manager.post(`/devices/${id}/release`, {})

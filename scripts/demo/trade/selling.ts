@@ -17,7 +17,10 @@ export const lineOf = ({ id, asking_price, accessories }: Device, price = asking
   accessories_given: accessories.map(({ kind }) => kind),
 })
 
-/** A phone with a cover or a glass, or only something small. Who bargains is served by the manager. */
+/**
+ * Sells a phone with accessories, or only accessories. The manager serves customers who bargain, because he may always
+ * lower a price.
+ */
 export async function sell(counter: Counter, day: ShopDay, withPhone: boolean) {
   const { manager, salesmen, wares, regulars, luck } = counter
   const onShelf = (await manager.get<ItemRow[]>('/accessories?sale_only=true')).filter(({ qty }) => qty > 0)
@@ -64,7 +67,7 @@ export async function sellOnInstallments({ manager, wares, regulars, luck }: Cou
   } satisfies SaleRequest)
 }
 
-/** Most installments come within days, and a regular clears his udhaar now and then. */
+/** Customers pay some of the installments that are due, and one customer settles his udhaar. */
 export async function collectDues({ salesmen, regulars, luck }: Counter) {
   const salesman = luck.pick(salesmen)
   for (const plan of await salesman.get<InstallmentRow[]>('/installments?view=today'))
@@ -88,7 +91,7 @@ export async function exchange({ manager, wares, regulars, luck }: Counter) {
   await manager.post(`/devices/${tradedIn!.id}/verification/override`, { reason: 'Purana gahak hai' })
 }
 
-/** One of the last phones comes back. Who only changed his mind leaves a cut. */
+/** A customer returns one of the phones that were sold last. If he only changed his mind, the shop keeps a part of the price. */
 export async function takeBack({ manager, sales, luck }: Counter) {
   const [sale] = sales.splice(Math.max(0, sales.length - 3), 1)
   if (!sale) return

@@ -15,7 +15,7 @@ import {
 import { collectDues, deleteMistake, exchange, sell, sellOnInstallments, takeBack } from './selling.ts'
 import { layOutWares } from './wares.ts'
 
-/** What happens now and then: at which hour, every so many days, and on which day for the first time. */
+/** Events that don't happen every day: the hour, the number of days between two events, and the first day. */
 const occasions: [
   what: (counter: Counter, day: ShopDay) => Promise<unknown>,
   hour: number,

@@ -5,7 +5,7 @@ import { luhnValid } from '../../../contract/stock/values.ts'
 import type { SeededRandom } from '../seeded-random.ts'
 import type { Colleague } from '../staff.ts'
 
-/** What a dealer takes for a sealed box. iPhones come used, at about this price. */
+/** The dealer's price for a new phone. iPhones are used, and cost about this price. */
 const phones: [model: string, storage: string, cost: number][] = [
   ['Galaxy A06', '64GB', 22_500],
   ['Galaxy A16', '128GB', 44_000],
@@ -38,8 +38,8 @@ const shelf: [name: string, kind: string, brand: string, cost: number, price: nu
 export type Wares = Awaited<ReturnType<typeof layOutWares>>
 
 /**
- * What may be sold to anybody, the oldest first. Phones of one delivery came at the same moment, and the server lists
- * them by their random ids.
+ * Lists the phones that can be sold to anybody, the oldest first. Phones of one delivery are sorted by IMEI, so that the demo is
+ * the same every time: the server sorts them by their random ids.
  */
 export async function listPhones(colleague: Colleague, filter = ''): Promise<Device[]> {
   const phones = await colleague.get<Device[]>(`/devices?sellable=true${filter}`)
@@ -47,10 +47,10 @@ export async function listPhones(colleague: Colleague, filter = ''): Promise<Dev
   return phones.sort((a, b) => (place(a) < place(b) ? -1 : 1))
 }
 
-/** So many of each model lie in the case after a delivery. */
+/** The number of phones of each model after a delivery. */
 export const ofEachModel = 3
 
-/** What lay in the glass case and on the shelves on the first day, and where more of it comes from. */
+/** Enters the goods that the shop has on its first day. Returns what is needed to buy and sell more of them. */
 export async function layOutWares(manager: Colleague, luck: SeededRandom) {
   const storages = await manager.get<CatalogueRow[]>('/catalogue/storages')
   const colours = (await manager.get<CatalogueRow[]>('/catalogue/colours')).slice(0, 5)
@@ -114,7 +114,10 @@ export async function layOutWares(manager: Colleague, luck: SeededRandom) {
     models,
     items,
     newPhone,
-    /** One that may be sold to anybody. The dearest go slowest, so some grow old in the case. */
+    /**
+     * Picks a phone that can be sold to anybody. Of two random phones it takes the cheaper one, so that some expensive phones
+     * stay unsold for long.
+     */
     async pickPhone(): Promise<Device> {
       const ready = await listPhones(manager)
       const [one, other] = [luck.pick(ready), luck.pick(ready)]
