@@ -4,13 +4,18 @@ import { text } from 'node:stream/consumers'
 import { SMTPServer } from 'smtp-server'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { NotificationMessage, NotificationSettings } from '../../contract/settings/messages.ts'
-import { buildApp } from '../app.ts'
 import { sql } from '../core/database/database.ts'
-import { readEnvironment } from '../core/environment.ts'
 import { createMachineCheck } from '../core/machine.ts'
 import { startGateway } from '../testing/gateway.ts'
 import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitAt } from '../testing/goods.ts'
-import { sendRequest, startShop, type TestShop, type TestUser, testApp } from '../testing/shop.ts'
+import {
+  openSecondServer,
+  sendRequest,
+  startShop,
+  type TestShop,
+  type TestUser,
+  testApp,
+} from '../testing/shop.ts'
 import { travelTo } from '../testing/worked-example.ts'
 import { rescheduleJobs } from './daily.ts'
 
@@ -56,11 +61,7 @@ async function startServer({ isSetUp = true, mailPassword = 'p@ss:word' } = {}) 
     MESSAGE_GATEWAY_URL: gateway.url,
     SMTP_URL: `smtp://post%40provider.example:${encodeURIComponent(mailPassword)}@127.0.0.1:${port}`,
   }
-  const { database, environment } = await testApp()
-  const app = await buildApp(database, {
-    ...readEnvironment(isSetUp ? services : {}),
-    DATA_DIR: environment.DATA_DIR,
-  })
+  const app = await openSecondServer(isSetUp ? services : {})
   // A running server updates this timestamp every few minutes, but this test skips whole days.
   await run(sql`update message_channel set declared_at = 'infinity'`)
   onTestFinished(() => app.close())

@@ -101,6 +101,12 @@ async function startOn(database: Database, settings: Record<string, string>) {
   return { app, environment, database, close: () => app.close().then(() => database.close()) }
 }
 
+/** A second server on the same database and data folder, with settings of its own. The caller closes it. */
+export async function openSecondServer(settings: Record<string, string> = {}) {
+  const { database, environment } = await testApp()
+  return buildApp(database, readEnvironment({ DATA_DIR: environment.DATA_DIR, ...settings }))
+}
+
 let fresh: Promise<Blob> | undefined
 
 async function copyFreshDatabase(fs?: NodeFS) {

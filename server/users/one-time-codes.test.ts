@@ -1,16 +1,16 @@
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
-import { buildApp } from '../app.ts'
-import { readEnvironment } from '../core/environment.ts'
 import { startGateway } from '../testing/gateway.ts'
-import { newPhone, sendRequest, testApp } from '../testing/shop.ts'
+import { newPhone, openSecondServer, sendRequest } from '../testing/shop.ts'
 
 /** The gateway of a server that can send codes. */
 const gateway = await startGateway()
-let app: Awaited<ReturnType<typeof buildApp>>
+let app: Awaited<ReturnType<typeof openSecondServer>>
 
 beforeAll(async () => {
-  const environment = { MESSAGE_GATEWAY_URL: gateway.url, MESSAGE_GATEWAY_TOKEN: 'for the gateway' }
-  app = await buildApp((await testApp()).database, readEnvironment(environment))
+  app = await openSecondServer({
+    MESSAGE_GATEWAY_URL: gateway.url,
+    MESSAGE_GATEWAY_TOKEN: 'for the gateway',
+  })
 })
 afterAll(() => app.close())
 

@@ -2,11 +2,10 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { json } from 'node:stream/consumers'
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
-import { buildApp } from '../../app.ts'
 import { sql } from '../../core/database/database.ts'
 import { readEnvironment } from '../../core/environment.ts'
 import { addParty, enterItem, enterPhone, expectOk, findModel, sell, unitAt } from '../../testing/goods.ts'
-import { createUploadForm, startShop, type TestUser, testApp } from '../../testing/shop.ts'
+import { createUploadForm, openSecondServer, startShop, type TestUser, testApp } from '../../testing/shop.ts'
 
 test('goods are found by their kind, in the plural and by the Urdu name of their brand, and counted together', async () => {
   const { owner } = await startShop()
@@ -210,7 +209,7 @@ async function withService(replies: (object | number)[], limit = '5') {
   await new Promise<void>((ready) => service.listen(0, '127.0.0.1', ready))
   const AI_URL = `http://127.0.0.1:${(service.address() as AddressInfo).port}/chat/completions`
   const settings = { AI_URL, AI_KEY: 'the key', AI_MODEL: 'any', AI_DAILY_LIMIT: limit, CHECK_ANSWERS: 'yes' }
-  const app = await buildApp((await testApp()).database, readEnvironment(settings))
+  const app = await openSecondServer(settings)
   opened.push(app, service)
   const post = async (shop: string, { token }: TestUser, path: string, payload: object, headers = {}) =>
     (
