@@ -1,6 +1,6 @@
 import type { Day } from './days.ts'
 
-/* The words of the activity log. Each has its text in `client/texts/audit.json`, under `a` or `e`: a test holds them to it. */
+/* The names of actions and record types in the activity log. Each has its text in `client/texts/audit.json`, under `a` or `e`. */
 
 // biome-ignore format: a list of words
 export const activityActions = [
@@ -23,25 +23,25 @@ export const activityEntities = [
 ] as const
 type ActivityEntity = (typeof activityEntities)[number]
 
-/** An entry of the log, as a rule leaves it. */
+/** An entry of the activity log, as `logActivity` saves it. */
 export type Activity = ActivityAbout & {
-  /** What was done to what, as the staff activity log names it: `create` a `payment`, `void` an `expense`. */
+  /** What was done: `create` a `payment`, `void` an `expense`. */
   action: ActivityAction
-  /** The record's number or name, by which people know it. */
+  /** The number or name by which people know the record. */
   ref?: string | null
   amount_paisa?: number
-  /** What the amount was before it was corrected. The owner's security list sets the two side by side. */
+  /** The amount before it was corrected. The owner's security list shows both. */
   before_paisa?: number
-  /** The same where no amount changed but a name: what it was called, or whose it was, and what it is now. */
+  /** A changed name or owner, before and after. For corrections that change no amount. */
   renamed?: { from: string; to: string } | undefined
-  /** The day on which a new record counts, where its form named one. */
+  /** The date that the user gave a new record. */
   day?: Day
-  /** Beside who did it: whose price an owner approved, or whose entry somebody has sent. */
+  /** A second user: whose price the owner approved, or whose late write was sent. */
   of_user?: string | undefined
 }
 
 type Paper = 'expense' | 'invoice' | 'purchase' | 'repair'
 
-/** An entry about a paper names it, so that the owner's security list leads there. */
+/** Bills, expenses and repairs also pass their id, so that the owner's security list can open them. */
 export type ActivityAbout =
   { entity: Paper; paper: string } | { entity: Exclude<ActivityEntity, Paper>; paper?: undefined }

@@ -2,14 +2,14 @@ import { z } from 'zod'
 import type { Rupees } from './money.ts'
 
 /*
- * Pieces that the answers of all subjects are made of. The type check holds rules and screens to them; in tests the gate
- * holds every real answer to them too, because types cannot see into SQL.
+ * Building blocks for the answers of all subjects. The type check compares them with the code of both sides. Tests also compare
+ * every real answer with its schema, because the type check can't see into SQL.
  */
 
-/** A record with these fields and no others. */
+/** An object with exactly these fields. */
 export const record = z.strictObject
 
-/** Of an edited record: the one that took its place. */
+/** The document that replaced an edited one. */
 export const successor = record({ id: z.string(), no: z.string() }).nullable()
 
 /** Rupees, with at most two decimals. */
@@ -20,13 +20,13 @@ export const money: z.ZodType<Rupees, Rupees> = z
 /** A day of the shop, `YYYY-MM-DD`. */
 export const date = z.iso.date()
 
-/** An instant in UTC, always in one form (`2026-01-31T09:15:00.000Z`): screens sort them as texts. */
+/** A timestamp in UTC, always in the same format (`2026-01-31T09:15:00.000Z`), so that screens can sort timestamps as text. */
 export const timestamp = z.iso.datetime({ precision: 3 })
 
-/** An answer that is no JSON: a page to print, a workbook, a picture. */
+/** Marks an answer that isn't JSON: a page to print, a workbook, a picture. */
 export const file = 'file'
 
-/** One address of the server, as a row of `api.ts`. Without `answer` it answers nothing (204). */
+/** One route of the server, as listed in `api.ts`. Without `answer` the response is empty (204). */
 export interface Address {
   query?: z.ZodType
   body?: z.ZodType
@@ -42,20 +42,22 @@ interface Marks {
   whyOpen?: string
 }
 
-/** What the three functions below have said of a schema. The gate reads it (server/core/http/remove-secrets.ts). */
+/** The marks that `secret`, `openTo` and `noSecret` have set. The gate reads them (`server/core/http/remove-secrets.ts`). */
 export const marks = new WeakMap<z.core.$ZodType, Marks>()
 
 function mark<Schema extends z.ZodType>(schema: Schema, said: Marks): Schema {
-  // A copy: the same schema stands in other places, unmarked.
+  // Mark a copy, because the same schema is also used elsewhere without the mark.
   const copy = schema.clone()
   marks.set(copy, { ...marks.get(schema), ...said })
   return copy
 }
 
 /**
- * A field for owners and managers only: cost, profit, what was paid for goods. Rules always fill it; the gate takes it
- * out for everybody else. A field that may be null is then null, any other is missing. Call it last: `secret(money.nullable())`.
- * With `when`, it is a secret only in some of the records that hold it.
+ * Marks a field that only owners and managers may see: cost, profit, the price of bought goods. The server always fills it in,
+ * and the gate removes it for other users: a field that may be null becomes null, any other is left out. Call it last:
+ * `secret(money.nullable())`.
+ *
+ * `when` limits the mark to some records.
  */
 export function secret<Schema extends z.ZodType>(
   schema: Schema,
@@ -65,23 +67,29 @@ export function secret<Schema extends z.ZodType>(
   return mark(shown, { secretWhen: when }) as null extends z.output<Schema> ? Schema : z.ZodOptional<Schema>
 }
 
-/** A record whose secrets some other users see too: a salesman the prices of a purchase that he entered himself. */
+/**
+ * Lets some other users see the secrets of a record. For example, a salesman sees the prices of a purchase that he entered
+ * himself.
+ */
 export const openTo = <Schema extends z.ZodType>(
   schema: Schema,
   when: (record: z.output<Schema>, userId: string) => boolean,
 ) => mark(schema, { openWhen: when })
 
-/** A field that sounds like cost or profit and still is for everybody. A test asks for this or `secret` (api.test.ts). */
+/**
+ * Marks a field that sounds like cost or profit but may be seen by everybody. A test requires either this mark or `secret`
+ * (`api.test.ts`).
+ */
 export const noSecret = <Schema extends z.ZodType>(schema: Schema, why: string) =>
   mark(schema, { whyOpen: why })
 
-/** Also below `.optional()` and `.nullable()`: a secret stays one in whichever order they were written. */
+/** Finds the mark also inside `.optional()` and `.nullable()`, so the order in which they were called doesn't matter. */
 export function findSecretMark(schema: z.core.$ZodType): ((parent: unknown) => boolean) | undefined {
   const { innerType } = schema._zod.def as { innerType?: z.core.$ZodType }
   return marks.get(schema)?.secretWhen ?? (innerType && findSecretMark(innerType))
 }
 
-/** The schemas that this one is made of. Of a union all count: what is a secret in one is a secret. */
+/** Returns the schemas inside a schema. For a union that means all of its options: a secret in one of them is a secret. */
 export function partsOf(schema: z.core.$ZodType): z.core.$ZodType[] {
   const { innerType, element, valueType, options, left, right, out } = schema._zod.def as unknown as Record<
     string,

@@ -65,8 +65,8 @@ import { staffApi } from './users/staff.ts'
 import { usersApi } from './users/users.ts'
 
 /**
- * Every address below `/api/v1`, with what it takes and what it answers. The server can declare no other, and a screen
- * can ask for no other (paths.ts).
+ * All routes below `/api/v1`, with their requests and answers. The type check allows the server no other route, and screens no
+ * other request (`paths.ts`).
  */
 export const api = {
   ...documentsApi,

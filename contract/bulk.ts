@@ -6,7 +6,7 @@ import { queryFlag, stateToken } from './fields.ts'
 export const BulkKind = z.enum(['stock', 'people', 'items', 'sales', 'expenses'])
 export type BulkKind = z.output<typeof BulkKind>
 
-/** Sent beside the file, each as "true" or "false". */
+/** Sent with the file, each as "true" or "false". */
 const BulkOptions = z.object({
   create_catalogue: queryFlag,
   allow_below_cost: queryFlag,
@@ -14,17 +14,17 @@ const BulkOptions = z.object({
 })
 export type BulkOptions = z.output<typeof BulkOptions>
 
-/** `ok` and `warn` are saved; `skip` is a sample or an empty row. */
+/** Rows with `ok` and `warn` are imported. `skip` is a sample row or an empty row. */
 const status = z.enum(['ok', 'warn', 'error', 'skip'])
 const counts = z.record(status, z.number())
 
 export const BulkPreviewRow = record({
-  /** Its number in the sheet. */
+  /** The row number in the sheet. */
   row: z.number(),
-  /** The name of its tab, where several were read. */
+  /** The tab's name, if several tabs were read. */
   tab: z.string().nullable(),
   status,
-  /** By the key of their column. */
+  /** The cells by column key. */
   values: z.record(z.string(), z.string()),
   messages: z.array(z.string()),
 })
@@ -32,13 +32,13 @@ export type BulkPreviewRow = z.output<typeof BulkPreviewRow>
 
 export const BulkPreview = record({
   file_name: z.string(),
-  /** The tabs of the workbook that were read: those with the columns of this kind. */
+  /** The tabs that were read: those that have the columns of this kind. */
   tabs: z.array(z.string()),
   counts,
   already_imported_at: timestamp.nullable(),
-  /** Sent back with the import: another may have brought the same file in since. */
+  /** Sent back with the import, which is refused if somebody has imported the same file since. */
   import_token: z.string(),
-  /** What its purchase bills will add to what the shop has to give. */
+  /** The unpaid amount of the purchase bills in the sheet. */
   unpaid: money,
   rows: z.array(BulkPreviewRow),
   columns: z.array(record({ key: z.string(), label: z.string() })),
@@ -55,7 +55,7 @@ const created = z.record(z.enum(createdNames), z.number())
 export const BulkImportResult = record({ created, counts })
 export type BulkImportResult = z.output<typeof BulkImportResult>
 
-/** How many rows of a sheet are checked, or in. */
+/** How many rows have been checked or imported. */
 const BulkProgress = record({ step: z.enum(['preview', 'import']), done: z.number(), total: z.number() })
 export type BulkProgress = z.output<typeof BulkProgress>
 
@@ -67,15 +67,15 @@ export const BulkImportRecord = record({
   by: z.string().nullable(),
   created,
   rows_ok: z.number(),
-  /** It was cut off: the same file brings the other rows. */
+  /** The import was interrupted. Importing the same file again adds the missing rows. */
   is_cut_off: z.boolean(),
   taken_back_at: timestamp.nullable(),
-  /** Something that it made is still there, and known to be its own. */
+  /** Some imported records still exist and are known to come from this import. */
   can_take_back: z.boolean(),
 })
 export type BulkImportRecord = z.output<typeof BulkImportRecord>
 
-/** `kept`: why some of it stays, in sentences. */
+/** `kept`: sentences that say why some records were not removed. */
 export const BulkTakenBack = record({ taken_back: z.number(), kept: z.array(z.string()) })
 export type BulkTakenBack = z.output<typeof BulkTakenBack>
 

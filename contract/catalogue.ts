@@ -3,7 +3,7 @@ import { record } from './answers.ts'
 import { id, optionalText, text } from './fields.ts'
 import { deviceCategories } from './stock/values.ts'
 
-/** What phones, tablets, watches and laptops are called. Built-in rows (`is_global`) are shared by all shops and locked. */
+/** The names of phones, tablets, watches and laptops. All shops share the built-in rows (`is_global`), which nobody can edit. */
 export type CatalogueKind = 'brands' | 'models' | 'storages' | 'colours'
 
 export const CatalogueRow = record({
@@ -32,12 +32,12 @@ const ModelFilter = z.object({ brand_id: id.optional(), q: optionalText(200), ca
 
 const name = text(80)
 export const NamedRequest = z.object({ name })
-/** Without a category the model is offered under each. */
+/** Without a category, the model is offered in every category. */
 export const ModelRequest = z.object({ name, brand_id: id, category })
 export const StorageRequest = z.object({ name, gigabytes: z.number().int().min(1).max(1_000_000) })
 const StorageChanges = StorageRequest.partial({ gigabytes: true })
 
-/** What a write answers. A model names its brand. */
+/** The answer of a write. Only a model has `brand_id`. */
 const SavedRow = CatalogueRow.extend({ brand_id: z.string().optional() })
 
 export const catalogueApi = {

@@ -3,7 +3,7 @@ import { record, timestamp } from './answers.ts'
 import { id, optionalText, password, phone, pin, queryFlag, text } from './fields.ts'
 import { CredentialEvent, Role } from './users/users.ts'
 
-/** One of the provider's customers, with all his branches. He goes by the id and the name of his first shop. */
+/** A customer of the provider, with all his branches. `id` and `name` are those of his first shop. */
 export const CustomerShop = record({
   id: z.string(),
   name: z.string(),
@@ -12,16 +12,16 @@ export const CustomerShop = record({
   owner_phone: z.string(),
   branches: z.number(),
   users: z.number(),
-  /** When it went to the bin. */
+  /** When the customer was moved to the bin. */
   deleted_at: timestamp.nullable(),
   deleted_reason: z.string().nullable(),
   modules: z.array(z.string()).nullable(),
-  /** It has a list of trade lines of its own. An empty one is one: such a shop trades mobiles alone. */
+  /** The customer has his own list of trade lines. An empty list means that he trades only mobiles. */
   modules_custom: z.boolean(),
 })
 export type CustomerShop = z.output<typeof CustomerShop>
 
-/** Somebody asked for a shop on the website. */
+/** A request for a new shop, sent from the website. */
 export const ShopRequest = record({
   id: z.string(),
   shop_name: z.string(),
@@ -33,7 +33,7 @@ export const ShopRequest = record({
 })
 export type ShopRequest = z.output<typeof ShopRequest>
 
-/** An owner has forgotten his password. */
+/** A request from a user who forgot his password. */
 export const PasswordRequest = record({
   id: z.string(),
   name: z.string(),
@@ -55,7 +55,7 @@ const UsageCounts = record({
 })
 export type UsageCounts = z.output<typeof UsageCounts>
 
-/** `local`: on the shop's own PC. */
+/** `local`: the server runs on the shop's own PC. */
 const Deployment = z.enum(['cloud', 'local'])
 export type Deployment = z.output<typeof Deployment>
 
@@ -74,7 +74,7 @@ export type UsageShop = z.output<typeof UsageShop>
 const modules = z.array(text(40)).max(20).nullable()
 const q = optionalText(200)
 const OpenOnly = z.object({ open_only: queryFlag })
-/** Without `user_id` it is the owner's. */
+/** Default: the owner. */
 const forUser = { user_id: id.nullish() }
 const Changed = record({ phone: z.string() })
 

@@ -2,10 +2,10 @@ import { z } from 'zod'
 import { date, money, record, secret } from './answers.ts'
 import { queryFlag, reason } from './fields.ts'
 
-/** Whoever voids a record says why. */
+/** Voiding a record requires a reason. */
 export const VoidRequest = z.object({ reason })
 
-/** The records that are deleted with a reason and kept as deleted. */
+/** The records that stay in the database, marked as voided, when somebody deletes them. */
 export type VoidableKind =
   | 'sale'
   | 'purchase'
@@ -17,7 +17,7 @@ export type VoidableKind =
   | 'saleReturn'
   | 'purchaseReturn'
 
-/** What stands in the way of a delete. */
+/** Why a record can't be deleted. */
 const DeleteBlockerCode = z.enum([
   'in_repair',
   'on_loan',
@@ -42,38 +42,38 @@ const DeleteBlockerCode = z.enum([
 
 export const DeleteBlocker = record({
   code: DeleteBlockerCode,
-  /** The device, by its label. */
+  /** The name of the unit. */
   phone: z.string().nullish(),
   who: z.string().nullish(),
-  /** The number of a bill, job or payment. */
+  /** The number of a bill, repair or payment. */
   ref: z.string().nullish(),
   amount: money.nullish(),
-  /** The client's screen on which it can be undone. */
+  /** The path of the screen on which the user can remove the blocker. */
   to: z.string().nullish(),
 })
 export type DeleteBlocker = z.output<typeof DeleteBlocker>
 
-/** Asked before a delete is confirmed. The delete itself looks again. */
+/** Shown before the user confirms a delete. The delete itself checks again. */
 export const DeleteCheck = record({
   ok: z.boolean(),
   blockers: z.array(DeleteBlocker),
 })
 
-/** A sale or purchase may also be asked what stands in the way of an edit. */
+/** For a sale or purchase: `to_edit` asks what prevents an edit, instead of a delete. */
 export const EditCheckQuery = z.object({ to_edit: queryFlag })
 
-/** What an undo or a replacement will do, worked out without doing it. */
+/** What a return, a reversal or a replacement would change, calculated without saving anything. */
 export const ChangePreview = record({
-  /** False: it can't be done, and only the blockers count. */
+  /** `false`: the change is not possible, and only `blockers` has meaning. */
   ok: z.boolean().optional(),
   blockers: z.array(DeleteBlocker).optional(),
-  /** Sent back with the confirmation, which is refused as `preview_stale` once the records have changed. */
+  /** Sent back with the confirmation, which is refused as `preview_stale` if the records have changed since. */
   token: z.string().optional(),
-  /** `sale`: a customer's bill. Anything else: a dealer's. */
+  /** `sale` for a customer's bill, anything else for a dealer's bill. */
   kind: z.string().optional(),
-  /** A saved record is undone. */
+  /** The change reverses a saved record. */
   undo: z.boolean().optional(),
-  /** A saved record is replaced by the one being confirmed. */
+  /** The change replaces a saved record. */
   replaces: z.boolean().optional(),
   original: record({
     no: z.string().optional(),
@@ -91,7 +91,7 @@ export const ChangePreview = record({
       )
       .optional(),
   }).optional(),
-  /** The devices concerned, with their status before and after. */
+  /** The affected units, with their status before and after. */
   devices: z
     .array(
       record({
@@ -103,15 +103,15 @@ export const ChangePreview = record({
       }),
     )
     .optional(),
-  /** Devices that come into stock, or below zero: that leave it. */
+  /** The number of units that come into stock. Negative: they leave it. */
   stock_count: z.number().optional(),
-  /** Money that moves now. */
+  /** The money that moves now. */
   cash: z.array(record({ change: money, account: z.string() })).optional(),
-  /** What the shop keeps; with a dealer, what he keeps. */
+  /** The part of the value that the shop keeps, or for a dealer's bill the dealer. */
   kept: money.optional(),
-  /** Above zero the party owes the shop. */
+  /** Positive: the party owes the shop. */
   khata: z.array(record({ party_id: z.string(), name: z.string(), before: money, after: money })).optional(),
-  // For those who may see profit:
+  // Only for users who may see profit:
   profit: secret(money),
   stock_value: secret(money),
   sales_change: secret(money),

@@ -3,27 +3,27 @@ import { file, record } from './answers.ts'
 import { day, id, isPeriodInOrder } from './fields.ts'
 import { maxStickers, stickerSizes } from './stock/lists.ts'
 
-/** Documents are made in one of these, whatever the language of the screens. */
+/** The languages of printed documents. They don't depend on the language of the screens. */
 export type DocumentLanguage = 'en' | 'ur'
 
-/** A roll of 80 mm, an A4 page, the A4 page from which a device makes a PDF, a workbook, plain text. */
+/** `thermal`: a roll of 80 mm. `pdf`: an A4 page from which the device makes the PDF. */
 export type DocumentFormat = 'thermal' | 'a4' | 'pdf' | 'xlsx' | 'csv'
 
 const lang = z.enum(['en', 'ur']).default('en')
 
-/** Asked of every printable page. */
+/** The query of every page to print. */
 export const PrintQuery = z.object({
   format: z.enum(['thermal', 'a4']).default('thermal'),
   lang,
 })
 
-/** Asked of every list that can leave the shop. `pdf` is an A4 page too: the device makes the PDF from it. */
+/** The query of every list that can be exported. `pdf` returns an A4 page, and the device makes the PDF from it. */
 export const ExportQuery = z.object({
   format: z.enum(['pdf', 'xlsx', 'csv']).default('pdf'),
   lang,
 })
 
-/** An export of some days, or of everything. */
+/** The query of an export that can be limited to a period. */
 export const PeriodExportQuery = ExportQuery.extend({
   date_from: day.optional(),
   date_to: day.optional(),
@@ -31,7 +31,7 @@ export const PeriodExportQuery = ExportQuery.extend({
 
 const commaList = z.string().transform((text) => text.split(',').filter(Boolean))
 
-/** Asked of all stickers. `w` and `h`, in millimetres, count instead of `size`; unknown `fields` are passed over. */
+/** The query of all stickers. `w` and `h` are in millimetres and override `size`. Unknown `fields` are ignored. */
 export const StickerQuery = z.object({
   ids: commaList.pipe(z.array(id).min(1).max(maxStickers)),
   copies: z.coerce.number().int().min(1).max(10).default(1),
@@ -39,12 +39,12 @@ export const StickerQuery = z.object({
   size: z.enum(stickerSizes).default('50x30'),
   w: z.coerce.number().min(20).max(110).optional(),
   h: z.coerce.number().min(10).max(110).optional(),
-  /** To be looked at in a small frame: without the sheet around it. */
+  /** Without the sheet around the sticker, for a preview in a small frame. */
   preview: z.literal('1').optional(),
   lang,
 })
 
-/** Whether the server answers questions (`configured`) and reads photos, and how much of that is left today. */
+/** Whether the assistant answers questions (`configured`) and reads photos, and how much of today's limit is used. */
 export const AiStatus = record({
   configured: z.boolean(),
   reads_photos: z.boolean(),
@@ -52,7 +52,7 @@ export const AiStatus = record({
   limit: z.number(),
 })
 
-/** What the server read on a photograph. Dates are written DD.MM.YYYY; what it could not read is null. */
+/** The values that were read from a photo. Dates are `DD.MM.YYYY`. `null`: not readable. */
 const ImeiReading = record({ imei1: z.string(), imei2: z.string() })
 const read = z.string().nullable()
 const CnicReading = record({

@@ -3,12 +3,12 @@ import { shopDay } from './days.ts'
 import { minFixReasonLength, minReasonLength } from './reasons.ts'
 import { maxPinLength, minPasswordLength, minPinLength } from './users/secrets.ts'
 
-/** Pieces that the request schemas of all subjects are made of. A message is a key of the server's problem texts. */
+/** Building blocks for the request schemas of all subjects. Each error message is a key of the server's validation texts. */
 
-/** A text of at most `most` characters; blanks around it go. */
+/** A text of at most `most` characters, without the blanks around it. */
 export const text = (most: number, least = 1) => z.string().trim().min(least).max(most)
 
-/** A text that may be left out: null, blank and missing all read as null. */
+/** An optional text: missing, `null` and blank all become `null`. */
 export const optionalText = (most: number) =>
   z
     .string()
@@ -25,44 +25,44 @@ const decimal = z.union([
 ])
 const wholePaisa = (value: number) => Number.isInteger(Number(`${value}e2`))
 
-/** Far above any amount of a shop, and far below where sums of paisa would lose exactness. */
+/** Much more than any amount of a shop, and small enough that sums in paisa stay exact. */
 export const maxRupees = 9_999_999_999
-/** Rupees as a number or a decimal text, with at most two decimals. */
+/** Rupees as a number or as text, with at most two decimals. */
 export const rupees = decimal.pipe(z.number().min(0).max(maxRupees).refine(wholePaisa, 'twoDecimals'))
 export const rupeesAboveZero = rupees.pipe(z.number().positive())
 
 const isDay = (value: string) => {
   const time = Date.parse(`${value}T00:00:00Z`)
   return (
-    // A year typed as 26 arrives as 0026.
+    // Refuse years below 1000: a year typed as 26 arrives as 0026.
     /^[1-9]\d{3}-\d\d-\d\d$/.test(value) &&
     !Number.isNaN(time) &&
     new Date(time).toISOString().startsWith(value)
   )
 }
 export const day = z.string().refine(isDay, 'day')
-/** For `refine(isPeriodInOrder, 'period')` of a query whose days may be left open. */
+/** For `refine(isPeriodInOrder, 'period')`. Either day may be missing. */
 export const isPeriodInOrder = ({
   date_from,
   date_to,
 }: Partial<Record<'date_from' | 'date_to', string | undefined>>) =>
   !date_from || !date_to || date_from <= date_to
-/** No shop is older in its books. A 1900 or 1025 is a slip, and its money would be gone from every report. */
+/** Refuse earlier days as typing errors, such as 1900 or 1025: their money would be missing from every report. */
 export const earliestDay = '2000-01-01'
-/** Of anything that has happened: a bill, a payment, an old balance from before the shop began here. */
+/** The day of something that has already happened: a bill, a payment, an old balance. */
 export const pastDay = day
   .refine((value) => value >= earliestDay, 'tooEarly')
   .refine((value) => value <= shopDay(new Date()), 'future')
 
-/** On the shop's clock, `HH:MM`. */
+/** A time in the shop, `HH:MM`. */
 export const timeOfDay = z.string().regex(/^([01]\d|2[0-3]):[0-5]\d$/)
 
-// The database takes capitals for the same id, and a comparison in a rule must too.
+// Convert ids to lower case. The database treats both cases as the same id, but a comparison in TypeScript doesn't.
 export const id = z.uuid().toLowerCase()
 
 /**
- * The server form of a number: `03` and nine digits, or `+`, the dialling code and the national number. A number signs
- * its owner in, so each has one form: `+92` is written `0`.
+ * The stored form of a phone number: `03` and nine digits, or `+`, the country code and the national number. Users sign in with
+ * their number, so each number must have exactly one form: `+92` becomes `0`.
  */
 export const phone = z.string().regex(/^(03\d{9}|\+(?!92)[1-9]\d{6,14})$/, 'phone')
 export const pin = z.string().regex(new RegExp(`^\\d{${minPinLength},${maxPinLength}}$`), 'pin')
@@ -71,8 +71,8 @@ export const reason = text(2000, minReasonLength)
 export const fixReason = text(300, minFixReasonLength)
 
 /**
- * The fields of a new record as those of a change: what is not sent stays. `.partial()` would still fill in what a new one gets for
- * a missing field, and so empty it.
+ * Turns the fields of a new record into those of a change, in which a missing field keeps its value. `.partial()` would still
+ * apply the defaults, and so clear missing fields.
  */
 export const optionalFields = <Shape extends z.ZodRawShape>(shape: Shape) =>
   Object.fromEntries(
@@ -85,29 +85,29 @@ export const optionalFields = <Shape extends z.ZodRawShape>(shape: Shape) =>
     ]),
   ) as unknown as { [Name in keyof Shape]: z.ZodOptional<Shape[Name]> }
 
-/** Of the state that the user has looked at: when it is another by now, his write is refused as `preview_stale`. */
+/** A state token. If the record has changed since, the write is refused as `preview_stale`. */
 export const stateToken = z.string().max(100).nullish()
 
-/** The query of a long list (`pagination.ts`). With filters: `PaginationQuery.extend({ … })`. */
+/** The query of a paginated list (`pagination.ts`). Add filters with `PaginationQuery.extend({ … })`. */
 export const PaginationQuery = z.object({ before: id.optional() })
-/** The same of records with a day: those of a period, or one alone. */
+/** The query of a paginated list whose records have a day. `id` asks for a single record. */
 export const DatedListQuery = PaginationQuery.extend({
   id: id.optional(),
   date_from: day.optional(),
   date_to: day.optional(),
 }).refine(isPeriodInOrder, 'period')
 
-/** Whole pieces, and never more than a shop could hold. */
+/** More pieces than any shop could have. */
 export const maxPieces = 1_000_000
 export const pieces = z.number().int().min(0).max(maxPieces)
 
-// In an address everything is a text.
+// Query values always arrive as text.
 export const queryFlag = z
   .enum(['true', 'false'])
   .optional()
   .transform((value) => value === 'true')
 export const queryNumber = decimal.pipe(z.number().min(-maxRupees).max(maxRupees)).optional()
-/** `a,b,c`. Missing or empty, it is a list of none. */
+/** A list such as `a,b,c`. A missing or empty value is an empty list. */
 export const queryList = <Schema extends z.ZodType<unknown, string>>(each: Schema) =>
   z
     .string()

@@ -4,11 +4,14 @@ import type { CurrencySettings } from './users/users.ts'
 const exact = new Intl.NumberFormat('en-US', { minimumFractionDigits: 2, maximumFractionDigits: 2 })
 const short = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 })
 
-/** 45,000, as the shop's papers write amounts: two decimals always, or only where there are paisa. */
+/**
+ * Formats an amount as the shop's papers write it: 45,000. The shop's settings decide whether two decimals are always shown, or
+ * only if there are paisa.
+ */
 export const formatAmount = (paisa: Paisa, { decimals }: Pick<CurrencySettings, 'decimals'>): string =>
   withSign(paisa < 0, (decimals === 2 || paisa % 100 ? exact : short).format(toRupees(Math.abs(paisa))))
 
-/** Rs. 45,000. */
+/** Formats an amount with its currency: Rs. 45,000. */
 export function formatMoney(paisa: Paisa, currency: CurrencySettings): string {
   const number = formatAmount(Math.abs(paisa), currency)
   const text = currency.position === 'after' ? `${number} ${currency.symbol}` : `${currency.symbol} ${number}`

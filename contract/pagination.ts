@@ -1,5 +1,5 @@
 /**
- * A list that grows for years comes in parts, newest first: `before=<id of the last row>` asks for the next. A part with
- * fewer rows than this is the last.
+ * The number of rows on a page of a paginated list, newest first. `before=<id of the last row>` asks for the next page. A page
+ * with fewer rows is the last one.
  */
 export const pageSize = 200

@@ -29,20 +29,20 @@ export const Party = record({
   address: z.string().nullable(),
   notes: z.string().nullable(),
   kinds: z.array(z.enum(partyKinds)),
-  /** Gets the wholesale price of items. */
+  /** The party pays wholesale prices for items. */
   wholesale: z.boolean(),
-  /** Above 0 the party owes the shop, below 0 the shop owes the party. */
+  /** Positive: the party owes the shop. Negative: the shop owes the party. */
   balance: money,
 })
 export type Party = z.output<typeof Party>
 
-/** However it was written: it is found by this form, and nobody has a second khata under it. */
+/** Store every number in one form. Otherwise one person could get two khatas. */
 const number = optionalText(30).transform((typed) => typed && phoneForApi(typed))
 
 export const PartyRequest = z.object({
   name: text(120, 2),
   name_ur: optionalText(120),
-  // Numbers of an odd length are only warned about on the form: old paper khatas hold them.
+  // Accept numbers of any length, because old paper khatas contain wrong ones. The form only warns about them.
   phone: number,
   whatsapp: number,
   cnic: optionalText(30),
@@ -54,16 +54,16 @@ export const PartyRequest = z.object({
 })
 export type PartyRequest = z.input<typeof PartyRequest>
 
-/** An edit: what is not sent keeps its value. */
+/** An edit. Missing fields keep their values. */
 const PartyChanges = PartyRequest.extend({ wholesale: z.boolean() }).partial()
 
 export const PartyFilter = z.object({
   q: optionalText(200),
   kind: z.enum(partyKinds).optional(),
-  /** Lists these before everybody else. */
+  /** Sort the parties of this kind first. */
   first: z.enum(partyKinds).optional(),
   with_balance: queryFlag,
-  /** Nobody who only sounds so: among goods, "iphone" is no Affan. */
+  /** Don't search by sound. In a search for goods, "iphone" must not find a party called Affan. */
   as_written: queryFlag,
 })
 export interface PartyFilter {
@@ -74,22 +74,22 @@ export interface PartyFilter {
   as_written?: boolean
 }
 
-/** One row of a party's khata, oldest first. */
+/** One row of a khata, oldest first. */
 export const StatementEntry = record({
   entry_id: z.string(),
   at: timestamp,
-  /** What it was, in the words of each language. */
+  /** A description of the row in each language. */
   memo: z.string(),
   memo_roman: z.string(),
   memo_ur: z.string(),
   document_type: z.enum(entryTypes),
   document_id: z.string().nullable(),
-  /** Adds to what the party owes. */
+  /** Increases what the party owes. */
   debit: money,
   credit: money,
-  /** The khata after this row. */
+  /** The balance after this row. */
   balance: money,
-  /** Undone, or undoing: the row stays so that the running balance adds up. */
+  /** The row was reversed, or reverses another one. Both stay, so that the running balance is right. */
   reversed: z.boolean(),
 })
 export type StatementEntry = z.output<typeof StatementEntry>
@@ -99,7 +99,7 @@ export const Statement = record({
 })
 export type Statement = z.output<typeof Statement>
 
-/** An old balance, brought in from the paper khata. */
+/** An old balance from the paper khata. */
 export const OpeningBalanceEntry = record({
   group_id: z.string(),
   party_owes: z.boolean(),
@@ -117,7 +117,7 @@ const OpeningBalanceItem = z.object({
 })
 export type OpeningBalanceItem = z.input<typeof OpeningBalanceItem>
 
-/** Either the `amount` still open, or the `items` that went and what was `settled` of them already. */
+/** Contains either the open `amount`, or the `items` that were sold and the amount that was `settled` before. */
 export const OpeningBalanceRequest = z
   .object({
     party_owes: z.boolean(),

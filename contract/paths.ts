@@ -3,20 +3,23 @@ import type { file } from './answers.ts'
 import type { Api } from './api.ts'
 
 /*
- * What the type check knows of a path as a screen writes it, such as `/api/v1/parties/${id}/units?all=1`: whether the
- * server has it, what it takes and what it answers.
+ * Types for the paths that screens write, such as `/api/v1/parties/${id}/units?all=1`. They check that the server has the path,
+ * and look up its request and answer.
  */
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 
-/** The path itself when the server knows it; else a text that no path fits, and that the type check shows. */
+/**
+ * Returns the path if the server knows it. Otherwise returns a text that matches no path, and that the type check shows as an
+ * error message.
+ */
 export type KnownPath<M extends Method, Path extends string> = [Key<M, Path>] extends [keyof Table]
   ? [Misspelt<M, Path>] extends [never]
     ? Path
     : `${Key<M, Path>} takes no ${Misspelt<M, Path>}`
   : `contract/api.ts has no ${Key<M, Path>}`
 
-/** The names in the path's query that its address doesn't take. */
+/** The query parameters in the path that the route doesn't have. */
 type Misspelt<M extends Method, Path extends string> = Path extends `${string}?${infer Query}`
   ? Exclude<NamesIn<Query>, NamesAt<At<M, Path>>>
   : never
@@ -33,7 +36,7 @@ type KeysOf<Fields> = Fields extends unknown ? keyof Fields & string : never
 export type AnswerAt<M extends Method, Path extends string> = AnswerOf<At<M, Path>>
 export type BodyAt<M extends Method, Path extends string> = BodyOf<At<M, Path>>
 
-/** The path of any page to print, export or stored picture. */
+/** The paths of all routes that return a file: pages to print, exports and pictures. */
 export type FilePath = {
   [Name in keyof Api]: Api[Name] extends { answer: typeof file }
     ? Name extends `GET ${infer Path}`
@@ -52,7 +55,7 @@ type BodyOf<Address> = Address extends { body: infer Body extends z.ZodType }
 
 type At<M extends Method, Path extends string> = Table[Key<M, Path> & keyof Table]
 
-// Both sides are brought to one form, in which every step that takes a value is a bare colon.
+// To compare both paths, replace every parameter by a colon.
 type Table = { [Name in keyof Api as Plain<Name>]: Api[Name] }
 type Key<M extends Method, Path extends string> = Path extends `/api/v1${infer Rest}`
   ? `${M} ${Plain<Rest extends `${infer Bare}?${string}` ? Bare : Rest>}`

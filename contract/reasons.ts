@@ -1,8 +1,8 @@
-/* The fewest letters that say why, for screens and server alike. No schemas here: screens load this file. */
+/* The minimum length of reasons, for screens and server. Screens load this file, so it must not import schemas. */
 
-/** Of what is deleted or replaced, and of a sale that the owner alone may make. */
+/** For deleting or replacing a record, and for a sale that only the owner may approve. */
 export const minReasonLength = 3
-/** Of a slip that is put right in its place. */
+/** For correcting a typing error. */
 export const minFixReasonLength = 2
-/** Of the owner's word that a phone is not stolen. */
+/** For the owner's statement that a phone is not stolen. */
 export const minOverrideReasonLength = 5

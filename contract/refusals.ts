@@ -16,15 +16,18 @@ import { returnRefusals } from './refusals/returns.ts'
 import { unitChangeRefusals } from './refusals/unit-changes.ts'
 import { userRefusals } from './refusals/users.ts'
 
-/** Where these speak of a phone they mean the shop's goods. In the others it is a number, or only a mobile has it. */
+/**
+ * In these texts "phone" means the shop's goods, so they are adapted for shops that trade no phones. In the other texts it is a
+ * phone number, or something that only a mobile has.
+ */
 export const refusalsOfGoods = { ...awayRefusals, ...repairRefusals, ...buyingRefusals }
 
 /**
- * Every refusal that the shop server can answer: its HTTP status and the sentence that users read, in English
- * (also shown on the Roman Urdu screens) and in Urdu. `{{name}}` is filled in when the refusal is made.
+ * All refusals of the server: the HTTP status and the message, in English (also for Roman Urdu) and in Urdu. `{{name}}` is
+ * replaced by a value.
  *
- * Status below 500, unless nothing can be saved at all: a 500 holds up every later write that waits on a phone. 401 means only "this
- * sign-in is over" or a wrong password or PIN; a missing right is 403, another shop's record 404.
+ * The status is below 500, unless the server can save nothing at all: after a 500, an outbox stops sending. 401 only means an
+ * expired sign-in or a wrong password or PIN. A missing right is 403, a record of another shop 404.
  */
 export const refusals = {
   ...requestRefusals,
@@ -46,7 +49,7 @@ export const refusals = {
 
 export type RefusalCode = keyof typeof refusals
 
-/** The record `error` in the body of a refused request. */
+/** The field `error` in the body of a refused request. */
 export interface RefusalBody {
   code: RefusalCode
   message_en: string

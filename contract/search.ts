@@ -1,25 +1,25 @@
 /*
- * How what is typed is compared with what is saved: on the server, and on a device without a connection. A name counts as it
- * is read, not as one keyboard wrote it.
+ * Compares what somebody types in a search with saved names. The server uses it, and so do devices without a connection.
+ * Different keyboards write the same Urdu name with different characters, so both sides are normalized first.
  */
 import { deviceCategories, deviceConditions, ptaStatuses } from './stock/values.ts'
 
-/** Urdu and Arabic keyboards type digits of their own: they count as 0 to 9. */
+/** Replaces the digits of Urdu and Arabic keyboards by 0 to 9. */
 export const foldDigits = (text: string) =>
-  // Their codes end in 0x0 to 0x9, in both alphabets.
+  // In both alphabets, the character codes of the digits end in 0x0 to 0x9.
   text.replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) % 16))
 
-/** Letters that a reader takes for one. */
+/** Letters that look the same to a reader. */
 const sameLetters = { ا: 'أإآٱ', ی: 'يىئ', ک: 'ك', ہ: 'هةۃھۂۀ', و: 'ؤ', ن: 'ں', ے: 'ۓ' }
 const readAs = new Map(
   Object.entries(sameLetters).flatMap(([letter, others]) => [...others].map((other) => [other, letter])),
 )
-// A hamza of its own, a drawn-out letter, vowel signs, marks of direction, and the apostrophe of D'Souza.
+// Ignored characters: hamza, tatweel, vowel signs, direction marks, and the apostrophe of D'Souza.
 const silent = /[ءـ\u064b-\u065f\u0670\u200b-\u200f\u202a-\u202e\u2066-\u2069'’]/g
-/** What people put between words and into numbers as they like. */
+/** Characters between words or inside numbers that make no difference. */
 const between = /[\s.,()+/،۔\u2010-\u2015-]+/g
 
-/** A text as it is compared. The database has the same rule for what it keeps folded: its function `folded`. */
+/** Normalizes a text for comparison. The database function `folded` does the same. */
 export const folded = (text: string) =>
   foldDigits(text.toLowerCase())
     .replace(silent, '')
@@ -28,9 +28,10 @@ export const folded = (text: string) =>
     .trim()
 
 /**
- * The words of a search for people: each has to be found, in any order. A number is one word, however it is grouped, and
- * +92 300 1234567 is the 0300 1234567 of the khata, from its first digits on. What a hyphen joins stays together: R-42 is no r
- * and a 42 somewhere.
+ * Splits a search for people into words. A party matches if it contains all of them, in any order.
+ *
+ * A phone number is one word, however it is grouped, and +92 300 1234567 becomes 0300 1234567. Words joined by a hyphen stay
+ * together, so that R-42 doesn't match any "r" and any "42".
  */
 export const searchWords = (typed: string) =>
   typed
@@ -39,14 +40,14 @@ export const searchWords = (typed: string) =>
     .map(folded)
     .filter(Boolean)
     .join('\n')
-    // "Ali 2 0301" is a man and the beginning of his number.
+    // In "Ali 2 0301", don't join the 2 with the beginning of the phone number.
     .replace(/(\d\d)\s(?!03)(?=\d)/g, '$1')
     .split('\n')
     .filter(Boolean)
-    // With its country's code a number of Pakistan is saved without it, any other without the 00.
+    // Remove the country code of Pakistan, and the 00 of other countries: numbers are saved without them.
     .map((word) => word.replace(/^(00)?920?(?=[1-9]\d{8,9}$)/, '').replace(/^00(?=[1-9]\d{8})/, ''))
 
-/** Each letter by the Latin one that sounds so. Capitals are sounds that Latin writes with two letters. */
+/** The Latin letter for each Urdu letter. A capital letter stands for a sound that Latin writes with two letters. */
 const latin = new Map(
   [...'cqvابپتٹثجچحخدڈذرڑزژسشصضطظعغفقکگلمنوہیے'].map((letter, i) => [
     letter,
@@ -55,8 +56,9 @@ const latin = new Map(
 )
 
 /**
- * How a name sounds, word by word: Shahid, Shaid and شاہد are one, and so are Muhammad, Mohammad and محمد. A vowel counts only
- * where a word begins or ends, since Urdu writes few others. The database has the same rule, its function `sounds`.
+ * Converts a name to how it sounds: Shahid, Shaid and شاہد give the same result, and so do Muhammad, Mohammad and محمد. Vowels
+ * count only at the beginning and end of a word, because Urdu hardly writes the others. The database function `sounds` does the
+ * same.
  */
 export const soundOf = (name: string) =>
   ` ${folded(name)} `
@@ -73,17 +75,23 @@ export const soundOf = (name: string) =>
     .replace(/(.)\1+/g, '$1')
     .trim()
 
-/** By which sound a word of a search also finds a name. A number has none, and one consonant is half the khata's. */
+/**
+ * The sound by which a search word can match a name. Returns undefined for numbers, and for a single consonant, which would match
+ * half of all names.
+ */
 export function searchSound(word: string): string | undefined {
   const sound = soundOf(word)
   return sound.length > 1 && !/\d/.test(word) ? ` ${sound} ` : undefined
 }
 
-/** The same among goods, where "iphone" is no Affan: only a name in Urdu letters is also found by its sound. */
+/**
+ * The same for a search among goods. Only names in Urdu letters are matched by sound, so that "iphone" doesn't find a party
+ * called Affan.
+ */
 export const goodsSearchSound = (word: string) =>
   /[\u0600-\u06ff]/.test(word) ? searchSound(word) : undefined
 
-/** One or two letters begin a name. In the name of a town or a street everybody has them. */
+/** One or two letters can only begin a person's name. They would match almost every town or street. */
 export const canNamePlace = (typed: string) => folded(typed).length > 2
 
 interface Named {
@@ -91,11 +99,11 @@ interface Named {
   name_ur: string | null
 }
 
-/** It may be his name, though he was written otherwise. */
+/** Whether the typed name sounds like the party's name. */
 export const soundsLike = ({ name, name_ur }: Named, typed: string) =>
   [name, name_ur].some((his) => his && soundOf(his) === soundOf(typed))
 
-/** Each word of it is one of his: "Asif" may be Asif Ali, but is no Asifa. */
+/** Whether every typed word is a whole word of the name: "Asif" matches Asif Ali, but not Asifa. */
 export function matchesName({ name, name_ur }: Named, typed: string) {
   const his = folded(`${name} ${name_ur ?? ''}`).split(' ')
   return folded(typed)
@@ -104,21 +112,25 @@ export function matchesName({ name, name_ur }: Named, typed: string) {
 }
 
 /*
- * Goods are found by what their rows show: by their own names and, after a tab, by what else is said of them, as `goodsText`
- * writes both. Three marks keep a word from finding too much: each number begins with a blank, one of GB or TB with a new line,
- * since it counts whole, and what is said of a unit in a word of the system's own with a #, in capitals: "one" is no phone.
+ * The searched text of goods: the name, a tab, and everything else that their row shows, each written by `goodsText`.
+ *
+ * Three marks prevent wrong matches. A number starts with a blank. An amount of memory (GB, TB) starts with a new line, because
+ * it must match as a whole. A fixed value such as a unit's condition starts with # and is in capitals, so that "one" doesn't
+ * match "phone".
  */
 
-/** A name of goods as it is compared: no blank or hyphen parts it. The database has the same rule, its function `goods_text`. */
+/**
+ * Normalizes a name of goods: blanks and hyphens between letters are removed. The database function `goods_text` does the same.
+ */
 export const goodsText = (name: string) =>
   ` ${folded(name.replace(/(\d),(?=\d{3})/g, '$1').replace(/\+(?!\d)/g, 'plus'))}`
-    // While there are blanks: "5G battery" is no 5 GB.
+    // Do this before the blanks are removed, or "5G battery" would become 5 GB.
     .replace(/(\d) ?([gt]b)/g, '$1\n$2')
     .replace(/ (?!\d)/g, '')
     .replace(/([^\d ])(?=\d)/g, '$1 ')
     .replace(/ (\d+)\n/g, '\n$1 ')
 
-/** What else the trade calls things, each name in one word. */
+/** Other words that the trade uses for a thing. Each of them is written as one word. */
 const otherNames = {
   iphone: 'آئیفون',
   phone: 'mobile موبائل فون',
@@ -150,7 +162,7 @@ const otherNames = {
   blue: 'neela neeli',
   green: 'hara hari',
   red: 'lal',
-  // Of a unit's condition: packed, or used.
+  // The condition of a unit: new in its box, or used.
   pack: 'new naya naye nayi sealed نیا نئی',
   used: 'purana purane purani پرانا پرانی',
   faulty: 'kharab خراب',
@@ -161,34 +173,37 @@ const thingsByName = Object.entries(otherNames).flatMap(([thing, names]) =>
     .map((name) => ({ name, thing, one: singular(name) })),
 )
 
-/** What the trade means by another name of goods: an adapter is a charger, and so is چارجر. */
+/** Finds what another word for goods means: "adapter" and چارجر both mean a charger. */
 export function findSynonyms(name: string) {
   const asked = singular(folded(name))
   return thingsByName.filter(({ one }) => one === asked).map(({ thing }) => thing)
 }
 
-/** A unit's kind, condition and approval, as its text has them, and that something is wrong with it. */
+/** The fixed values of a unit in its searched text: category, condition, PTA status, and whether it is faulty. */
 const marks = [...deviceCategories, ...deviceConditions, ...ptaStatuses, 'faulty'].flatMap((value) =>
   value.split('_'),
 )
 
-/** A word of a search for goods. */
+/** One word of a search for goods. A row matches if it contains one of `texts` or one of `codes`. */
 export interface GoodsWord {
   typed: string
-  /** One of these stands in their text … */
+  /** Looked up in the searched text. */
   texts: string[]
-  /** … or one of these among their numbers and barcodes. */
+  /** Looked up in the IMEIs and barcodes. */
   codes: string[]
 }
 
-/** Letters by their names, as Urdu writes them before a number: اے 56. Not کے and جی, which are words, too. */
+/**
+ * The Urdu names of the Latin letters, as written before a number: اے 56 means A 56. کے and جی are left out, because they are
+ * also ordinary words.
+ */
 const letters = new Map(
   'اے بی سی ڈی ای ایف - ایچ آئی جے - ایل ایم این او پی کیو آر ایس ٹی یو وی ڈبلیو ایکس وائی زیڈ'
     .split(' ')
     .map((name, i) => [name, 'abcdefghijklmnopqrstuvwxyz'[i]!]),
 )
 
-/** Typed text in small letters, with each number in one word: 1,000, 25 watts, and "hot 40 i", "a 26" with their letter. */
+/** Converts a typed text to lower case and joins each number with its unit or letter: 1,000, 25 watts, "hot 40 i", "a 26". */
 export const joinNumbers = (typed: string) =>
   foldDigits(typed.toLowerCase())
     .replace(/(\d),(?=\d{3})/g, '$1')
@@ -197,9 +212,9 @@ export const joinNumbers = (typed: string) =>
     .replace(/(\d)\s+(?=[a-z](?!\S))/g, '$1')
     .replace(/(^|\s)([a-z])\s+(?=\d+(?!\S))/g, '$1$2')
 
-/** Each has to be found, in any order. */
+/** Splits a search for goods into words. A row matches if it contains all of them, in any order. */
 export function goodsWords(typed: string): GoodsWord[] {
-  // An IMEI or a mobile number is one word, however it is grouped.
+  // An IMEI or phone number is one word, however it is grouped.
   const [number = '', ...others] = searchWords(typed)
   if (!others.length && /^\d{7,16}$/.test(number)) return [goodsWord(number)]
   const words: string[] = []
@@ -219,16 +234,16 @@ function goodsWord(typed: string): GoodsWord {
   const code = text.replace(/\s/g, '')
   if (/\d/.test(code)) {
     const texts = [text]
-    // A storage, which has at most four digits.
+    // A number of up to four digits can also be the storage size.
     if (/ \d{1,4}$/.test(text)) texts.push(text.replace(/ (\d+)$/, '\n$1 '))
-    // A unit's battery: a bare 100 is no charger of 100 W, and must not put a phone on the bill.
+    // Match a battery level only with its percent sign: a bare 100 can mean a charger of 100 W.
     if (/^ \d+%$/.test(text)) texts.push(text.replace(' ', '\n'))
     if (code.length > 3) return { typed, texts, codes: [...new Set([code, typed])] }
-    // Any two digits stand within some IMEI. Three count at its end.
+    // Two digits are found inside almost every IMEI. Three digits match only its end.
     return { typed, texts, codes: /^\d{3}$/.test(code) ? [`${code} `] : [] }
   }
   const one = singular(code)
-  // "pro" is no protector yet.
+  // Short words must match a synonym as a whole, so that "pro" doesn't mean "protector".
   const begins = (name: string, typed: string) =>
     name === typed || (typed.length > 3 && name.startsWith(typed))
   const names = [one, ...thingsByName.filter(({ name }) => begins(name, one)).map(({ thing }) => thing)]
@@ -237,7 +252,7 @@ function goodsWord(typed: string): GoodsWord {
   return { typed, texts: [...new Set(texts)], codes: [] }
 }
 
-/** "Chargers" and چارجرز are each a charger. */
+/** Removes the plural ending: "chargers" and چارجرز become "charger" and چارجر. */
 export function singular(word: string) {
   return word
     .replace(/^([a-z]{2,}(?:ch|sh|ss|x))es$/, '$1')
@@ -246,16 +261,16 @@ export function singular(word: string) {
     .replace(/^(.{3,})ز$/, '$1')
 }
 
-/** How goods are found. */
+/** The texts by which a row of goods is found. */
 interface Findable {
   words: string
-  /** Their numbers and barcodes in small letters, with a blank after each. */
+  /** IMEIs and barcodes in lower case, with a blank after each. */
   codes?: string
-  /** The names of whom they are from, with, or kept for. */
+  /** The names of the seller, the borrower, or the customer for whom the goods are reserved. */
   people?: string
 }
 
-/** 2: their own name holds every word, and they come first. 0: something is missing. */
+/** Returns 2 if the name contains all words, 1 if the whole row does, and 0 if a word is missing. */
 export function rankMatch(typed: GoodsWord[], { words, codes = '', people = '' }: Findable): 0 | 1 | 2 {
   const own = words.split('\t')[0]!
   if (typed.every(({ texts }) => texts.some((one) => own.includes(one)))) return 2
@@ -266,14 +281,14 @@ export function rankMatch(typed: GoodsWord[], { words, codes = '', people = '' }
   return typed.every(isHeld) ? 1 : 0
 }
 
-/** Of a list in another order: what is called so itself still comes first. */
+/** Moves the rows whose name contains all typed words to the top. Otherwise the order stays. */
 export function sortNameMatchesFirst<Row extends Findable>(rows: Row[], typed: string): Row[] {
   const words = goodsWords(typed)
   const isNamed = (row: Row) => rankMatch(words, row) === 2
   return [...rows.filter(isNamed), ...rows.filter((row) => !isNamed(row))]
 }
 
-/** Of names in another order, those that end with what was typed come first: "iphone 13" is no 13 Pro. */
+/** Moves the names that end with the typed text to the top: a search for "iphone 13" shows the 13 before the 13 Pro. */
 export function sortFullMatchesFirst<Row extends Name>(rows: Row[], typed: string): Row[] {
   const last = goodsWords(typed).at(-1)
   const isWhole = ({ name }: Row) => !!last?.texts.some((text) => goodsText(name).endsWith(text))
@@ -285,7 +300,7 @@ export interface Name {
   name_ur?: string | null
 }
 
-/** Searches a list as the server does: the nearest first, and where there is nothing, once more by sound. */
+/** Searches a list as the server does: best matches first. If nothing matches, it searches again by sound. */
 export function searchGoods<Row>(
   rows: Row[],
   typed: string,
@@ -305,7 +320,10 @@ export function searchGoods<Row>(
   return named ? search(named) : found
 }
 
-/** Word by word. Among goods the last vowel of a long word counts for little, and a j is a g, as in "charjer". */
+/**
+ * Converts words to how they sound. Names of goods are misspelled more freely than names of people: a vowel at the end of a long
+ * word is ignored, and "charjer" equals "charger".
+ */
 const soundsOfGoods = (words: string) =>
   soundOf(words)
     .replace(/([^ ]{3})[AI](?= |$)/g, '$1')
@@ -314,9 +332,9 @@ const soundsOfGoods = (words: string) =>
     .replace(/x/g, 'ks')
     .split(' ')
 
-/** Finds the words that sound like another, the nearest in length first. */
+/** Returns a function that finds the words that sound like a given word, the most similar in length first. */
 export function soundsAlike(written: string[]): (word: string) => string[] {
-  // All at once: there are thousands.
+  // Convert all words in one call, because there are thousands.
   const sounds = soundsOfGoods(written.join(' '))
   return (word) => {
     const [sound = ''] = soundsOfGoods(word)
@@ -327,8 +345,8 @@ export function soundsAlike(written: string[]): (word: string) => string[] {
 }
 
 /**
- * What was typed, with names in place of the words that only sound so: "samsng" is Samsung, and کالا black. For when nothing was
- * found; undefined when there are no such names either.
+ * Replaces misspelled words by the known names that sound like them: "samsng" becomes Samsung, and کالا becomes black. Returns
+ * undefined if that changes nothing. Use it only after a search found nothing.
  */
 export function correctSpelling(typed: string, names: Name[]): string | undefined {
   const known = new Map<string, string>()
@@ -343,7 +361,7 @@ export function correctSpelling(typed: string, names: Name[]): string | undefine
   const named: string[] = []
   while (words.length) {
     const [word = '', next] = words.splice(0, 2)
-    // A name may be written in two words, as سام سنگ is.
+    // A name can be written as two words, for example سام سنگ (Samsung).
     const both = next && !known.has(word) && findName(word + next)
     if (next && !both) words.unshift(next)
     named.push(both || (findName(word) ?? word))

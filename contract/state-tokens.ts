@@ -1,9 +1,9 @@
 import type { Api } from './api.ts'
 
 /**
- * Writes that follow from a look at a record, each with the field by which its screen says which state it has seen. Once that is
- * gone they are refused as `preview_stale`, and nothing of another's work is undone. Every other write either makes something new
- * or changes only what it names.
+ * The writes that change a record which the user has looked at, each with the field of its state token. If the record has changed
+ * since, the write is refused as `preview_stale`, so that nobody undoes another user's work. All other writes create something
+ * new, or change only the fields that they name.
  */
 export const stateTokenFields = {
   'POST /sales/:id/replace': 'bill_token',

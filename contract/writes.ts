@@ -1,8 +1,11 @@
 import type { Api } from './api.ts'
 
-/** What is sent but saves nothing, or takes it back. Every other write is told to its user as saved, and each DELETE as deleted. */
+/**
+ * Lists the writes after which the client doesn't announce "saved". It announces every DELETE, and the routes under `deletes`, as
+ * "deleted".
+ */
 export const writes = {
-  /** No answer is another one afterwards. A stored file is no record before one names it. */
+  /** These save nothing that another answer would show. An uploaded file belongs to no record yet. */
   asks: [
     'POST /ai/read-photo',
     'POST /auth/link',
@@ -16,7 +19,7 @@ export const writes = {
     'POST /returns/purchase/preview',
     'POST /returns/sale/preview',
   ],
-  /** Their screens say what came of them. */
+  /** The screens of these routes announce their own results. */
   acts: [
     'POST /admin/shops/:id/enter',
     'POST /ai/chat',

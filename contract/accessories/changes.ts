@@ -4,7 +4,7 @@ import { fixReason, maxPieces, maxRupees, optionalText, reason, rupees } from '.
 import { AccessoryItem, ItemChanges } from './items.ts'
 import { bulkPriceFields, packUnits } from './values.ts'
 
-/* Changing an item's details, count and prices, and the history of it all. */
+/* Changes of an item's details, count and prices, and its history. */
 
 const word = z.string().nullable()
 
@@ -32,12 +32,12 @@ const PriceChange = record({
   new: changedPrice,
 })
 
-/** Only what customers paid and owe is for everybody. */
+/** Staff may see what customers paid and owe, but not the amounts of other documents. */
 const billed = secret(money.nullable(), ({ document_type }) => document_type !== 'invoice')
 const ItemMovement = record({
   kind: z.literal('move'),
   at: timestamp,
-  /** Null for an adjustment that is not its own to undo: a transfer, a piece made a unit. */
+  /** `null` for an adjustment that can't be undone by itself, for example a transfer to a branch. */
   id: word,
   reason: z.enum(['purchase', 'sale', 'return', 'adjust', 'void', 'repair']),
   qty_delta: z.number(),
@@ -45,12 +45,12 @@ const ItemMovement = record({
   unit_cost: secret(money.nullable()),
   party_name: word,
   doc_no: word,
-  /** Of `adjust_undo` the document is the movement that was undone. */
+  /** For `adjust_undo`, the document is the movement that was undone. */
   document_type: word,
   document_id: word,
   amount: billed,
   remaining: billed,
-  /** Why the count was adjusted. */
+  /** The reason for an adjustment. */
   note: word,
 })
 
@@ -59,12 +59,12 @@ export type ItemTimelineEntry = z.output<typeof ItemTimelineEntry>
 
 const AdjustRequest = z.object({
   qty_delta: z.number().int().min(-maxPieces).max(maxPieces),
-  /** Of one added piece; without it, the average cost. */
+  /** The cost of one added piece. Default: the average cost. */
   unit_cost: rupees.nullish(),
   note: fixReason,
 })
 
-/** The percent first, then the amount. Below 0 they lower. */
+/** Changes many prices: first by `pct`, then by `amount`. Negative values lower them. */
 const BulkPriceRequest = z.object({
   field: z.enum(bulkPriceFields),
   pct: z.number().min(-100).max(1000).nullish(),

@@ -6,7 +6,7 @@ import { itemGrades, packUnits } from './values.ts'
 const word = z.string().nullable()
 const packSizes = z.record(z.enum(packUnits), z.number())
 
-/** A row of the list of items. Each colour or size of a product is an item of its own. */
+/** A row in the list of items. Each colour or size of a product is a separate item. */
 export const ItemRow = record({
   id: z.string(),
   name: z.string(),
@@ -19,25 +19,28 @@ export const ItemRow = record({
   compatible: word,
   grade: z.string(),
   location: word,
-  /** Below 0 where the shop sells past zero. */
+  /** Negative if the shop sold more pieces than it had. */
   qty: z.number(),
-  /** Of these, the pieces that are in phones which are fixed and wait for their owners. */
+  /** The pieces in `qty` that are built into repaired phones which their owners haven't fetched yet. */
   fitted: z.number(),
   low_stock: z.boolean(),
   price: money,
   avg_cost: secret(money),
-  /** Its own pack sizes. */
+  /** The item's own pack sizes. */
   pack_units: record({ box: z.number().optional(), carton: z.number().optional() }).nullable(),
-  /** The sizes in force: the shop's, with its own laid over them. */
+  /** The pack sizes that apply: the item's own, otherwise the shop's. */
   units: packSizes,
-  /** With these it can be scanned and sold without a connection. `codes`: those of dealers and other branches. */
+  /**
+   * The fields from here on let a device scan and sell the item offline. `codes` are the item's codes at dealers and in other
+   * branches.
+   */
   barcode: z.string(),
   codes: z.array(z.string()).nullable(),
   tax_rate: z.number().nullable(),
   tax_inclusive: z.boolean().nullable(),
   min_price: noSecret(money.nullable(), 'the sale warns whoever goes under it, also without a connection'),
   show_in_sale: z.boolean(),
-  /** By which a search finds it (search.ts). */
+  /** The searched text (`search.ts`). */
   words: z.string(),
 })
 export type ItemRow = z.output<typeof ItemRow>
@@ -51,7 +54,7 @@ export const AccessoryItem = ItemRow.extend({
   promo_from: date.nullable(),
   promo_to: date.nullable(),
   pricing_mode: z.enum(['fixed', 'markup']),
-  /** With the price it would tell the cost. */
+  /** Secret, because price and markup together reveal the cost. */
   markup_pct: secret(z.number().nullable()),
   warranty_days: z.number(),
   warranty_by: z.enum(['shop', 'supplier']),
@@ -70,7 +73,7 @@ export type AccessoryItem = z.output<typeof AccessoryItem>
 
 const packSize = z.number().int().min(1).max(100_000).nullish()
 
-/** What the item form says of an item, new or edited. */
+/** The fields of the item form. */
 export const ItemRequest = z
   .object({
     name: text(150),
@@ -115,11 +118,11 @@ export const ItemRequest = z
   })
 export type ItemRequest = z.input<typeof ItemRequest>
 
-/** Only what is sent changes. */
+/** Missing fields keep their values. */
 export const ItemChanges = z.object(optionalFields(ItemRequest.shape))
 export type ItemChanges = z.input<typeof ItemChanges>
 
-/** With the pieces that are on the shelf already, and what one of them cost. */
+/** A new item, with the pieces that the shop already has and the cost of one of them. */
 export const NewItemRequest = ItemRequest.safeExtend({
   name_ur: optionalText(150),
   opening_qty: pieces.default(0),
@@ -135,7 +138,7 @@ const ItemFilter = z.object({
   low_only: queryFlag,
   out_only: queryFlag,
   sale_only: queryFlag,
-  /** The name of a phone: only the few on the shelf that its repair needs most likely. */
+  /** The name of a phone: returns only the few items in stock that its repair most likely needs. */
   for_repair: optionalText(300),
 })
 
@@ -148,12 +151,12 @@ export const ItemOptions = record({
 })
 export type ItemOptions = z.output<typeof ItemOptions>
 
-/** What an item costs this customer today. */
+/** The price of an item for one customer today. */
 export const ItemSalePrice = record({
   price: money,
   tier: z.enum(['retail', 'wholesale', 'promo']),
   min_price: noSecret(money.nullable(), 'the sale warns whoever goes under it'),
-  /** The pieces that he can have: those kept for others are not among them. */
+  /** The pieces that this customer can buy, without those reserved for others. */
   qty: z.number(),
   warranty_days: z.number(),
   tax_rate: z.number().nullable(),

@@ -1,6 +1,6 @@
-/* What an item can be, for screens and server alike. No schemas here: screens load this file. */
+/* The fixed values of items, for screens and server. Screens load this file, so it must not import schemas. */
 
-/** Offered as chips before the server has said which kinds the shop has. */
+/** Offered until the server has returned the shop's own kinds. */
 export const defaultItemKinds = [
   'watch',
   'charger',
@@ -11,7 +11,7 @@ export const defaultItemKinds = [
   'speaker',
   'power_bank',
 ] as const
-/** Known to every shop, and never a chip. */
+/** Every shop has these kinds, but they are never offered as filters. */
 export const hiddenItemKinds = ['sim_tray', 'part'] as const
 export const builtInItemKinds = [
   ...defaultItemKinds,
@@ -26,15 +26,15 @@ export const builtInItemKinds = [
 
 export const itemGrades = ['unspecified', 'original', 'oem', 'a_grade', 'copy', 'used'] as const
 
-/** What goods are bought by, in the order in which they are offered. */
+/** The units in which goods are bought, in the order in which they are offered. */
 export const packUnits = ['piece', 'dozen', 'box', 'carton'] as const
 export type PackUnit = (typeof packUnits)[number]
 
-/** What the variants of one product differ by. */
+/** What the variants of a product differ in. */
 export const variantWays = ['color', 'size', 'other'] as const
 export type VariantWay = (typeof variantWays)[number]
 
-/** Of these kinds a counted piece may become a unit with a history of its own. */
+/** Pieces of these kinds can become units with their own history. */
 export const isUnitKind = (kind: string): kind is 'watch' | 'tablet' => kind === 'watch' || kind === 'tablet'
 
 export const bulkPriceFields = ['price', 'wholesale_price', 'min_price'] as const

@@ -4,7 +4,7 @@ import { optionalText, pieces, text } from '../fields.ts'
 import { AccessoryItem, NewItemRequest } from './items.ts'
 import { variantWays } from './values.ts'
 
-/* What helps to make items: colours and sizes of one product, the built-in library, and items of a like name. */
+/* Helps to create items: variants of one product, the built-in library, and items with a similar name. */
 
 const word = z.string().nullable()
 
@@ -25,7 +25,7 @@ export const VariantsRequest = z.object({
     .max(100),
 })
 
-/** A thing that many shops keep, from which the item form fills itself. */
+/** An entry of the built-in library. It fills in the item form. */
 export const LibraryItem = record({
   name: z.string(),
   kind: z.string(),
@@ -33,7 +33,7 @@ export const LibraryItem = record({
   variant_by: z.enum(variantWays),
   variants: z.array(z.string()),
   details: z.partialRecord(z.enum(['connector', 'wattage', 'capacity', 'size', 'compatible']), z.string()),
-  /** The shop keeps an item of this name. */
+  /** The shop already has an item of this name. */
   have: z.boolean(),
 })
 export type LibraryItem = z.output<typeof LibraryItem>

@@ -1,7 +1,7 @@
 import type { SecurityEvent } from '../reports/audit-staff.ts'
 import type { CashAccountKind } from './accounts.ts'
 
-/** What the server calls the money accounts that it opens, until the shop gives them names of its own. */
+/** The names of the money accounts that the server opens, until the shop renames them. */
 export const givenNames: Record<CashAccountKind, { en: string; ur: string }> = {
   cash: { en: 'Cash (galla)', ur: 'گلہ' },
   bank: { en: 'Bank', ur: 'بینک' },
@@ -14,24 +14,25 @@ export const givenNames: Record<CashAccountKind, { en: string; ur: string }> = {
 const inUrdu = new Map(Object.values(givenNames).map(({ en, ur }) => [en, ur]))
 
 /**
- * An account that a record names by one text, in both languages: given names are read in the reader's own, and what the
- * shop typed stays as typed. Two accounts, as "Cash (galla) → Bank", are named one by one.
+ * Translates the account name that a record contains. Only the server's own names are translated, not those that the shop typed.
+ * The text can name two accounts: "Cash (galla) → Bank".
  */
 export function accountName(text: string) {
   const names = text.split(' → ').map((name) => inUrdu.get(name) ?? name)
-  // Between two names in Latin letters the arrow would stand as in English, and tell that the money went back.
+  // Turn the arrow and isolate the names. Otherwise two names in Latin letters would be read from left to right, and the money
+  // would seem to have moved the other way.
   const ur =
     names.length > 1 ? `\u2067${names.map((name) => `\u2068${name}\u2069`).join(' ← ')}\u2069` : names[0]!
   return { en: text, ur }
 }
 
-/** What an entry of the activity log is about. Only an account's name is read in Urdu: a customer too may be called Bank. */
+/** Translates the name in an activity entry, but only if it is an account: a customer can be called Bank, too. */
 export const loggedName = ({ action, entity }: { action: string; entity: string }, ref: string) =>
   entity === 'cash_account' || (entity === 'ledger_group' && action === 'create')
     ? accountName(ref)
     : { en: ref, ur: ref }
 
-/** The same of the owner's security list, where a record of money between accounts concerns nobody who has a page. */
+/** The same for an entry of the owner's security list. An entry about money accounts has no link to a person. */
 export function concernedName({ kind, label, link, logged }: SecurityEvent) {
   if (logged) return loggedName(logged, label)
   const isOfAccounts = !link && ['transfer', 'opening_balance', 'reversal'].includes(kind)

@@ -14,7 +14,7 @@ export const CashAccount = record({
   kind: CashAccountKind,
   balance: money,
   opening_balance: money,
-  /** The shop's main drawer. */
+  /** The shop's main cash drawer. */
   is_default: z.boolean(),
   account_no: z.string().nullable(),
 })
@@ -43,7 +43,7 @@ export const BookRow = record({
 })
 export type BookRow = z.output<typeof BookRow>
 
-/** An account's entries, newest first. */
+/** The entries of one account, newest first. */
 export const AccountBook = record({
   rows: z.array(BookRow),
 })
@@ -59,7 +59,7 @@ export type TransferRequest = z.input<typeof TransferRequest>
 
 const TransferFilter = z.object({ limit: z.coerce.number().int().min(1).max(200).default(20) })
 
-/** Money moved between two accounts of the shop: neither income nor expense. */
+/** Money that moved between two accounts of the shop. It is neither income nor expense. */
 export const AccountTransfer = record({
   id: z.string(),
   from_name: z.string(),

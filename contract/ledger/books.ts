@@ -1,4 +1,4 @@
-/** What an entry of the shop's ledger is about. A deleted bill's counter entry has a type of its own. */
+/** What a journal entry is about. The reversal of a deleted bill has its own type. */
 export const entryTypes = [
   'invoice',
   'purchase',
@@ -20,12 +20,12 @@ export const entryTypes = [
   'purchase_return_void',
 ] as const
 export type EntryType = (typeof entryTypes)[number]
-/** The kind of paper behind an entry. */
+/** The type of the document that a journal entry belongs to. */
 export type DocumentType = Exclude<EntryType, `${string}_void`>
 
 /**
- * Why money entered or left a money account. A reversing line carries `reversal_of_` and the reason that it undoes. A line on the
- * other side than its reason is a correction: it takes back part of what moved.
+ * Why money came into or left an account. A reversing line has `reversal_of_` before the reason of the reversed line. If a line
+ * has a reason of the other direction, it corrects an earlier amount.
  */
 export const reasonsIn = [
   'sales_now',
@@ -49,7 +49,7 @@ export const reasonsOut = [
 ] as const
 export type MoneyReason = (typeof reasonsIn | typeof reasonsOut)[number]
 
-/** What moved a person's khata. */
+/** Why a khata changed. */
 export type KhataMovement =
   | 'udhaar_given'
   | 'received'
@@ -62,24 +62,24 @@ export type KhataMovement =
   | 'repairs'
   | 'other'
 
-/** Everyone the shop deals with on khata, in the order in which the screens offer the kinds. */
+/** The kinds of parties, in the order in which screens offer them. */
 export const partyKinds = ['customer', 'supplier', 'shop', 'technician'] as const
 
-/** The money accounts that count as banks in every sum. */
+/** The accounts that every sum counts as banks. */
 export const bankKinds = ['bank', 'easypaisa', 'jazzcash'] as const
-/** A cheque, or money from abroad, is in no bank before it has arrived. Only the server opens these. */
+/** Cheques, and money from abroad, are in no bank until they arrive. Only the server opens these accounts. */
 export const onItsWayKinds = ['cheque', 'remittance'] as const
-/** The money accounts that a shop opens itself. */
+/** The accounts that a shop can open. */
 export const openedAccountKinds = ['cash', ...bankKinds] as const
-/** Where the shop's money is. */
+/** All kinds of money accounts. */
 export const cashAccountKinds = [...openedAccountKinds, ...onItsWayKinds] as const
 
-/** How far money from abroad has come. */
+/** The status of money from abroad. */
 export const remittanceStatuses = ['pending', 'received', 'settled'] as const
 
 /** In the order of the chart of accounts. */
 export const accountKinds = ['asset', 'liability', 'equity', 'income', 'expense', 'other'] as const
 export type AccountKind = (typeof accountKinds)[number]
 
-/** The most entries of one account that a screen is sent. */
+/** The maximum number of journal entries that a screen gets for one account. */
 export const maxLedgerRows = 5_000

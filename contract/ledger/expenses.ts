@@ -15,18 +15,18 @@ import {
 
 export const ExpenseCategory = record({
   id: z.string(),
-  /** Names the category's line in profit and loss. */
+  /** Identifies the category's line in profit and loss. */
   key: z.string(),
   name: z.string(),
   name_ur: z.string().nullable(),
-  /** Built in: every shop has it and none can change it. */
+  /** A built-in category. Every shop has it, and none can change it. */
   is_global: z.boolean(),
-  /** Known, but not offered for an expense: the shop owes no sales tax, or nobody pays for it, such as lost stock. */
+  /** Not offered for new expenses. For example, nobody pays for lost stock, and some shops owe no sales tax. */
   is_hidden: z.boolean(),
 })
 export type ExpenseCategory = z.output<typeof ExpenseCategory>
 
-/** Paid out and entered like an expense, but none, so it lowers no profit. Each is an account of the books by its key. */
+/** These are entered like expenses, but don't lower the profit. Each key is also an account of the ledger. */
 export const nonExpenseCategories = ['owner_drawing', 'tax_payable'] as const
 export const isNonExpense = (categoryKey: string): categoryKey is (typeof nonExpenseCategories)[number] =>
   nonExpenseCategories.some((key) => key === categoryKey)
@@ -42,7 +42,7 @@ export const Expense = record({
   date,
   description: z.string().nullable(),
   notes: z.string().nullable(),
-  /** A member of the staff whom it concerns, such as a salary. */
+  /** The staff member whom the expense concerns, for example for a salary. */
   staff_user_id: z.string().nullable(),
   staff_name: z.string().nullable(),
   party_id: z.string().nullable(),
@@ -50,7 +50,7 @@ export const Expense = record({
   status: z.enum(['posted', 'voided']),
   cash_account_id: z.string(),
   account_name: z.string(),
-  /** Who entered it. */
+  /** The user who entered the expense. */
   user_name: z.string(),
   /** Sent back with a correction. */
   expense_token: z.string(),
@@ -64,7 +64,7 @@ export const ExpenseRequest = z.object({
 })
 export type ExpenseRequest = z.input<typeof ExpenseRequest>
 
-/** A correction brings the whole expense back, with what has changed. */
+/** A correction sends all fields of the expense, including those that didn't change. */
 export const ExpenseCorrection = ExpenseRequest.extend({
   cash_account_id: id.nullish(),
   date: pastDay.nullish(),
@@ -83,41 +83,41 @@ const Drawer = record({
   opening: money,
   cash_in: money,
   cash_out: money,
-  /** Lay in the drawer that was counted at night, and is of the next day. Below 0: more went out. */
+  /** Cash that came in since midnight. It lies in the drawer, but belongs to the next day. Negative: more went out. */
   since_midnight: money,
   expected: money,
-  /** What the counts before this day were over or short by, since when, while nobody has put it right: it comes back in each count. */
+  /** The difference that all recent counts had, and since when. `null` once somebody has corrected it. */
   old_difference: CashDifference.nullable(),
   /**
-   * The old difference if an entry of exactly its amount was made since. A count that still differs by that amount shows that the
-   * entry was for something else, and that the difference is the old one.
+   * The old difference, if an entry of exactly its amount was made since. If the new count still differs by this amount, that
+   * entry was for something else, and the difference is the old one.
    */
   corrected_difference: CashDifference.nullable(),
 })
 
-/** What a closed day keeps, whatever is booked on it later. Nothing is booked for the difference. */
+/** How a day was closed. Later entries don't change it, and nothing is booked for the difference. */
 export const DayClose = Drawer.extend({
   date,
   counted: money,
-  /** Below 0: cash was missing. */
+  /** Negative: cash was missing. */
   difference: money,
   user_name: z.string(),
 })
 export type DayClose = z.output<typeof DayClose>
 
-/** The cash drawer today. */
+/** The cash drawer at this moment. */
 export const DayClosePreview = Drawer.extend({
-  /** Until the night ends, the evening before. */
+  /** Until 06:00 this is the day before. */
   date: date,
-  /** Sent back with the count. */
+  /** Sent back with the counted amount. */
   drawer_token: z.string(),
   closed: z.boolean(),
-  /** How it was closed. */
+  /** How the day was closed, if it was. */
   close: DayClose.nullable(),
 })
 export type DayClosePreview = z.output<typeof DayClosePreview>
 
-/** The day that the sheet has shown: the night may have ended while the cash was counted. */
+/** The day on the user's screen: 06:00 can pass while he counts. */
 const CountedDay = z.object({ date: pastDay.nullish() })
 export const DayCloseRequest = CountedDay.extend({ counted: rupees, drawer_token: stateToken })
 

@@ -16,14 +16,14 @@ import {
 import { NotificationMessage } from '../settings/messages.ts'
 import { entryTypes, remittanceStatuses } from './books.ts'
 
-/** How money that is not cash moved. Cash carries no details. */
+/** How money moved that isn't cash. Cash has no details. */
 export const PaymentDetails = z.discriminatedUnion('method', [
   z.object({ method: z.literal('online'), bank: text(80), reference: optionalText(80) }),
   z.object({
     method: z.literal('cheque'),
     bank: text(80),
     reference: optionalText(30),
-    // Cheques are often dated ahead.
+    // Cheques are often dated in the future.
     cheque_date: day.nullish(),
   }),
   z.object({
@@ -35,7 +35,7 @@ export const PaymentDetails = z.discriminatedUnion('method', [
     sender_name: text(120),
     service: optionalText(60),
     reference: optionalText(80),
-    /** What the transfer service kept. Only recorded: khata and account take the full rupee amount. */
+    /** The fee of the transfer service, for information only: khata and account get the full amount in rupees. */
     fee: rupeesAboveZero.nullish(),
     status: z.enum(remittanceStatuses).nullish(),
   }),
@@ -44,11 +44,11 @@ export type PaymentDetails = z.input<typeof PaymentDetails>
 export const PaymentMethod = z.enum(['cash', 'online', 'cheque', 'remittance'])
 export type PaymentMethod = z.output<typeof PaymentMethod>
 
-/** `in`: received from the party, `out`: paid to it. */
+/** `in`: received from the party. `out`: paid to the party. */
 export const Direction = z.enum(['in', 'out'])
 export type Direction = z.output<typeof Direction>
 
-/** The part of a payment that is meant for one document, or for one phone of it. */
+/** The part of a payment that pays one document, or one phone on that document. */
 export const Allocation = z.object({
   document_type: z.enum(entryTypes),
   document_id: id,
@@ -61,31 +61,31 @@ export const PaymentRequest = z.object({
   party_id: id,
   direction: Direction,
   amount: rupeesAboveZero,
-  /** Absent: cash. */
+  /** Default: cash. */
   payment: PaymentDetails.nullish(),
   notes: optionalText(1000),
-  /** Absent: the oldest open debts are paid first. An empty list: the money is set against nothing. */
+  /** Default: the oldest open debts are paid first. An empty list: the payment pays no bill. */
   allocations: z.array(Allocation).max(1000).optional(),
-  /** `lending`: money given or taken without a bill. */
+  /** `lending`: money lent or borrowed without a bill. */
   purpose: z.literal('lending').nullish(),
-  /** Len-den only: when it is to come back. */
+  /** Only for len-den: when the money is due back. */
   due_date: day.nullish(),
 })
 export type PaymentRequest = z.input<typeof PaymentRequest>
 
-/** What the server did with the money. */
+/** What the payment has paid. */
 export const PaymentResult = record({
   id: z.string(),
   no: z.string(),
   amount: money,
   allocations: z.array(record({ document_id: z.string(), document_no: z.string(), amount: money })),
-  /** Left over, kept as the party's advance. */
+  /** The rest, which stays as the party's advance. */
   unallocated: money,
   party_balance_after: money,
 })
 export type PaymentResult = z.output<typeof PaymentResult>
 
-/** A correction: the old entry stays as deleted and a new one takes its place. */
+/** A correction voids the old payment and saves a new one. */
 export const PaymentCorrection = z.object({
   amount: rupeesAboveZero,
   date: pastDay.nullish(),
@@ -98,13 +98,13 @@ export type PaymentCorrection = z.input<typeof PaymentCorrection>
 
 const DueDateRequest = z.object({ due_date: day.nullable() })
 
-/** A row of the payments list, newest first. */
+/** A row in the list of payments, newest first. */
 export const Payment = record({
   id: z.string(),
   no: z.string(),
   party_id: z.string(),
   party_name: z.string(),
-  /** What tells him from his namesakes: his number, or else his place. */
+  /** The party's phone number or city, to tell him from others with the same name. */
   party_known_by: z.string().nullable(),
   date,
   method: PaymentMethod,
@@ -114,7 +114,7 @@ export const Payment = record({
   purpose: z.literal('lending').nullable(),
   notes: z.string().nullable(),
   due_date: date.nullable(),
-  /** Of an edited one: what took its place. */
+  /** The payment that replaced this one in a correction. */
   replaced_by: successor,
   /** Sent back with a correction. */
   payment_token: z.string(),
@@ -126,11 +126,11 @@ export const LendingEntry = record({
   no: z.string(),
   date,
   notes: z.string().nullable(),
-  /** `out`: given, `in`: taken. */
+  /** `out`: lent to the party. `in`: borrowed from the party. */
   direction: Direction,
   amount: money,
   status: z.enum(['posted', 'voided']),
-  /** What has neither come back nor been set against a bill. */
+  /** The part that was neither repaid nor allocated to a bill. */
   open: money,
   due_date: date.nullable(),
   payment_token: z.string(),
@@ -147,13 +147,13 @@ export const LendingDue = record({
 export type LendingDue = z.output<typeof LendingDue>
 
 export const LendingSummary = record({
-  /** Open len-den: above 0 the party owes the shop. */
+  /** The open len-den. Positive: the party owes the shop. */
   lending: money,
   lent: money,
   borrowed: money,
-  /** The rest of the khata: bills, payments, old balances. */
+  /** The rest of the khata: bills, payments and old balances. */
   bills: money,
-  /** Money already given that can pay what is open: `in` the party's, `out` the shop's. */
+  /** Free money that could pay open bills: `in` was paid by the party, `out` by the shop. */
   settle: record({ in: record({ amount: money }), out: record({ amount: money }) }),
   due: LendingDue.nullable(),
   entries: z.array(LendingEntry),

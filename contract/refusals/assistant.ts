@@ -1,4 +1,4 @@
-/** Of the assistant, and of reading photos. */
+/** Refusals of the assistant, and of reading photos. */
 export const assistantRefusals = {
   assistant_off: {
     status: 409,

@@ -1,4 +1,4 @@
-/** Of goods that leave the shop without a sale: on amanat, or to a branch. */
+/** Refusals for goods that leave the shop without a sale: on amanat, or to a branch. */
 export const awayRefusals = {
   loan_over: {
     status: 409,

@@ -1,4 +1,4 @@
-/** Of saved sales: their customer, their installments, their way to the tax authority. */
+/** Refusals for saved sales: their customer, their installments, the tax authority. */
 export const billRefusals = {
   older_screen: {
     status: 409,

@@ -1,4 +1,4 @@
-/** Of a sheet as a whole. What is wrong with one row stands beside that row. */
+/** Refusals of a whole spreadsheet. Errors in a single row are shown beside that row. */
 export const bulkRefusals = {
   bulk_unreadable: {
     status: 422,

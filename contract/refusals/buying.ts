@@ -1,4 +1,4 @@
-/** Of the ID check, and of corrections to a saved purchase. */
+/** Refusals of the ID check, and for corrections of a purchase. */
 export const buyingRefusals = {
   flag_needs_owner: {
     status: 403,

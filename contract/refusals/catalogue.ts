@@ -1,4 +1,4 @@
-/** Of brands, models, sizes and colours. */
+/** Refusals for brands, models, storage sizes and colours. */
 export const catalogueRefusals = {
   built_in_name: {
     status: 409,

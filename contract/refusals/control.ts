@@ -1,4 +1,4 @@
-/** Of the control room and the website. */
+/** Refusals of the control room and the website. */
 export const controlRefusals = {
   visit_over: {
     status: 403,

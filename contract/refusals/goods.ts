@@ -1,4 +1,4 @@
-/** Of the doors through which goods come and go: items, units, new and deleted bills. */
+/** Refusals when goods come in or leave: items, units, new and deleted bills. */
 export const goodsRefusals = {
   no_stock: {
     status: 409,

@@ -1,4 +1,4 @@
-/** Of the accessory screens, and of reservations. */
+/** Refusals of the accessory screens, and for reservations. */
 export const itemRefusals = {
   variant_taken: {
     status: 409,

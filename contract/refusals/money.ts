@@ -1,4 +1,4 @@
-/** Of people and money. */
+/** Refusals for parties and money. */
 export const moneyRefusals = {
   party_phone_exists: {
     status: 409,

@@ -1,4 +1,4 @@
-/** Of repair jobs and their trips to labs. */
+/** Refusals for repairs and labs. */
 export const repairRefusals = {
   repair_needs_phone: {
     status: 422,

@@ -1,4 +1,4 @@
-/** Of any request. */
+/** Refusals that any request can get. */
 export const requestRefusals = {
   validation: { status: 422, en: '{{problem}}', ur: '{{problem_ur}}' },
   not_found: {
@@ -71,7 +71,7 @@ export const requestRefusals = {
     en: 'The server does not know this address.',
     ur: 'سرور کو یہ پتہ معلوم نہیں۔',
   },
-  // Of the machine, not of what was sent: a phone keeps what waits on it until the machine can book again.
+  // The problem is on the server, not in the request. Devices keep their late writes until the server can save again.
   disk_full: {
     status: 507,
     en: "The disk of the shop's server is full, so nothing can be saved. Make room on it, then save again.",
@@ -82,7 +82,7 @@ export const requestRefusals = {
     en: "The clock of the shop's server says {{now}}, but the last entry was saved on {{last}}. If its clock is wrong, set it right and save again. If it is right, the owner can say so with one tap when he saves something himself.",
     ur: 'دکان کے سرور کی گھڑی {{now}} بتا رہی ہے، جبکہ آخری اندراج {{last}} کو محفوظ ہوا تھا۔ گھڑی غلط ہو تو اسے ٹھیک کر کے دوبارہ محفوظ کریں۔ اگر گھڑی ٹھیک ہے تو مالک خود کچھ محفوظ کرے اور وہیں ایک ٹیپ سے بتا دے۔',
   },
-  // The only one that is no refusal but our own failure.
+  // Not a refusal, but an unexpected error of the server.
   fault: {
     status: 500,
     en: 'Something went wrong on the server (no. {{number}}). Try again in a moment.',

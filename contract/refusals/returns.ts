@@ -1,4 +1,4 @@
-/** Of returns, both ways, and of exchanges. */
+/** Refusals for returns from customers and to suppliers, and for exchanges. */
 export const returnRefusals = {
   preview_stale: {
     status: 409,

@@ -1,4 +1,4 @@
-/** Of what is changed or put right on a unit that the shop already knows. */
+/** Refusals when somebody changes or corrects a unit. */
 export const unitChangeRefusals = {
   event_not_allowed: {
     status: 422,

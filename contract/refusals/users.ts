@@ -1,4 +1,4 @@
-/** Of signing in. */
+/** Refusals when somebody signs in. */
 export const userRefusals = {
   signed_out: {
     status: 401,

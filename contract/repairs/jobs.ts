@@ -29,15 +29,15 @@ export const RepairRow = record({
   no: z.string(),
   status,
   overdue: z.boolean(),
-  /** It could not be fixed, and waits for its owner. */
+  /** The phone could not be repaired, and waits for its owner. */
   unfixed: z.boolean(),
   device_desc: z.string(),
-  /** Null: the shop's own unit. */
+  /** `null`: the phone belongs to the shop. */
   party_name: word,
-  /** What tells him from his namesakes: his number, or else his place. */
+  /** The party's phone number or city, to tell him from others with the same name. */
   party_known_by: word,
   promised_at: date.nullable(),
-  /** Parts and labour: 0 until a bill is saved. */
+  /** Parts and labour. 0 until a bill is saved. */
   total: money,
   estimate: money,
   at_lab: LabTrip.pick({ lab_name: true, late: true }).nullable(),
@@ -63,37 +63,40 @@ export const RepairJob = RepairRow.extend({
   received_accessories: z.array(z.enum(receivedItems)),
   technician_id: word,
   parts: z.array(RepairPart),
-  /** Sent back with the bill: parts that another has saved meanwhile are refused as `preview_stale`, not overwritten. */
+  /** Sent back with the bill, which is refused as `preview_stale` if somebody else has saved parts meanwhile. */
   parts_token: z.string(),
-  /** Sent back when the phone is given to its owner: he pays the bill that was on the screen. */
+  /** Sent back when the phone is given to its owner, so that he pays exactly the bill on the screen. */
   bill_token: z.string(),
   labour: money,
   advance: money,
-  /** All that was taken: the advance, at the giving back, and later on the khata. */
+  /** Everything that was paid: the advance, the payment when the phone was given back, and later payments on the khata. */
   paid: money,
-  /** While the job is open: what lies on the customer's khata and pays it by itself. Below 0 he owes that much there already. */
+  /**
+   * Only for an open repair: the customer's money on his khata that will pay it automatically. Negative: he already owes that
+   * much.
+   */
   khata: money,
-  /** What was taken at a giving back that was undone. */
+  /** What was paid when the phone was given back, if that was undone since. */
   taken_before: money.nullable(),
-  /** What the closed job still has on the khata, as far as that holds it: owed by the customer, and owed to him. */
+  /** Only for a closed repair: `due` is still owed by the customer, `credit` is still owed to him. */
   due: money,
   credit: money,
-  /** What he has got in money of what was owed to him since the job closed. */
+  /** The part of his credit that the customer got in cash since the repair was closed. */
   handed_back: money,
   warranty_days: z.number().nullable(),
   trips: z.array(LabTrip),
   at_lab: LabTrip.nullable(),
   status_token: word,
-  /** The address under which customers reach this server, where it has been told one. */
+  /** The URL by which customers reach this server, if one is set. */
   public_url: word,
-  /** Oldest first. `unfixed`: the work was given up, and the phone waits for its owner. */
+  /** Oldest first. `unfixed`: the repair was given up, and the phone waits for its owner. */
   status_log: z.array(
     record({ to_status: status, unfixed: z.boolean(), note: word, at: timestamp, user_name: z.string() }),
   ),
 })
 export type RepairJob = z.output<typeof RepairJob>
 
-/** A customer's phone, or with `device_id` a unit of the shop's own. */
+/** A customer's phone, or with `device_id` a unit of the shop. */
 export const NewRepair = z.object({
   device_id: id.nullish(),
   party_id: id.nullish(),
@@ -116,12 +119,12 @@ const PartRequest = z.object({
   unit_price: rupees,
 })
 
-/** What anybody may see who holds the link: nothing of the customer, the lab or the shop's costs. */
+/** The page for everybody who has the repair's link. It contains nothing about the customer, the lab or the shop's costs. */
 export const PublicRepairStatus = record({
   shop: PublicBill.shape.shop,
   currency: CurrencySettings,
   status,
-  /** It could not be fixed, and waits to be fetched. */
+  /** The phone could not be repaired, and can be fetched. */
   unfixed: z.boolean(),
   device: z.string(),
   imei_last4: word,
@@ -132,22 +135,22 @@ export const PublicRepairStatus = record({
   faults: z.array(FaultCode),
   fault_text: word,
   promised_at: date.nullable(),
-  /** Else `bill` is the estimate. */
+  /** `false`: `bill` is only the estimate. */
   final: z.boolean(),
   bill: money,
   paid: money,
   left: money,
-  /** Of what he has paid above the bill, what the shop owes him. The rest is for his khata. */
+  /** If the customer paid more than the bill: `owed` is paid back to him, `to_khata` lowers what he owes. */
   owed: money,
   to_khata: money,
   warranty_days: z.number().nullable(),
-  /** Once it is given back: the first day and the last. */
+  /** The first and last day of the warranty, once the phone was given back. */
   warranty: record({ from: date, until: date }).nullable(),
 })
 export type PublicRepairStatus = z.output<typeof PublicRepairStatus>
 
 export const repairsApi = {
-  /** The open ones come at once, all of them as a long list. */
+  /** Open repairs are not paginated. */
   'GET /repairs': {
     query: PaginationQuery.extend({ open_only: queryFlag, q: optionalText(100), party_id: id.optional() }),
     answer: z.array(RepairRow),
@@ -157,7 +160,7 @@ export const repairsApi = {
   'GET /repairs/report': { query: PeriodExportQuery, answer: file },
   'GET /repairs/:id': { answer: RepairJob },
   'POST /repairs': { body: NewRepair, answer: record({ id: z.string(), no: z.string() }) },
-  /** Without a token nothing is compared. */
+  /** Without `parts_token`, the server doesn't check whether the parts have changed. */
   'PUT /repairs/:id/parts': {
     query: z.object({ parts_token: z.string().optional() }),
     body: z
@@ -165,15 +168,15 @@ export const repairsApi = {
       .max(100)
       .transform((parts) => ({ parts })),
   },
-  /** What is named changes, all of it or nothing. */
+  /** Changes the fields that are sent: either all of them or none. */
   'PATCH /repairs/:id': {
     body: z.object({
       parts: z.array(PartRequest).max(100).optional(),
-      /** Of the parts as the user found them. Once they are others, his are refused as `preview_stale`. */
+      /** The state token of the parts that the user has seen. If they have changed, the write is refused as `preview_stale`. */
       parts_token: z.string().optional(),
       status: status.extract(['repaired']).optional(),
       labour: rupees.optional(),
-      /** As the user found it. When it is another by now, the new one is refused as `preview_stale`. */
+      /** The labour charge that the user has seen. If it has changed, the write is refused as `preview_stale`. */
       labour_before: rupees.optional(),
       technician_id: id.nullish(),
     }),
@@ -181,7 +184,9 @@ export const repairsApi = {
   'POST /repairs/:id/status': {
     body: z.object({
       status: status.extract(['in_progress', 'waiting_parts', 'repaired', 'returned_unrepaired']),
-      /** With `returned_unrepaired`: the phone is not handed back yet. The job stays open until its owner fetches it. */
+      /**
+       * For the status `returned_unrepaired`: the phone is still in the shop. The repair stays open until its owner fetches it.
+       */
       still_here: z.boolean().default(false),
     }),
   },
@@ -191,11 +196,11 @@ export const repairsApi = {
       warranty_days: z.number().int().min(0).max(3650).nullish(),
       outside_cost: rupees.nullish(),
       bill_token: stateToken,
-      /** The owner's, where the bill is lower than a salesman may make it. */
+      /** The owner's PIN, for a bill below the limit for salesmen. */
       approval_pin: optionalText(20),
     }),
   },
-  /** The giving back is undone: the job is open again, and its bill can be corrected. */
+  /** Undoes the giving back. The repair is open again, and its bill can be corrected. */
   'POST /repairs/:id/reopen': { body: VoidRequest },
   'GET /delete-check/repair/:id': { answer: DeleteCheck },
   'POST /repairs/:id/cancel': { body: VoidRequest },

@@ -18,7 +18,7 @@ export const LabTrip = record({
   sent_on: date,
   back_on: date.nullable(),
   expected_back: date.nullable(),
-  /** That the phone was there, or has been so far. */
+  /** How many days the phone was at the lab, or has been there until now. */
   days: z.number(),
   late: z.boolean(),
   quoted_cost: labPrice,
@@ -27,7 +27,7 @@ export const LabTrip = record({
 })
 export type LabTrip = z.output<typeof LabTrip>
 
-/** A party of the kind `technician`, with its record. Cancelled trips count nowhere. */
+/** A party of the kind `technician`, with statistics about the phones it was sent. Cancelled trips don't count. */
 export const RepairLab = record({
   party_id: z.string(),
   name: z.string(),
@@ -38,12 +38,12 @@ export const RepairLab = record({
   late: z.number(),
   fixed: z.number(),
   not_fixed: z.number(),
-  /** Both of the phones that are back. */
+  /** `fix_rate` and `avg_days` count only phones that are back. */
   fix_rate: z.number().nullable(),
   avg_days: z.number().nullable(),
   cost: labPrice,
   paid_now: money,
-  /** Its khata: below 0 the shop owes. */
+  /** The lab's khata. Negative: the shop owes the lab. */
   balance: money,
 })
 export type RepairLab = z.output<typeof RepairLab>

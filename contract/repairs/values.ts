@@ -27,7 +27,7 @@ const stages: Record<RepairStatus, RepairStage> = {
 }
 export const stageOf = (status: RepairStatus) => stages[status]
 
-/** What a customer may leave with his phone. */
+/** Things that a customer may leave with his phone. */
 export const receivedItems = ['sim', 'memory_card', 'cover', 'charger', 'box', 'earphones'] as const
 export type ReceivedItem = (typeof receivedItems)[number]
 
@@ -58,7 +58,10 @@ interface Billed {
   estimate: number
 }
 
-/** The bill, or until there is one the estimate. What could not be fixed costs nothing, nor what was given back without a bill. */
+/**
+ * Returns the bill's total, or the estimate while there is no bill. A phone that could not be repaired costs nothing, and neither
+ * does one that was given back without a bill.
+ */
 export function amountOfJob({ status, unfixed, total, estimate }: Billed) {
   if (unfixed || status === 'returned_unrepaired') return 0
   return total > 0 || status === 'delivered' ? total : estimate

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { record } from '../answers.ts'
 
-/** What the assistant can look up. */
+/** The data that the assistant can look up. */
 export const LookUpName = z.enum([
   'hisaab',
   'khata',
@@ -17,7 +17,7 @@ const cutAt = (most: number) => z.string().transform((text) => text.trim().slice
 
 const AssistantQuestion = z.object({
   question: cutAt(1000).pipe(z.string().min(1)),
-  /** The conversation before it, oldest first. Nobody else can be given a voice in it. */
+  /** The earlier messages, oldest first. Only the user and the assistant can have sent them. */
   history: z
     .array(z.object({ role: z.string(), content: cutAt(2000) }))
     .default([])

@@ -19,11 +19,11 @@ const amount = secret(money.nullable(), ({ kind }) =>
   ['purchase', 'purchase_return', 'payment_out'].includes(kind),
 )
 
-/** The documents that are dated in the period. Money paid with a bill is no payment of its own. */
+/** The documents dated in the period. Money that was paid with a bill is not a separate payment. */
 export const AuditInvoices = record({
   totals: record({ documents: count, voided: count }),
   by_kind: z.array(record({ kind: AuditDocKind, count, amount, voided: count })),
-  /** Sale bills as they stand today, the voided ones too. */
+  /** Sales by their present status, including voided ones. */
   by_status: z.array(
     record({
       status: z.enum(['open', 'partially_paid', 'paid', 'returned', 'void']),
@@ -32,7 +32,7 @@ export const AuditInvoices = record({
       due: money,
     }),
   ),
-  /** `voids`: what he made and is voided now, by whomever. */
+  /** `voids`: the documents of this user that are voided now, whoever voided them. */
   by_user: z.array(
     record({
       user_name: z.string(),
@@ -43,7 +43,7 @@ export const AuditInvoices = record({
       voids: count,
     }),
   ),
-  /** The newest first. `bill_id`: of a return, the bill whose goods it took. */
+  /** Newest first. `bill_id` is only for returns: the bill of the returned goods. */
   voided: z.array(
     record({
       kind: AuditDocKind,

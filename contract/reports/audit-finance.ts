@@ -7,7 +7,7 @@ import { AuditQuery, Granularity } from './periods.ts'
 
 const count = z.number()
 const text = z.string().nullable()
-/** In English: how to read the figures. */
+/** Sentences in English that explain the figures. */
 const notes = z.array(z.string())
 const hidden = secret(money.nullable())
 
@@ -40,7 +40,7 @@ export type AuditPnl = z.output<typeof AuditPnl>
 
 const byReason = z.record(z.string(), money)
 
-/** Moves between the shop's own accounts stand on both sides, except in `by_kind`. */
+/** Money that moved between the shop's own accounts counts as both in and out, except in `by_kind`. */
 export const AuditCash = record({
   opening: money,
   in_total: money,
@@ -69,7 +69,7 @@ export const AuditCash = record({
     }),
   ),
   by_kind: z.array(record({ kind: CashAccountKind, in: money, out: money, closing: money })),
-  /** Payments of their own: not the money that came with a bill. */
+  /** Without the money that was paid with bills. */
   payments_by_method: z.array(record({ method: PaymentMethod, in: money, out: money, count })),
   notes,
 })
@@ -97,7 +97,7 @@ export const AuditInternational = record({
       status: z.enum(remittanceStatuses),
     }),
   ),
-  /** What came from abroad, less what was sent there. */
+  /** Money received from abroad, minus money sent abroad. */
   by_currency: z.array(
     record({
       currency: z.string(),
@@ -112,7 +112,10 @@ export const AuditInternational = record({
 })
 export type AuditInternational = z.output<typeof AuditInternational>
 
-/** The owner's drawings and sales tax that was paid over are no part of `total`, `count` and `series`; the lists have them. */
+/**
+ * `total`, `count` and `series` leave out the owner's drawings and sales tax that was paid to the government. The lists include
+ * them.
+ */
 export const AuditExpenses = record({
   total: money,
   previous_total: money,

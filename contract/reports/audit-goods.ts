@@ -3,12 +3,12 @@ import { date, money, record, secret, timestamp } from '../answers.ts'
 import { deviceConditions, deviceStatuses, ptaStatuses, verificationStatuses } from '../stock/values.ts'
 import { AsOfQuery, AuditQuery, Granularity } from './periods.ts'
 
-/* The audit's stock and what was sold of it. */
+/* The audit's figures about stock and sold goods. */
 
 const count = z.number()
 const text = z.string().nullable()
 const cost = secret(money.nullable())
-/** Of the cost, with one decimal. */
+/** In percent of the cost, with one decimal. */
 const marginPct = secret(z.number().nullable())
 const Check = z.enum(verificationStatuses)
 const unit = { device_id: z.string(), label: z.string(), imei1: z.string() }
@@ -18,13 +18,13 @@ const FiveUnits = z.array(
   record({ ...unit, days: count, cost, asking: money.nullable(), margin: cost, margin_pct: marginPct }),
 )
 
-/** Units on the shelf, today or at the end of a past day. */
+/** The units on the shelf, today or at the end of a past day. */
 export const AuditInventory = record({
   count,
   unpriced: count,
   cost_value: cost,
   asking_value: money,
-  /** Over the units that have both prices. */
+  /** Counts only units that have both a cost and an asking price. */
   expected_margin: cost,
   expected_margin_pct: marginPct,
   by_condition: Dimension,
@@ -32,11 +32,13 @@ export const AuditInventory = record({
   by_verification: Dimension,
   by_category: Dimension,
   by_brand: z.array(record({ brand: z.string(), count, asking: money })),
-  /** Without a party: trade-ins, opening stock, and what came from a branch. */
+  /** The row without a party contains trade-ins, opening stock, and units from a branch. */
   by_supplier: z.array(record({ party_id: text, name: text, count, cost })),
-  /** Every unit that the shop ever had, as it stands now. What was written off as missing was not used for parts. */
+  /**
+   * All units that the shop ever had, by their present status. Lost units are counted as `written_off`, not as `used_for_parts`.
+   */
   status_counts: z.partialRecord(z.enum([...deviceStatuses, 'written_off']), count),
-  // The order of these lists tells of cost as much as their figures.
+  // Secret as a whole, because the order alone reveals which units cost the most.
   most_expensive_cost: secret(FiveUnits),
   most_expensive_asking: FiveUnits,
   highest_margin: secret(FiveUnits),
@@ -61,13 +63,13 @@ export type AuditAlertKind = z.output<typeof AuditAlertKind>
 
 const agedUnit = { ...unit, days: count, cost, margin_pct: marginPct, supplier: text }
 
-/** Always of today. */
+/** The age of today's stock, whatever the period. */
 export const AuditAgeing = record({
   band_edges: z.array(count),
   bands: z.array(record({ band: StockAgeBand, count, cost, asking: money })),
-  /** The most serious first. `times`: how often customers brought it back, where that is the alert. */
+  /** Most serious first. `times`: how often customers returned the unit, for alerts about that. */
   alerts: z.array(record({ kind: AuditAlertKind, ...agedUnit, times: count })),
-  /** The oldest first. */
+  /** Oldest first. */
   rows: z.array(
     record({
       ...agedUnit,
@@ -89,7 +91,7 @@ export const AuditVerification = record({
   all_devices: ByCheck,
   checks_in_period: ByCheck,
   bypasses: count,
-  /** Those who skipped a check. `share`: of the units that they bought in, in percent. */
+  /** The users who skipped ID checks. `share`: in percent of the units that they bought. */
   by_user: z.array(
     record({
       user_name: z.string(),
@@ -119,7 +121,7 @@ export type ProductGroup = z.output<typeof ProductGroup>
 export const ProductClass = z.enum(['top', 'average', 'low'])
 export type ProductClass = z.output<typeof ProductClass>
 
-/** What was sold in the period and not brought back, without its tax. By brand and type only devices count. */
+/** Goods that were sold in the period and not returned, without tax. The lists by brand and type contain only units. */
 export const AuditProducts = record({
   total_units: count,
   total_revenue: money,
@@ -130,7 +132,7 @@ export const AuditProducts = record({
   thresholds: record({ top_share: z.number(), low_units: count }),
   rows: z.array(
     record({
-      /** Of a brand its id, of a type its name. */
+      /** The id of a brand, or the name of a type. */
       key: z.string(),
       label: z.string(),
       kind: z.enum(['device', 'item']),

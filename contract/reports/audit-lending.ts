@@ -11,9 +11,9 @@ const openSide = record({ amount: money, people: count })
 const OpenLending = record({ owed_to_shop: openSide, shop_owes: openSide })
 export type OpenLending = z.output<typeof OpenLending>
 
-/** Money given and taken without a bill. What is open, and its return dates, stand as they are now. */
+/** Money lent and borrowed without a bill. Open amounts and due dates are those of today. */
 export const AuditLending = OpenLending.extend({
-  /** Only when a day was asked. */
+  /** Only if the request has `as_of`. */
   as_of: OpenLending.optional(),
   totals: record({
     ...givenAndTaken,
@@ -21,7 +21,7 @@ export const AuditLending = OpenLending.extend({
     previous_lent: money,
     borrowed_count: count,
     previous_borrowed: money,
-    /** Of all time. */
+    /** Since the shop began. */
     adjusted_on_bills: money,
     voided: count,
   }),
@@ -40,7 +40,7 @@ export const AuditLending = OpenLending.extend({
       amount: money,
     }),
   ),
-  /** Who has len-den open, or had any in the period. `open` above 0: he owes the shop. */
+  /** The parties with open len-den, or with any in the period. Positive `open`: the party owes the shop. */
   people: z.array(
     record({
       party_id: z.string(),
@@ -51,7 +51,7 @@ export const AuditLending = OpenLending.extend({
       open: money,
     }),
   ),
-  /** The period's newest. */
+  /** The newest entries of the period. */
   entries: z.array(
     record({
       id: z.string(),

@@ -6,7 +6,7 @@ import { AuditQuery } from './periods.ts'
 
 const count = z.number()
 
-/** The end of the day before the period, of its last day and of the asked day; and now. */
+/** The same figure at four moments: before the period, at its end, at the end of the `as_of` day, and now. */
 const onFourDays = <Figure extends z.ZodType>(figure: Figure) => ({
   opening: figure,
   closing: figure,
@@ -14,11 +14,14 @@ const onFourDays = <Figure extends z.ZodType>(figure: Figure) => ({
   current: figure,
 })
 
-/** One side of all khatas. `parties`: how many people stood on it on the as-of day. */
+/** The total of all khatas that owe the shop, or of all that the shop owes. `parties`: their number on the `as_of` day. */
 export const KhataSide = record({ ...onFourDays(money), parties: count })
 export type KhataSide = z.output<typeof KhataSide>
 
-/** The first page of the shop audit; the home screen reads a few of its figures. Sales and purchases are by book. */
+/**
+ * The first page of the audit. The home screen also reads some of its figures. Sales and purchases are counted by book
+ * (`docs/figures.md`).
+ */
 export const AuditOverview = record({
   period: record({ date_from: date, date_to: date }),
   sales: record({
@@ -29,7 +32,7 @@ export const AuditOverview = record({
     sales_returns: money,
   }),
   profit: secret(record({ net_profit: money, gross_profit: money, cogs: money, operating_expenses: money })),
-  /** As many days just before. */
+  /** The same number of days just before the period. */
   previous: record({
     net_sales: money,
     net_profit: secret(money),
@@ -37,12 +40,12 @@ export const AuditOverview = record({
     inflows: money,
     outflows: money,
   }),
-  /** As it stands now. */
+  /** Things that need attention now. */
   attention: record({
     verification_pending: count,
     verification_flagged: count,
     alerts_total: count,
-    /** Units by the kind of alert, most serious first, without the kinds that have none. */
+    /** The number of units by alert, most serious first. Alerts without units are left out. */
     alerts: z.partialRecord(AuditAlertKind, count),
     installments_overdue: count,
     installments_late_amount: money,
@@ -55,7 +58,7 @@ export const AuditOverview = record({
   purchases: record({ purchases_net: money, sent_back: money, purchases: count, phones_bought: count }),
   expenses: record({ total: money }),
   money: record({
-    /** Without the moves between own accounts, which are `transfers`. */
+    /** Without money that moved between the shop's own accounts: that is `transfers`. */
     inflows: money,
     outflows: money,
     transfers: money,
@@ -69,7 +72,7 @@ export const AuditOverview = record({
         as_of: money,
       }),
     ),
-    /** At the period's end. */
+    /** The balances at the end of the period. */
     by_kind: z.partialRecord(CashAccountKind, money),
   }),
   stock: record(onFourDays(record({ count, cost_value: secret(money), asking_value: money }))),
@@ -79,7 +82,7 @@ export const AuditOverview = record({
     received_in_period: money,
     paid_in_period: money,
   }),
-  /** Null: nothing was ever entered. */
+  /** `null`: the shop has no entries yet. */
   coverage: record({ first_day: date.nullable() }),
 })
 export type AuditOverview = z.output<typeof AuditOverview>

@@ -3,7 +3,7 @@ import { date, money, openTo, record, secret } from '../answers.ts'
 import { KhataSide } from './audit-overview.ts'
 import { AuditQuery } from './periods.ts'
 
-/* The audit's people and their udhaar. */
+/* The audit's figures about parties and what they owe. */
 
 const count = z.number()
 const text = z.string().nullable()
@@ -20,14 +20,14 @@ export const AuditPeopleMetric = z.enum([
 ])
 export type AuditPeopleMetric = z.output<typeof AuditPeopleMetric>
 
-/** On the books at the period's end, added in it, and with a bill in it. */
+/** `total`: parties at the end of the period. `new`: added in it. `active`: with a bill in it. */
 const PartyCounts = record({ total: count, new: count, active: count })
 
 export const AuditRankings = openTo(
   record({
     metric: AuditPeopleMetric,
     counts: record({ customer: PartyCounts, supplier: PartyCounts, shop: PartyCounts }),
-    /** Of all who have a value, not only of the rows. */
+    /** The number and total of all parties in the ranking, not only of the listed rows. */
     parties: count,
     total: secret(money.nullable()),
     rows: z.array(
@@ -39,12 +39,12 @@ export const AuditRankings = openTo(
         phone: text,
         value: secret(money.nullable()),
         share: secret(z.number().nullable()),
-        /** The bills behind the value; of `suppliers_profit` the phones. */
+        /** The number of bills, or for `suppliers_profit` the number of phones. */
         count,
       }),
     ),
   }),
-  // What was bought from somebody who sold one phone is that phone's cost.
+  // Purchase totals are secret: if a party sold the shop a single phone, they are that phone's cost.
   ({ metric }) => metric !== 'suppliers_purchases' && !metric.endsWith('_profit'),
 )
 export type AuditRankings = z.output<typeof AuditRankings>
@@ -58,20 +58,20 @@ const Debtors = z.array(
     name_ur: text,
     amount: money,
     overdue_days: count,
-    /** The first promise among his unpaid bills. */
+    /** The earliest due date of the party's unpaid bills. */
     due_date: date.nullable(),
-    /** Of his oldest unpaid bill. */
+    /** The age of the oldest unpaid bill. */
     age_days: count.nullable(),
     last_payment: date.nullable(),
   }),
 )
 
-/** The two balances and what moved them are the period's. All else tells how the khatas stand today. */
+/** The two balances and `movement` belong to the period. Everything else shows the khatas as they are today. */
 export const AuditUdhaar = record({
   receivable: KhataSide,
   payable: secret(KhataSide),
   receivable_overdue: money,
-  /** Inside the balances, never on top of them. */
+  /** The part of the balances that is len-den. */
   lending: record({ receivable: money, payable: secret(money) }),
   movement: record({
     udhaar_given: money,
@@ -84,7 +84,7 @@ export const AuditUdhaar = record({
     borrowed: money,
     repairs: money,
     other: money,
-    /** What was deleted or corrected on another day than it was written. Costs of goods may be in it. */
+    /** The effect of documents that were deleted or corrected on a later day. Secret, because costs can be part of it. */
     undone: secret(money),
   }),
   receivable_overdue_bands: Bands,
@@ -93,10 +93,13 @@ export const AuditUdhaar = record({
   payable_bands: secret(Bands),
   receivable_rows: Debtors,
   payable_rows: secret(Debtors),
-  /** The oldest bill first, and phones alike on one bill as one row. Those of purchases only for who may see cost. */
+  /**
+   * Unpaid phones, the oldest bill first. Equal phones of a bill are one row. Only users who may see costs get those of
+   * purchases.
+   */
   phones: z.array(
     record({
-      /** With the count of several, which have no page and no number of their own. */
+      /** For a row of several phones, `label` contains their number, and they have no `device_id`. */
       label: z.string(),
       device_id: text,
       imei1: text,
@@ -107,7 +110,7 @@ export const AuditUdhaar = record({
       age_days: count,
       overdue_days: count,
       due_date: date.nullable(),
-      /** Of the whole bill. */
+      /** What the whole bill still owes. */
       doc_remaining: money,
       side: z.enum(['receivable', 'payable']),
     }),

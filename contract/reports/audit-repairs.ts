@@ -6,7 +6,7 @@ const count = z.number()
 const hidden = secret(money.nullable())
 
 export const AuditRepairs = record({
-  /** The first three are of the period, the others as it stands now. */
+  /** The first three counts belong to the period, the others show the present. */
   counts: record({
     came: count,
     given: count,
@@ -17,7 +17,7 @@ export const AuditRepairs = record({
     at_lab_now: count,
     late_at_lab: count,
   }),
-  /** `profit` is `income` less `parts` and `lab_customer`: the repair income of profit and loss. */
+  /** `profit` is `income` minus `parts` and `lab_customer`. It equals the repair income in profit and loss. */
   money: record({
     income: money,
     parts: hidden,

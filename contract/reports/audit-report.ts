@@ -3,7 +3,7 @@ import { file } from '../answers.ts'
 import { ExportQuery } from '../documents.ts'
 import { AuditQuery } from './periods.ts'
 
-/** In the order of the full report. */
+/** The sections in the order of the full report. */
 export const AuditSectionName = z.enum([
   'summary',
   'insights',
@@ -32,7 +32,7 @@ export type AuditSectionName = z.output<typeof AuditSectionName>
 export const auditReportApi = {
   'GET /shop-audit/report': {
     query: AuditQuery.extend(ExportQuery.shape).extend({
-      /** With commas between, in the order wanted. Without it: all that the reader may see. */
+      /** Section names separated by commas, in the wanted order. Default: all sections that the user may see. */
       sections: z
         .string()
         .transform((text) => text.split(',').filter(Boolean))

@@ -4,7 +4,7 @@ import { AuditQuery } from './periods.ts'
 
 const count = z.number()
 
-/** The ways in which a price or a rule can be bent, in the order in which they are listed. */
+/** The kinds of entries in the owner's security list, in the order in which they are shown. */
 export const SecurityKind = z.enum([
   'asking_changed',
   'below_asking',
@@ -27,32 +27,32 @@ export const SecurityKind = z.enum([
 ])
 export type SecurityKind = z.output<typeof SecurityKind>
 
-/** Without the kinds that have none. */
+/** Kinds without entries are left out. */
 const KindCounts = z.partialRecord(SecurityKind, count)
 
-/** One person's records by kind, and the kinds in which he reached the limit. */
+/** One user's entries by kind. `flags`: the kinds in which he reached the limit. */
 const SecurityCounts = record({ flags: z.array(SecurityKind), kinds: KindCounts })
 export type SecurityCounts = z.output<typeof SecurityCounts>
 
 export const SecurityEvent = record({
   kind: SecurityKind,
-  /** What it concerns: a unit, a bill, a person. */
+  /** The unit, bill or person that the entry is about. */
   label: z.string(),
   ref: z.string().nullable(),
   user_name: z.string().nullable(),
   at: timestamp,
-  /** Rupees; of a stock adjustment pieces. Words where a name, a khata or a day has changed. */
+  /** The old and new value: rupees, or pieces for a stock adjustment, or text for a changed name, khata or day. */
   before: z.union([z.number(), z.string()]).nullable(),
   after: z.union([z.number(), z.string()]).nullable(),
   reason: z.string().nullable(),
   approved_by: z.string().nullable(),
-  /** Below 0: what the shop lost by it. */
+  /** Negative: the shop lost this amount. */
   amount: money.nullable(),
   link: record({
     type: z.enum(['device', 'invoice', 'purchase', 'party', 'payment', 'expense', 'repair']),
     id: z.string(),
   }).nullable(),
-  /** Where it comes from the activity log: that log's words for it. */
+  /** The action and entity, if the entry comes from the activity log. */
   logged: record({ action: z.string(), entity: z.string() }).nullable(),
 })
 export type SecurityEvent = z.output<typeof SecurityEvent>
@@ -62,14 +62,14 @@ export const AuditSecurity = record({
   kinds: z.array(SecurityKind),
   counts: KindCounts,
   by_user: z.array(SecurityCounts.extend({ user_id: z.string(), user_name: z.string() })),
-  /** A person is flagged at this count, or above it. */
+  /** The number of entries from which a user is flagged, by kind. */
   flag_at: KindCounts,
-  /** The newest, of the asked kind. */
+  /** The newest entries of the requested kind. */
   rows: z.array(SecurityEvent),
 })
 export type AuditSecurity = z.output<typeof AuditSecurity>
 
-/** What one person entered in the period and is not deleted. A part of which he has nothing is missing. */
+/** What one user entered in the period, without deleted records. Parts without entries are left out. */
 export const AuditStaffRow = record({
   user_id: z.string(),
   user_name: z.string(),
@@ -90,7 +90,7 @@ export type AuditStaffRow = z.output<typeof AuditStaffRow>
 
 export const AuditStaff = record({
   totals: record({ sales_billed: money, people: count, discount: money }),
-  /** For the owner alone. */
+  /** Whether the user may see the security list. Only the owner may. */
   security_shown: z.boolean(),
   rows: z.array(AuditStaffRow),
 })

@@ -3,11 +3,14 @@ import { date, money, record, secret } from '../answers.ts'
 import { id, optionalText } from '../fields.ts'
 import { AuditQuery, Granularity } from './periods.ts'
 
-/** How a bill stands today. */
+/** The present status of a bill. */
 export const AuditPayStatus = z.enum(['paid', 'partial', 'unpaid', 'returned'])
 export type AuditPayStatus = z.output<typeof AuditPayStatus>
 
-/** They narrow everything, except that `by_status` keeps every status and `by_user` every user: one can switch. */
+/**
+ * The filters apply to everything except `by_status` and `by_user`. Those always list all statuses and users, so that the reader
+ * can switch between them.
+ */
 const TradeFilters = z.object({
   status: AuditPayStatus.optional(),
   user_id: id.optional(),
@@ -28,19 +31,19 @@ const bill = {
   pay_status: AuditPayStatus,
 }
 
-/** `at_counter` and `on_credit` are as the bills were written. */
+/** `at_counter` and `on_credit` are the amounts at the time of the sale or purchase. */
 const paid = {
   change_pct: z.number().nullable(),
   bills: count,
   at_counter: money,
-  /** Of `at_counter`, with the other phone of an exchange. */
+  /** The part of `at_counter` that was paid with the other phone of an exchange. */
   exchanged: money,
   cash_bills: count,
   on_credit: money,
   credit_bills: count,
 }
 
-/** `billed` is the bills as written: returns are not taken off. `profit` is that of what the customers kept. */
+/** `billed` doesn't subtract returns. `profit` counts only goods that the customers kept. */
 export const AuditSales = record({
   totals: record({
     ...paid,
@@ -71,7 +74,7 @@ export const AuditSales = record({
   ),
   by_party: z.array(record({ party_id: text, name: text, bills: count, due: money, billed: money })),
   rows_total: count,
-  /** The newest. */
+  /** The newest bills. */
   rows: z.array(record({ ...bill, due: money, billed: money })),
 })
 export type AuditSales = z.output<typeof AuditSales>
@@ -79,7 +82,10 @@ export type AuditSales = z.output<typeof AuditSales>
 export const AuditPurchases = record({
   totals: record({
     ...paid,
-    /** Of `at_counter`, to customers whose phone was worth more than the one they took: a refund in the books of money. */
+    /**
+     * The part of `at_counter` that went to customers whose old phone was worth more than the new one. In the reports on money
+     * this is a refund.
+     */
     to_exchangers: money,
     total: money,
     phones: count,

@@ -4,11 +4,11 @@ import { text } from '../fields.ts'
 
 const BarcodeQuestion = z.object({ code: text(500) })
 
-/** What a scanned code belongs to. Only the record of its kind is filled. */
+/** The record that a scanned code belongs to. Only the field of its kind is filled in. */
 export const BarcodeLookup = record({
   kind: z.enum(['device', 'item', 'repair', 'sale', 'none']),
   code: z.string(),
-  /** Short words for what the code matched, such as "IMEI 2". */
+  /** What the code matched, in a few words, for example "IMEI 2". */
   matched: z.string(),
   device: record({
     id: z.string(),
@@ -20,20 +20,20 @@ export const BarcodeLookup = record({
     id: z.string(),
     name: z.string(),
     name_ur: z.string().nullable(),
-    /** Its colour or size. */
+    /** The item's colour or size. */
     variant: z.string().nullable(),
     sku: z.string(),
     qty: z.number(),
     price: z.number(),
   }).nullable(),
   repair: record({ id: z.string() }).nullable(),
-  /** The bill whose receipt it stands on. */
+  /** The bill, if the code is on its receipt. */
   sale: record({ id: z.string(), no: z.string() }).nullable(),
-  /** Whether the device or item may be sold now. */
+  /** Whether the unit or item can be sold now. */
   sellable: z.boolean(),
-  /** The device's status when it may not; `written_off` when it was missing. */
+  /** The status of a unit that can't be sold. `written_off`: it was lost. */
   status: z.string().optional(),
-  /** Nothing of this shop: the other branch that has or has sold the phone, or whose receipt or repair slip it is. */
+  /** The name of another branch, if the phone, receipt or repair belongs there. */
   in_branch: z.string().optional(),
 })
 export type BarcodeLookup = z.output<typeof BarcodeLookup>

@@ -4,10 +4,13 @@ import { accountKinds, entryTypes } from '../ledger/books.ts'
 import { AsOfQuery, PeriodQuery } from './periods.ts'
 import { ReportExportQuery } from './tabs.ts'
 
-/** Money accounts (`cash:<id>`) and kinds of expenses (`expense:<key>`) have names; the screens name all others by their key. */
+/**
+ * Only money accounts (`cash:<id>`) and expense categories (`expense:<key>`) have a name. Screens translate the keys of all other
+ * accounts.
+ */
 const named = { key: z.string(), name: z.string().optional(), name_ur: z.string().nullish() }
 
-/** `count`: the people behind `receivable` and `payable`. */
+/** `count`: the number of parties, for `receivable` and `payable`. */
 export const BookLine = record({ ...named, amount: money, count: z.number().optional() })
 export type BookLine = z.output<typeof BookLine>
 
@@ -22,7 +25,7 @@ export const BalanceSheet = record({
 })
 export type BalanceSheet = z.output<typeof BalanceSheet>
 
-/** Each account stands with its balance on one side. */
+/** The balance of each account is either in `debit` or in `credit`. */
 export const TrialBalance = record({
   rows: z.array(record({ ...named, debit: money, credit: money })),
   debit: money,
@@ -31,7 +34,7 @@ export const TrialBalance = record({
 })
 export type TrialBalance = z.output<typeof TrialBalance>
 
-/** Balances are on the account's own side: income above 0 is earned, a liability above 0 is owed. */
+/** Balances are positive on the account's normal side: income that was earned, a liability that is owed. */
 export const LedgerAccount = record({ ...named, kind: z.enum(accountKinds), balance: money })
 export type LedgerAccount = z.output<typeof LedgerAccount>
 
@@ -49,7 +52,7 @@ export const LedgerRow = record({
 })
 export type LedgerRow = z.output<typeof LedgerRow>
 
-/** The four sums and `count` are of the whole period; `rows` are its oldest. */
+/** The sums and `count` cover the whole period. `rows` contains only its oldest entries. */
 export const LedgerPage = record({
   account: record(named),
   opening: money,
@@ -58,7 +61,7 @@ export const LedgerPage = record({
   closing: money,
   rows: z.array(LedgerRow),
   count: z.number(),
-  /** The period holds more than a screen is ever sent. The export has them all. */
+  /** The period has more entries than `rows`. The export contains all of them. */
   truncated: z.boolean(),
 })
 export type LedgerPage = z.output<typeof LedgerPage>

@@ -2,14 +2,16 @@ import { z } from 'zod'
 import { record, secret } from '../answers.ts'
 import { AuditQuery } from './periods.ts'
 
-/** Two figures that must be the same: rupees for `cash`, `groups_balanced` and `party_balances`, else counts. */
+/**
+ * A check compares two figures that must be equal: rupees for `cash`, `groups_balanced` and `party_balances`, otherwise counts.
+ */
 export const BooksCheck = record({
   key: z.enum(['cash', 'groups_balanced', 'party_balances', 'stock_units', 'allocations', 'account_kinds']),
   ok: z.boolean(),
-  /** Null for those who may not see the shop's money. */
+  /** `null` for users who may not see the shop's money. */
   left: secret(z.number().nullable()),
   right: secret(z.number().nullable()),
-  /** Only on failure: the account, person or paper that is furthest off, and by how much all of them are. */
+  /** Only if the check failed: the account, party or document with the largest difference, and the sum of all differences. */
   name: z.string().optional(),
   diff: z.number().optional(),
 })

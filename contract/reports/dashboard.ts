@@ -1,40 +1,43 @@
 import { z } from 'zod'
 import { date, money, noSecret, record, secret } from '../answers.ts'
 
-/** The figures of the home screen, all as they stand now. */
+/** The figures of the home screen. They show the present. */
 export const DashboardFigures = record({
-  /** Of the units on the shelf; in a shop without devices, of its counted items. */
+  /** The value of the units on the shelf, or in a shop without units the value of its items. */
   stock_value_cost: secret(money.nullable()),
   stock_value_asking: noSecret(money, 'asking prices stand on the stickers'),
   stock_count: z.number(),
-  /** All money accounts together. */
+  /** The balance of all money accounts together. */
   cash_in_hand: secret(money.nullable()),
-  /** What came in today less what went out, in three parts: the drawers, the banks and wallets, and cheques and money from abroad that have not arrived. */
+  /**
+   * Today's money in minus money out, in three parts: cash drawers; banks and wallets; cheques and money from abroad that haven't
+   * arrived.
+   */
   today_cash: money,
   today_bank: money,
   today_on_its_way: money,
-  /** What people owe the shop, and what the shop owes people: never netted against each other. */
+  /** What parties owe the shop, and what the shop owes. The two are never offset. */
   receivable: money,
   payable: money,
-  /** Units that customers brought back; in a shop without devices, their returns. */
+  /** The number of units that customers returned, or in a shop without units the number of returns. */
   returns_month: z.number(),
   returns_today: z.number(),
   /** Oldest first, today last. */
   sales_7d: z.array(record({ date, total: money })),
-  /** Units on the shelf whose seller's ID check is unfinished or flagged. */
+  /** Units on the shelf whose ID check is incomplete or flagged. */
   pending_verification: z.number(),
   repairs_open: z.number(),
   low_stock_items: z.number(),
-  /** Plans. One that is late is not counted again as due today. */
+  /** The number of installment plans. An overdue plan isn't also counted as due today. */
   installments_overdue: z.number(),
   installments_due_today: z.number(),
-  /** People who are late in returning len-den. */
+  /** The number of parties who are late in repaying len-den. */
   lending_late: z.number(),
-  /** Len-den that the shop must return within three days or should have returned. */
+  /** Len-den that the shop must repay within three days, or should have repaid. */
   lending_we_owe_due: z.number(),
-  /** Nights since the last backup on which none could be made. Only the owner is told. */
+  /** The number of nights without a backup since the last one. Only for the owner. */
   missing_backups: z.number(),
-  /** Messages of the last seven days that did not go. Only the owner is told. */
+  /** Messages of the last seven days that could not be sent. Only for the owner. */
   failed_messages: z.number(),
 })
 export type DashboardFigures = z.output<typeof DashboardFigures>
@@ -43,7 +46,7 @@ const Trend = record({
   sales: money,
   purchases: secret(money.nullable()),
   profit: secret(money.nullable()),
-  /** All khatas at the end of the day. */
+  /** The khata totals at the end of the day. */
   to_get: money,
   to_give: money,
 })
@@ -51,7 +54,7 @@ const Trend = record({
 export const TrendSeries = record({
   /** Oldest first, today last. */
   rows: z.array(Trend.extend({ date })),
-  /** Sums, but the khatas of the last day. */
+  /** The sums of all days, except for the khatas: there it is the last day's total. */
   totals: Trend,
   show_cost: noSecret(z.boolean(), 'it only says whether the others are filled'),
 })

@@ -4,32 +4,32 @@ import { ExportQuery } from '../documents.ts'
 import { cashAccountKinds } from '../ledger/books.ts'
 import { PeriodQuery } from './periods.ts'
 
-/** One line of a bill, or as many as are alike: fifty phones of one model at one price. */
+/** A line of a bill, or several equal lines together: fifty phones of one model at one price. */
 export const DayItem = record({
   invoice_id: z.string(),
   name: z.string(),
   qty: z.number(),
-  /** Null: a walk-in customer. */
+  /** `null`: a walk-in customer. */
   party_name: z.string().nullable(),
   sold_by: z.string().nullable(),
-  /** How its bill was paid at the counter. `exchange`: with an old phone alone. */
+  /** How the bill was paid at the counter. `exchange`: only with an old phone. */
   how: z.enum([...cashAccountKinds, 'udhaar', 'part', 'exchange']),
-  /** After its share of the discount, with tax. */
+  /** With tax, after the line's share of the discount. */
   amount: money,
   returned: z.boolean(),
 })
 export type DayItem = z.output<typeof DayItem>
 
-/** The hisaab of a day or a period. Salesmen and technicians get today's, whatever they ask. */
+/** The hisaab of a day or period. Salesmen and technicians always get today's. */
 export const DayReport = record({
   phones_sold: z.number(),
-  /** The period's bills, less what came back of them on any day. */
+  /** The bills of the period, minus everything that was returned from them until now. */
   sales_total: money,
-  /** The same bills as written: what was `received`, `exchanged` and given on udhaar make it up. */
+  /** The same bills without subtracting returns. This is the sum of `received`, `exchanged` and the part on udhaar. */
   billed: money,
-  /** Paid with an old phone. */
+  /** The amount that was paid with old phones. */
   exchanged: money,
-  /** Moves between the shop's own accounts stand on both sides. */
+  /** Money that moved between the shop's own accounts counts as both in and out. */
   money_in: money,
   came_in: record({
     sales: money,
@@ -50,7 +50,7 @@ export const DayReport = record({
     other: money,
   }),
   cash_net: money,
-  /** Paid with the bills. A cheque, or money from abroad, is in no bank before it has arrived. */
+  /** The money that was paid with the bills. Cheques and money from abroad are separate, because they are in no bank yet. */
   received: record({
     cash: money,
     easypaisa: money,
@@ -61,9 +61,9 @@ export const DayReport = record({
   }),
   udhaar_given: money,
   udhaar_received: money,
-  /** As in profit and loss: without what the owner took. */
+  /** The expenses as in profit and loss, without the owner's drawings. */
   expenses: money,
-  /** Of them lost stock and the like: "went out" has the others alone. */
+  /** The part of `expenses` that cost no money, such as lost stock. */
   expenses_in_goods: money,
   returns_refunded: money,
   returns_kept: money,

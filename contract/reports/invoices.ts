@@ -3,7 +3,7 @@ import { date, money, record } from '../answers.ts'
 import { day, isPeriodInOrder, optionalText } from '../fields.ts'
 import { invoiceGroups } from './values.ts'
 
-/** `open`: a repair that is not finished. */
+/** `open`: a repair that isn't finished. */
 const state = z.enum(['paid', 'due', 'open', 'returned', 'void'])
 
 export const InvoiceRow = record({
@@ -13,7 +13,7 @@ export const InvoiceRow = record({
   date,
   party_name: z.string().nullable(),
   items: z.string(),
-  /** Of a return: its bill. */
+  /** Only for a return: the bill of the returned goods. */
   ref_no: z.string().nullable(),
   ref_id: z.string().nullable(),
   total: money,
@@ -26,7 +26,7 @@ export const invoicesApi = {
   'GET /invoices': {
     query: z
       .object({
-        /** A bill's number, a name, a phone or an IMEI, of any day. */
+        /** A document number, a name, a phone number or an IMEI. Searches all days. */
         q: optionalText(200),
         date_from: day.optional(),
         date_to: day.optional(),
@@ -35,7 +35,7 @@ export const invoicesApi = {
         limit: z.coerce.number().int().min(1).max(500).default(200),
       })
       .refine(isPeriodInOrder, 'period'),
-    /** The sums are of all that fit, also beyond the limit. */
+    /** The sums include all matching documents, even if `rows` doesn't contain all of them. */
     answer: record({ rows: z.array(InvoiceRow), to_get: money, to_give: money }),
   },
 } as const

@@ -6,7 +6,7 @@ const word = z.string().nullable()
 const cost = secret(money.nullable())
 const item = { id: z.string(), name: z.string(), sku: z.string(), qty: z.number() }
 
-/** The order list, by the dealer from whom each item was last bought. */
+/** The items to order, grouped by the supplier from whom each was last bought. */
 export const ItemsLow = record({
   count: z.number(),
   groups: z.array(
@@ -36,7 +36,7 @@ export const ItemMovers = record({
 })
 export type ItemMovers = z.output<typeof ItemMovers>
 
-/** Of one kind or brand. Items without a brand have the empty key. */
+/** The profit on one category or brand. Items without a brand have an empty `key`. */
 export const ItemProfit = record({ key: z.string(), units: z.number(), revenue: money, profit: cost })
 export type ItemProfit = z.output<typeof ItemProfit>
 

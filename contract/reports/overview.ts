@@ -7,7 +7,7 @@ import { ReportExportQuery, TopSeller } from './tabs.ts'
 const count = z.number()
 const hidden = secret(money.nullable())
 
-/** All walk-in customers are one row, without an id or a name. `count`: of payments. */
+/** All walk-in customers together are one row without id and name. `count`: the number of payments. */
 export const OverviewPerson = record({
   party_id: z.string().nullable(),
   name: z.string().nullable(),
@@ -20,15 +20,18 @@ export type OverviewPerson = z.output<typeof OverviewPerson>
 const people = z.array(OverviewPerson)
 const returned = { count, phones: count }
 
-/** The shop on one screen. Salesmen and technicians get today, and neither what was paid for goods nor other days' sums. */
+/** The most important figures on one screen. Salesmen and technicians get only today's, without costs. */
 export const BusinessOverview = record({
   show_cost: noSecret(z.boolean(), 'it only says whether they are there'),
-  /** `paid` by money, `exchanged` for another phone and `credit`, as the period's bills stand today, make `total`. */
+  /**
+   * `total` is the sum of `paid` (with money), `exchanged` (with another phone) and `credit` (on udhaar), as the bills of the
+   * period are today.
+   */
   sales: record({
     total: money,
-    /** As written: `total` is without what came back. */
+    /** Without subtracting returns. `total` subtracts them. */
     billed: money,
-    /** What the audit and profit and loss call net sales and profit on sales: there a return counts on its own day. */
+    /** Net sales and profit as in the audit and in profit and loss, where a return counts on its own day. */
     net_sales: hidden,
     profit_on_sales: hidden,
     count,
@@ -59,9 +62,9 @@ export const BusinessOverview = record({
     sale: record({ ...returned, amount: money, refund: money, kept: money }),
     purchase: record({ ...returned, amount: hidden }),
   }),
-  /** From the 1st of the month in which the period ends, up to that end. */
+  /** From the first day of the month in which the period ends, until the end of the period. */
   month: record({ from: date, sales: hidden, expenses: hidden, profit: hidden }),
-  /** Missing in a shop that never had a repair. */
+  /** Left out in a shop that never had a repair. */
   repairs: record({
     came: count,
     customer: count,
@@ -73,7 +76,7 @@ export const BusinessOverview = record({
     profit: hidden,
   }).optional(),
   people: record({ customers: count, new_customers: count, dealers: count, new_dealers: count }),
-  /** Now, as are the alerts. */
+  /** The present amounts. The alerts also show the present. */
   dues: record({
     to_get: money,
     to_get_count: count,
@@ -96,7 +99,7 @@ export const BusinessOverview = record({
   }),
   top_sold: z.array(TopSeller),
   recent: z.array(ShopActivityEntry),
-  /** Of all time. */
+  /** Since the shop began. */
   counts: record({ sales: count, purchases: count, returns: count, transfers: count, payments: count }),
 })
 export type BusinessOverview = z.output<typeof BusinessOverview>

@@ -11,7 +11,7 @@ const count = z.number().int()
 export const BalanceSource = z.enum(['invoice', 'purchase', 'repair', 'lab', 'other'])
 export type BalanceSource = z.output<typeof BalanceSource>
 
-/** `get`: the party owes the shop. */
+/** `get`: the party owes the shop. `give`: the shop owes the party. */
 const side = z.enum(['get', 'give'])
 
 const BalancesQuery = z.object({
@@ -20,12 +20,12 @@ const BalancesQuery = z.object({
   q: optionalText(200),
 })
 
-/** One open amount. A party's items, to get less to give, make his khata. */
+/** One open amount. A party's khata is the sum of his `get` items minus his `give` items. */
 export const BalanceItem = record({
   party_id: z.string(),
   party_name: z.string(),
   source: BalanceSource,
-  /** Of the source `other` only: what it is, and so how it is settled. */
+  /** Only for the source `other`: what the amount is. The screen for settling it depends on this. */
   other_kind: z.enum(['old_balance', 'lending', 'advance']).optional(),
   source_id: word,
   no: word,
@@ -35,13 +35,13 @@ export const BalanceItem = record({
   amount: money,
   total: money.nullable(),
   paid: money.nullable(),
-  /** Without a number: money that named no bill. */
+  /** `no` is missing for free money. */
   payments: z.array(record({ no: word, date, amount: money })),
 })
 export type BalanceItem = z.output<typeof BalanceItem>
 
 export const BalanceGroup = record({
-  /** An IMEI, a party's id, or `unallocated` for the bills of several phones. */
+  /** An IMEI, the id of a party, or `unallocated` for bills with several phones. */
   key: z.string(),
   label: z.string(),
   sub: word,
@@ -63,7 +63,7 @@ const whenBought = secret(money, (row) => row.role === 'bought_from')
 const role = z.enum(['bought_from', 'sold_to'])
 
 export const PartyUnitRow = record({
-  /** Its line on the bill. */
+  /** The id of the phone's line on the bill. */
   id: z.string(),
   role,
   device_id: z.string(),
@@ -86,7 +86,7 @@ export const PartyUnitRow = record({
 })
 export type PartyUnitRow = z.output<typeof PartyUnitRow>
 
-/** How many of a model, ever. */
+/** The number of phones of one model that the party ever bought or sold. */
 export const PartyModel = record({
   role,
   brand_id: z.string(),
@@ -94,10 +94,10 @@ export const PartyModel = record({
   model_id: z.string(),
   model_name: z.string(),
   count,
-  /** Those that came back. */
+  /** The number of returned phones. */
   returned: count,
   agreed: whenBought,
-  /** What is still due on them. */
+  /** The amount that is still owed for these phones. */
   open: whenBought,
 })
 export type PartyModel = z.output<typeof PartyModel>
@@ -106,12 +106,12 @@ export const PartyUnits = record({
   models: z.array(PartyModel),
   receivable: money,
   payable: secret(money.nullable()),
-  /** The rest of the khata. Together with the balance it would give `payable` away. */
+  /** The part of the khata that doesn't belong to phones. Secret, because together with the balance it reveals `payable`. */
   other: secret(money.nullable()),
 })
 export type PartyUnits = z.output<typeof PartyUnits>
 
-/** Phones of one role: all, those of a brand or model, or a single one by its line. */
+/** Selects phones that the party bought or sold: all, those of a brand or model, or one by the id of its line. */
 export const PartyUnitChoice = z.object({
   role,
   brand_id: id.optional(),
@@ -122,14 +122,14 @@ export type PartyUnitChoice = z.output<typeof PartyUnitChoice>
 
 const duePart = secret(money, (due) => due.document_type === 'purchase')
 
-/** What money for the chosen phones pays. It names a phone where others of its bill are open too. */
+/** What a payment for the chosen phones would pay. `device_id` is set if other phones of the bill are also unpaid. */
 export const PartyUnitDue = record({
   document_type: z.enum(['invoice', 'purchase']),
   document_id: z.string(),
   document_no: z.string(),
   device_id: z.string().optional(),
   remaining: duePart,
-  /** Of what remains: money that the khata holds already. */
+  /** The part of the remaining amount that free money on the khata already covers. */
   held: duePart,
 })
 export type PartyUnitDue = z.output<typeof PartyUnitDue>
@@ -137,7 +137,7 @@ export type PartyUnitDue = z.output<typeof PartyUnitDue>
 export const JourneyEvent = record({
   kind: z.enum(['sale', 'purchase', 'payment_in', 'payment_out', 'sale_return', 'purchase_return']),
   id: z.string(),
-  /** Of a return: its bill. */
+  /** Only for a return: the bill of the returned goods. */
   ref_id: word,
   no: z.string(),
   date,
@@ -148,7 +148,7 @@ export type JourneyEvent = z.output<typeof JourneyEvent>
 
 const returns = record({ count, amount: money })
 
-/** All dealings with one party up to the end of a day. What was deleted is left out, what came back is taken off. */
+/** Everything that the shop and one party did until the end of a day, without deleted documents and returned goods. */
 export const PartyJourney = record({
   first_transaction: date.nullable(),
   last_transaction: date.nullable(),
@@ -157,7 +157,7 @@ export const PartyJourney = record({
     phones: count,
     bills: count,
     value: secret(money),
-    /** Of the phones that came from him and were sold on, to anybody. */
+    /** The profit on phones that the shop bought from this party and sold to anybody. */
     sourced_profit: secret(money),
     sourced_sold: count,
   }),
@@ -180,12 +180,15 @@ export type PartyJourney = z.output<typeof PartyJourney>
 export const partyReportsApi = {
   'GET /balances': { query: BalancesQuery, answer: OpenBalances },
   'GET /parties/:id/units': { answer: PartyUnits },
-  /** Those of bills that are still due, then the others; newest first. Who sees no buying price has his purchases among the others. */
+  /**
+   * Phones on unpaid bills first, then the others, both newest first. For users who may not see costs, purchases don't count as
+   * unpaid.
+   */
   'GET /parties/:id/units/rows': {
     query: PaginationQuery.extend({ model_id: id.optional() }),
     answer: z.array(PartyUnitRow),
   },
-  /** Oldest bill first. */
+  /** The oldest bill first. */
   'GET /parties/:id/units/due': { query: PartyUnitChoice, answer: z.array(PartyUnitDue) },
   'GET /shop-audit/parties/:id/journey': { query: AsOfQuery, answer: PartyJourney },
   'GET /exports/parties/:id/journey': { query: ExportQuery.extend(AsOfQuery.shape), answer: file },

@@ -3,16 +3,16 @@ import { date, record } from '../answers.ts'
 import { day } from '../fields.ts'
 import { auditPresets } from './values.ts'
 
-/* What reports are asked for. The server makes periods of them: `server/reports/figures/periods.ts`. */
+/* The days in the query of a report. `server/reports/figures/periods.ts` turns them into a period. */
 
-/** Without days: this month so far. */
+/** Default: the current month until today. */
 export const PeriodQuery = z.object({ date_from: day.optional(), date_to: day.optional() })
 export type PeriodQuery = z.output<typeof PeriodQuery>
 
-/** Without a day: today. */
+/** Default: today. */
 export const AsOfQuery = z.object({ as_of: day.optional() })
 
-/** Asked of every answer of the shop audit. Days count with `custom`, or without a preset. */
+/** The query of every route of the audit. `date_from` and `date_to` count only for the preset `custom`, or without a preset. */
 export const AuditQuery = PeriodQuery.extend({
   preset: z.enum(auditPresets).optional(),
   as_of: day.optional(),

@@ -5,19 +5,19 @@ import { AttendanceStatus } from '../users/attendance.ts'
 import { Role } from '../users/users.ts'
 import { PeriodQuery } from './periods.ts'
 
-/** What one user entered in a period. What was deleted since does not count. */
+/** What one user entered in a period, without records that were deleted since. */
 export const StaffActivityRow = record({
   user_id: z.string(),
   user_name: z.string(),
   role: Role,
-  /** The software provider, who worked in the shop on a visit. */
+  /** The user belongs to the provider and visited the shop. */
   is_provider: z.boolean(),
   is_active: z.boolean(),
   last_login_at: timestamp.nullable(),
   today: AttendanceStatus.nullable(),
   sales_count: z.number(),
   sales_total: money,
-  /** Paid with his sales, and the payments that he took. */
+  /** The money that was paid with his sales, and the payments that he received. */
   received: money,
   purchases_count: z.number(),
   purchases_total: money,
@@ -27,7 +27,7 @@ export const StaffActivityRow = record({
 })
 export type StaffActivityRow = z.output<typeof StaffActivityRow>
 
-/** One line of the log: somebody did `action` to an `entity`, known by `ref`. */
+/** One entry of the activity log: the user did `action` to an `entity`. `ref` is the record's number or name. */
 export const ActivityEntry = record({
   id: z.string(),
   action: z.string(),
@@ -38,7 +38,7 @@ export const ActivityEntry = record({
 })
 export type ActivityEntry = z.output<typeof ActivityEntry>
 
-/** The same in the log of the whole shop. */
+/** The same entry in the log of the whole shop. */
 export const ShopActivityEntry = ActivityEntry.omit({ id: true, amount: true }).extend({ who: z.string() })
 export type ShopActivityEntry = z.output<typeof ShopActivityEntry>
 

@@ -4,7 +4,7 @@ import { ExportQuery } from '../documents.ts'
 import { deviceCategories } from '../stock/values.ts'
 import { PeriodQuery } from './periods.ts'
 
-/** A report of some days on its way out of the shop. Without days: this month so far. */
+/** The query of a report's export. Default: the current month until today. */
 export const ReportExportQuery = ExportQuery.extend(PeriodQuery.shape)
 
 const count = z.number()
@@ -14,11 +14,11 @@ export const ProfitLoss = record({
   discounts: money,
   sales_returns: money,
   net_sales: money,
-  /** The same as `net_sales`. */
+  /** Equal to `net_sales`. */
   sales: money,
   cogs: secret(money),
   gross_profit: secret(money),
-  /** By the category's key, biggest first. */
+  /** By the key of the category, largest first. */
   expenses: z.record(z.string(), money),
   total_expenses: money,
   operating_profit: secret(money),
@@ -26,19 +26,19 @@ export const ProfitLoss = record({
   other_income: money,
   net_profit: secret(money),
   tax_collected: money,
-  /** Given back with returns, and paid over to the government: what is left still has to be paid. */
+  /** Tax that was returned to customers, and tax that was paid to the government. What is left is still owed. */
   tax_returned: money,
   tax_paid: money,
   owner_drawing: money,
 })
 export type ProfitLoss = z.output<typeof ProfitLoss>
 
-/** Devices by model, all other goods by name. What came back is left out. */
+/** Sold goods without returns: units by model, everything else by name. */
 export const TopSeller = record({
   kind: z.enum(['device', 'item']),
   name: z.string(),
   qty: count,
-  /** What customers paid, with the `tax` in it. */
+  /** What customers paid, including `tax`. */
   amount: money,
   tax: money,
   profit: secret(money.nullable()),
@@ -56,7 +56,7 @@ export const Forecast = record({
       name: z.string(),
       sold_30_days: count,
       in_stock: count,
-      /** Null: none was sold. */
+      /** `null`: none was sold. */
       days_left: count.nullable(),
       advice: z.enum(['buy_more', 'slow', 'ok']),
     }),
@@ -90,7 +90,7 @@ export type StockByType = z.output<typeof StockByType>
 
 export const PriceChange = record({
   kind: z.enum(['below_asking', 'asking_changed']),
-  /** `checkout`: it happened while selling. */
+  /** `checkout`: the price was changed with a sale. */
   source: z.enum(['checkout', 'stock']),
   label: z.string(),
   imei1: z.string(),
@@ -108,7 +108,7 @@ export const PriceChange = record({
 export type PriceChange = z.output<typeof PriceChange>
 
 export const PriceChanges = record({
-  /** Of the whole period, also where `rows` are only its newest. */
+  /** Covers the whole period, even if `rows` contains only its newest changes. */
   by_user: z.array(
     record({ user_name: z.string(), asking_changed: count, below_asking: count, under_by: money }),
   ),

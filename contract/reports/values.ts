@@ -1,6 +1,6 @@
-/* What reports can be asked for, for screens and server alike. No schemas here: screens load this file. */
+/* The fixed values of report queries, for screens and server. Screens load this file, so it must not import schemas. */
 
-/** The days of the shop audit. */
+/** The periods that the audit offers. */
 export const auditPresets = [
   'today',
   'yesterday',
@@ -14,9 +14,9 @@ export const auditPresets = [
 ] as const
 export type AuditPreset = (typeof auditPresets)[number]
 
-/** By what open balances are listed. */
+/** How the list of open balances can be grouped. */
 export const balanceViews = ['imei', 'customer', 'dealer', 'technician'] as const
 export type BalanceView = (typeof balanceViews)[number]
 
-/** The papers of "All bills". Both ways, a return is one kind. */
+/** The kinds of documents in "All bills". Returns from customers and to suppliers are one kind. */
 export const invoiceGroups = ['sale', 'purchase', 'return', 'repair'] as const

@@ -11,7 +11,8 @@ import {
   type ShopSettings,
 } from './settings.ts'
 
-// A field that a card does not send stays as it was, so nothing here has a default of its own at the top level.
+// Don't use defaults at the top level here: a card of the settings screen sends only its own fields, and all others must keep
+// their values.
 const clearable = (most: number) =>
   z
     .string()
@@ -31,7 +32,10 @@ const sizeSign = z.union([z.literal(''), priceSign])
 const besideCode = z.string().regex(/^\S{0,8}$/)
 const allDiffer = (signs: string[]) => new Set(signs).size === signs.length
 
-/** A pattern that can be read back: no two digits share a sign, and no two sizes. A size may use a digit's sign. */
+/**
+ * The shop's own signs for prices on stickers. To keep them readable, two digits can't have the same sign, nor can two sizes. A
+ * digit and a size can.
+ */
 export const PriceCode = z
   .object({
     digits: z.array(priceSign).length(10).refine(allDiffer, 'signs'),
@@ -46,7 +50,7 @@ export const PriceCode = z
 
 const saleRule = z.enum(['allow', 'manager', 'pin'])
 
-/** What the owner changes at once: any of the fields. A record among them is replaced whole. */
+/** The fields that the owner can change, any number at a time. A field that is an object is replaced as a whole. */
 export const SettingsChanges = z
   .object({
     name: z.string().trim().min(2).max(120),
@@ -72,7 +76,7 @@ export const SettingsChanges = z
     opening_hours: clearable(120),
     social: z.object({ facebook: page, instagram: page, tiktok: page }),
     owner_name: clearable(120),
-    // Also a half-typed one: it is printed, never computed with.
+    // May be incomplete, because it is only printed.
     owner_cnic: clearable(20),
 
     tax_enabled: z.boolean(),
@@ -164,7 +168,7 @@ export type SettingsChanges = z.input<typeof SettingsChanges>
 
 const changeable = SettingsChanges.required().shape
 
-/** The whole record. The codes hide the cost from whoever reads a sticker. */
+/** All settings. The price codes are secret, because they reveal the cost to whoever reads a sticker. */
 const WholeSettings = record({
   ...changeable,
   logo_path: z.string().nullable(),

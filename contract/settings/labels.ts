@@ -7,13 +7,13 @@ import { printerKinds, rollSizes } from './printers.ts'
 
 const barcodeType = z.enum(['code128', 'ean13', 'qr'])
 
-/** How the shop's next barcodes are made. Those that were given stay as they are. */
+/** How new barcodes are created. Existing barcodes don't change. */
 const BarcodeChoices = z.object({
   type: barcodeType,
   prefix: z.string().regex(/^[A-Z0-9]{0,6}$/),
-  /** `imei`: a unit that has one carries it as its barcode. */
+  /** `imei`: a unit with an IMEI uses it as its barcode. */
   value_mode: z.enum(['sequence', 'imei']),
-  /** The count only moves forward: a number that was given is not given again. */
+  /** The counter can only be raised, so that no barcode is used twice. */
   start_number: z.number().int().min(1).max(999_999_999),
 })
 export type BarcodeChoices = z.output<typeof BarcodeChoices>
@@ -21,10 +21,10 @@ export type BarcodeChoices = z.output<typeof BarcodeChoices>
 export const BarcodeSettings = record({
   ...BarcodeChoices.shape,
   start_number: z.number(),
-  /** The last number given, in any shop of the business. */
+  /** The last number that was used in any shop of the business. */
   seq: z.number(),
   next_value: z.string(),
-  /** To be shown as it is. */
+  /** The name of the barcode type, to be shown as it is. */
   next_type: z.string(),
   types: z.array(record({ key: barcodeType, label: z.string() })),
 })
@@ -32,7 +32,7 @@ export type BarcodeSettings = z.output<typeof BarcodeSettings>
 
 const PriceCodePreview = record({
   codes: z.array(record({ amount: z.number(), code: z.string() })),
-  /** The signs that stand for a digit and for a size. */
+  /** The signs that stand for both a digit and a size. */
   overlap: z.array(z.string()),
 })
 export type PriceCodePreview = z.output<typeof PriceCodePreview>

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { date, money, record, timestamp } from '../answers.ts'
 import { id, optionalText, PaginationQuery, phone, queryFlag, timeOfDay } from '../fields.ts'
 
-/** A message that the server wrote: sent by itself where it can, else by hand through `link`. */
+/** A message that the server wrote. The server sends it if it can. Otherwise the user sends it through `link`. */
 export const NotificationMessage = record({
   id: z.string(),
   channel: z.enum(['whatsapp', 'email']),
@@ -11,20 +11,20 @@ export const NotificationMessage = record({
   status: z.enum(['queued', 'sent', 'failed']),
   body: z.string(),
   error: z.string().nullable(),
-  /** Opens the chat with the message ready to send. Not while the server is about to send it, nor afterwards. */
+  /** Opens the chat with the text filled in. `null` if the server is about to send the message, or has sent it. */
   link: z.string().nullable(),
 })
 export type NotificationMessage = z.output<typeof NotificationMessage>
 
-/** Somebody who owes the shop. */
+/** A party that owes the shop. */
 export const ReminderRow = record({
   party_id: z.string(),
   name: z.string(),
   phone: z.string().nullable(),
-  /** His number, or else his place: it tells him from his namesakes. */
+  /** The party's phone number or city, to tell him from others with the same name. */
   known_by: z.string().nullable(),
   balance: money,
-  /** What a reminder asks for now; and where that is nothing, the next day on which something is due. */
+  /** The amount that a reminder asks for now. If it is 0, `due_on` is the next day on which something is due. */
   due: money,
   due_on: date.nullable(),
   /** Days since the last entry on the khata. */
@@ -36,14 +36,14 @@ export type ReminderRow = z.output<typeof ReminderRow>
 const olderThan = z.union([z.literal(0), z.literal(7), z.literal(15), z.literal(30)])
 const ReminderFilter = z.object({ min_days: z.coerce.number().pipe(olderThan).default(0) })
 export const ReminderRequest = z.object({
-  /** Null: everyone whom the filter selects. */
+  /** `null`: all parties that match the filter. */
   party_ids: z.array(id).max(1000).nullable(),
   min_days: olderThan.default(0),
 })
 export type ReminderRequest = z.input<typeof ReminderRequest>
 
 const on = z.boolean().default(false)
-/** Who is written to about what. The defaults are what a new shop has. */
+/** Who gets which messages. The defaults are those of a new shop. */
 export const NotificationSettings = z.object({
   owner_whatsapp: optionalText(30),
   owner_email: optionalText(120),
@@ -59,7 +59,7 @@ export const NotificationSettings = z.object({
   owner_daily_report_whatsapp: on,
   owner_daily_report_email: on,
   customer_reminder_whatsapp: on,
-  /** Null: the shop's own language. */
+  /** `null`: the shop's own language. */
   language: z.enum(['ur', 'en']).nullable().default(null),
   daily_report_time: timeOfDay.default('21:30'),
   reminder_after_days: z.number().int().min(1).max(90).default(7),
@@ -72,7 +72,7 @@ const NotificationSettingsRequest = NotificationSettings.extend({
   owner_email: optionalText(120).pipe(z.email().nullable()),
 })
 
-/** Whether the server can really send by itself. */
+/** Whether this server can send messages by itself. */
 const NotificationProvider = record({ whatsapp_api: z.boolean(), email: z.boolean() })
 
 export const messagesApi = {

@@ -1,11 +1,11 @@
 import type { PriceCodePattern, ShopSettings } from './settings.ts'
 
-/* Prices on a sticker that only the shop can read. No schemas here: screens load this file. */
+/* Encodes prices on stickers so that only the shop can read them. Screens load this file, so it must not import schemas. */
 
-/** Of a shop that has chosen none. Screens and server are built with the same one: ten different capitals. */
+/** The code word of a shop that hasn't chosen one: ten different capital letters. */
 export const defaultCodeWord = 'BLACKHORSE'
 
-/** Whole rupees in the shop's own pattern, else in its code word. */
+/** Encodes whole rupees with the shop's own signs, or else with its code word. */
 export function encodePrice(
   rupees: number,
   { price_code, label_code_word }: Pick<ShopSettings, 'price_code' | 'label_code_word'>,
@@ -15,7 +15,7 @@ export function encodePrice(
     : encodeWithWord(rupees, label_code_word || defaultCodeWord)
 }
 
-/** 0 is the word's first letter, 9 its tenth. */
+/** The word's first letter stands for 0, the tenth for 9. */
 export const encodeWithWord = (rupees: number, word: string) => inSigns(Math.round(rupees), [...word])
 
 export function encodeWithPattern(rupees: number, pattern: PriceCodePattern): string {
@@ -29,7 +29,7 @@ export function encodeWithPattern(rupees: number, pattern: PriceCodePattern): st
   const [largest] = sizes
 
   if (style === 'digits' || !largest) return prefix + inSigns(amount, digits) + postfix
-  // 2,500 and 25,000 come out alike: who knows the phone knows which is meant.
+  // Drop the zeros at the end. 2,500 and 25,000 then look the same, but the salesman can tell from the phone which one is meant.
   if (style === 'short')
     return prefix + inSigns(Number(String(amount).replace(/0+$/, '')), digits) + largest.sign + postfix
 

@@ -6,7 +6,7 @@ export const provinces = ['punjab', 'sindh', 'kpk', 'balochistan', 'islamabad', 
 export const currencySymbols = ['Rs.', 'Rs', 'PKR', '₨', 'روپے'] as const
 export const priceCodeStyles = ['short', 'exact', 'digits'] as const
 
-/** One shop's settings record, as its owner sees it. Null: not filled in. */
+/** The settings of one shop, as its owner sees them. `null`: not filled in. */
 export interface ShopSettings {
   name: string
   name_ur: string | null
@@ -28,16 +28,16 @@ export interface ShopSettings {
   province: (typeof provinces)[number] | null
   opening_hours: string | null
   social: Record<'facebook' | 'instagram' | 'tiktok', string>
-  /** Where the logo is stored. Only the logo's own requests set it. */
+  /** The path of the stored logo. Only uploading or removing the logo changes it. */
   logo_path: string | null
   owner_name: string | null
   owner_cnic: string | null
 
   tax_enabled: boolean
-  /** Typed prices hold the tax already. */
+  /** Prices include tax. */
   tax_inclusive: boolean
   tax_rate: number
-  /** Phones carry no tax on the bill: it was paid when they came into the country. */
+  /** Bills add no tax on phones, because it was paid at import. */
   phones_tax_at_import: boolean
   ntn: string | null
   strn: string | null
@@ -57,7 +57,7 @@ export interface ShopSettings {
   price_code: PriceCodePattern | null
   label_prefs: LabelPrefs | null
 
-  /** Staff may sign in with a fingerprint or passkey. One choice for all of the owner's shops. */
+  /** Staff may sign in with a fingerprint or passkey. This applies to all shops of the owner. */
   fingerprint_staff: boolean
   sale_rules: SaleRules
   audit_prefs: AuditPrefs
@@ -65,20 +65,23 @@ export interface ShopSettings {
   device_prefs: DevicePrefs
 }
 
-/** FBR knows a shop without an NTN by its owner's CNIC. Some write "-" or "none" where they have no number. */
+/**
+ * Returns the tax number (NTN), or the owner's CNIC, which FBR accepts instead. Ignores texts without digits, such as "-" or
+ * "none".
+ */
 export const taxpayerNo = ({ ntn, owner_cnic }: Pick<ShopSettings, 'ntn' | 'owner_cnic'>) =>
   [ntn, owner_cnic].find((no) => /\d/.test(no ?? ''))
 
 type PrintOption = 'logo' | 'tagline' | 'ntn' | 'owner' | 'bank' | 'terms' | 'social' | 'qr'
 
-/** Who may do it beside the owner and the manager: anyone, nobody, or whoever has the owner's PIN typed in. */
+/** What salesmen may do: `allow` means everything, `manager` nothing, and `pin` needs the owner's PIN. */
 type SaleRule = 'allow' | 'manager' | 'pin'
-/** Who may sell under an asking price, and who may change one. */
+/** The rules for selling below the asking price, and for changing an asking price. */
 export type SaleRules = Record<'below_asking' | 'asking_change', SaleRule>
 
-/** How a price is written on a sticker so that only the shop can read it. */
+/** The signs that encode a price on a sticker, so that only the shop can read it. */
 export interface PriceCodePattern {
-  /** The sign of each digit; the index is the digit. */
+  /** The sign of each digit, by index. */
   digits: string[]
   lakh: string
   thousand: string
@@ -88,7 +91,7 @@ export interface PriceCodePattern {
   style: (typeof priceCodeStyles)[number]
 }
 
-/** The owner's remembered sticker choices. Width and height are millimetres as typed. */
+/** The owner's last choices for printing stickers. Width and height are in millimetres, as typed. */
 export interface LabelPrefs {
   size: string
   w: string
@@ -100,7 +103,7 @@ export interface LabelPrefs {
 }
 
 interface AuditPrefs {
-  /** The days after which stock is no longer fresh, normal, slow, and worth attention. */
+  /** The ages in days at which stock stops being fresh, normal and slow, and needs attention. */
   age_bands: number[]
   high_value: number
   low_margin_pct: number
@@ -113,19 +116,19 @@ interface AuditPrefs {
 interface ItemPrefs {
   valuation: 'avg' | 'fifo'
   allow_negative_stock: boolean
-  /** Pieces in each pack. */
+  /** How many pieces are in each pack. */
   units: Record<'piece' | 'dozen' | 'box' | 'carton', number>
 }
 
 interface DevicePrefs {
   require_lock_check: boolean
-  /** The grades of used units. */
+  /** The grades for used units. */
   grades: string[]
-  /** The shop's own word for the PTA status `cpid`; empty keeps ours. */
+  /** The shop's own label for the PTA status `cpid`. Empty: the usual label. */
   cpid_label: string
 }
 
-/** What a new shop answers with. */
+/** The settings of a new shop. */
 export const defaultSettings: Omit<ShopSettings, 'name'> = {
   name_ur: null,
   city: null,

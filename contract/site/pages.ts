@@ -1,4 +1,4 @@
-/** The website's pages for one kind of shop each, in the order of its footer. */
+/** The website's pages for special kinds of shops, in the order of the footer. */
 export const topicPaths = {
   accessories: '/accessories-shop-software',
   laptops: '/laptop-shop-software',

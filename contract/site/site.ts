@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { record } from '../answers.ts'
 import { optionalText, phone, text } from '../fields.ts'
 
-/** What the website's form sends. */
+/** The fields of the website's request form. */
 export const ShopRequestForm = z.object({
   name: text(120, 2),
   shop_name: text(120, 2),
@@ -13,9 +13,9 @@ export const ShopRequestForm = z.object({
 export type ShopRequestForm = z.input<typeof ShopRequestForm>
 
 const PublicInfo = record({
-  /** The provider's number. */
+  /** The provider's WhatsApp number. */
   whatsapp: z.string().nullable(),
-  /** Whether `/app.apk` is there. */
+  /** Whether the server offers `/app.apk`. */
   android_app: z.boolean(),
 })
 

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { fixReason, optionalFields, optionalText, reason, rupees, text } from '../fields.ts'
 import { Device, DeviceDetails } from './devices.ts'
 
-/** What "Edit details" may change. The rest has a way of its own, which leaves a line in the unit's history. */
+/** The fields that "Edit details" can change. All others have routes of their own, which add an event to the unit's history. */
 const editable = DeviceDetails.pick({
   brand_id: true,
   model_id: true,
@@ -31,19 +31,19 @@ const editable = DeviceDetails.pick({
 export type EditableDetail = keyof typeof editable
 export const editableDetails = Object.keys(editable) as EditableDetail[]
 
-/** Only what is sent changes. */
+/** Missing fields keep their values. */
 export const DeviceChanges = z.object({
   ...optionalFields(editable),
-  /** 0 takes it away. */
+  /** 0 removes the asking price. */
   asking_price: rupees.optional(),
   asking_reason: optionalText(200),
   approval_pin: optionalText(20),
-  /** The lock of a phone that was bought locked has been removed. */
+  /** `null`: the lock of a phone that was bought locked has been removed. */
   lock_type: z.null().optional(),
 })
 export type DeviceChanges = z.input<typeof DeviceChanges>
 
-/** The events that a screen may post by itself. Every other one comes with its document. */
+/** The events that a screen can add by itself. All others come with their document. */
 const DeviceEventRequest = z.object({
   type: z.string().max(40),
   note: optionalText(2000),
@@ -62,14 +62,14 @@ export const deviceChangesApi = {
   'POST /devices/:id/events': { body: DeviceEventRequest, answer: Device },
   'POST /devices/:id/correct-imei': { body: ImeiCorrection, answer: Device },
   'POST /devices/:id/cancel-opening': { body: z.object({ reason }) },
-  /** A unit that was written off as missing has turned up. */
+  /** A unit that was written off as lost was found. */
   'POST /devices/:id/turned-up': { answer: Device },
   'POST /devices/:id/use-for-parts': {
     body: z.object({
-      /** By their names, in the language of the screen. */
+      /** The names of the parts, in the language of the screen. */
       parts: z.array(text(60)).max(20),
       note: optionalText(300),
-      /** It is not there to be taken apart, locked or not: it is written off, and the note says why. */
+      /** The unit is lost: it is written off instead of being taken apart, and `note` says why. */
       missing: z.boolean().default(false),
     }),
     answer: Device,

@@ -4,9 +4,12 @@ import { id, optionalText } from '../fields.ts'
 import { Device } from './devices.ts'
 import { deviceConditions, lockAnswers, ptaCheckResults } from './values.ts'
 
-/** What the shop got for a model in the last six months, and what it asks for those on its shelf. */
+/** The prices at which the shop sold a model in the last six months, and its asking prices for those on the shelf. */
 export const PriceHint = record({
-  /** How alike the sold ones were: in storage and condition, in condition, in model. `stock`: none was sold. */
+  /**
+   * How similar the sold phones were: same storage and condition (`exact`), same condition, or only the same model. `stock`: none
+   * was sold.
+   */
   basis: z.enum(['exact', 'condition', 'model', 'stock']),
   samples: z.number(),
   last: record({ price: money, date, days_to_sell: z.number().nullable() }).nullable(),
@@ -16,12 +19,12 @@ export const PriceHint = record({
   in_stock_same: z.number(),
   stock_asking_low: money,
   stock_asking_high: money,
-  /** 0 without sales. */
+  /** 0 if none was sold. */
   suggested: money,
 })
 export type PriceHint = z.output<typeof PriceHint>
 
-/** What the shop's earlier units tell of a model. */
+/** Details of a model, taken from earlier units of the shop. */
 export const ModelSpecs = Device.pick({ model_number: true, ram_gb: true, specs: true })
 export type ModelSpecs = z.output<typeof ModelSpecs>
 

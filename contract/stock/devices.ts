@@ -21,7 +21,10 @@ const number = z.number().nullable()
 const specValue = z.union([z.string().max(200), z.number(), z.boolean(), z.array(z.string().max(40)).max(20)])
 const lockChecks = z.record(z.string().max(20), z.enum(lockAnswers))
 
-/** One thing of a unit's box. `pending_from`: the seller still owes it (`vendor`), or the shop owes it to the buyer. */
+/**
+ * One thing from a unit's box. `pending_from`: `vendor` if the seller still owes it to the shop, `shop` if the shop still owes it
+ * to the buyer.
+ */
 export const DeviceAccessory = record({
   id: z.string(),
   kind: z.enum(accessoryKinds),
@@ -33,7 +36,7 @@ export const DeviceAccessory = record({
 })
 export type DeviceAccessory = z.output<typeof DeviceAccessory>
 
-/** A phone, tablet, watch or laptop, as it stands now. */
+/** A phone, tablet, watch or laptop in its present state. */
 export const Device = record({
   id: z.string(),
   category: z.enum(deviceCategories),
@@ -46,7 +49,7 @@ export const Device = record({
   storage_name: word,
   colour_id: word,
   colour_name: word,
-  /** Never empty: the IMEI, else the serial number, else its barcode. */
+  /** The IMEI, or else the serial number, or else the barcode. Never empty. */
   imei1: z.string(),
   imei2: word,
   serial: word,
@@ -83,18 +86,18 @@ export const Device = record({
   sim_time_months: number,
   warranty_months: z.number(),
   warranty_by: z.enum(warrantyGivers).nullable(),
-  /** Whom it was last bought from. */
+  /** The party from whom the shop last bought the unit. */
   source_party_id: word,
   source_party_name: word,
-  /** Its buyer, or who has it on amanat. */
+  /** The buyer, or the party that has the unit on amanat. */
   current_party_id: word,
   current_party_name: word,
-  /** When it last came in, bought or brought back by a customer. */
+  /** When the unit last came in: bought, or returned by a customer. */
   first_seen_at: timestamp,
-  /** Null while it is the shop's own. */
+  /** `null` while the unit belongs to the shop. */
   left_at: timestamp.nullable(),
   last_event_at: timestamp,
-  /** By which a search finds it (search.ts). */
+  /** The searched text (`search.ts`). */
   words: z.string(),
 })
 export type Device = z.output<typeof Device>
@@ -103,7 +106,7 @@ const orNull = <Schema extends z.ZodType>(schema: Schema) =>
   schema.nullish().transform((value) => value ?? null)
 const whole = (least: number, most: number) => orNull(z.number().int().min(least).max(most))
 
-/** What is said of a unit when it comes in. Its numbers are checked at the intake, which can name the unit. */
+/** The details of a unit that comes in. `receiveUnits` checks its numbers, because it can name the unit in the error message. */
 export const DeviceDetails = z.object({
   category: z.enum(deviceCategories).default('phone'),
   cellular: orNull(z.boolean()),
@@ -142,7 +145,7 @@ export const DeviceDetails = z.object({
 })
 export type DeviceDetails = z.input<typeof DeviceDetails>
 
-/** A thing of the box that came with a new unit, or that its seller still owes. */
+/** A thing from the box that came with a new unit, or that its seller still owes. */
 export const NewDeviceAccessory = z.object({
   kind: z.enum(accessoryKinds),
   label: optionalText(60),
@@ -157,11 +160,11 @@ const pricedUnit = {
   accessories: z.array(NewDeviceAccessory).max(20).default([]),
 }
 
-/** A new unit on a purchase or in an exchange. */
+/** A new unit in a purchase or exchange. */
 export const DeviceLine = z.object({ device: DeviceDetails, cost: rupees, ...pricedUnit })
 export type DeviceLine = z.input<typeof DeviceLine>
 
-/** A unit that the shop had before it began here. */
+/** A unit that the shop had before it started to use Veltora. */
 export const OpeningStockRequest = DeviceDetails.extend({ cost_price: rupees, ...pricedUnit })
 export type OpeningStockRequest = z.input<typeof OpeningStockRequest>
 
@@ -171,7 +174,7 @@ const changed = secret(
   ({ field }) => field === 'cost' || field === 'paid',
 )
 
-/** Oldest first. The event of a deleted bill is left out: a note with the type of its counter entry stands for it. */
+/** An event of a unit, oldest first. If a bill was deleted, its event is replaced by a note. */
 export const DeviceHistoryEntry = record({
   seq: z.number(),
   type: z.enum(deviceEventTypes),
@@ -182,11 +185,11 @@ export const DeviceHistoryEntry = record({
   document_type: z.enum(entryTypes).nullable(),
   document_id: word,
   document_no: word,
-  /** It began with papers or changed them: `GET /devices/:id/verification?at=seq` answers whose they were. */
+  /** The event has an ID check, which `GET /devices/:id/verification?at=seq` returns. */
   has_check: z.boolean(),
-  /** Only what customers paid is for everybody. */
+  /** Only the amounts that customers paid are visible to all users. */
   amount: secret(money.nullable(), ({ type }) => type !== 'sold' && type !== 'sale_returned'),
-  /** What else is told of it. Every field has its name here: a cost must not slip out under one that nobody has judged. */
+  /** More details of the event. Every possible field is listed here, so that no new field can reveal a cost unnoticed. */
   data: record({
     field: z.string().optional(),
     from: changed,
@@ -210,20 +213,20 @@ export const DeviceHistoryEntry = record({
 })
 export type DeviceHistoryEntry = z.output<typeof DeviceHistoryEntry>
 
-/** What the shop knows of an IMEI or serial number. */
+/** What the shop knows about an IMEI or serial number. */
 export const ImeiLookup = record({
   found: z.boolean(),
-  /** Null for a serial number. */
+  /** Whether the check digit is right. `null` for a serial number. */
   luhn_ok: z.boolean().nullable(),
   times_bought: z.number(),
-  /** The unit that holds the number now, else the last one that did. */
+  /** The unit with this number, or else the last one that had it. */
   device: Device.nullable(),
-  /** The other branch in whose stock the number stands. */
+  /** The other branch that has a unit with this number in stock. */
   in_branch: z.string().optional(),
 })
 export type ImeiLookup = z.output<typeof ImeiLookup>
 
-/** The shop's settings for units, and the words it has used before. */
+/** The shop's settings for units, and values that were used before. */
 export const DeviceOptions = record({
   require_lock_check: z.boolean(),
   grades: z.array(z.string()),
@@ -233,7 +236,7 @@ export const DeviceOptions = record({
 })
 export type DeviceOptions = z.output<typeof DeviceOptions>
 
-/** All that is named must fit. Lists and exports share it. */
+/** Filters units. All given filters must match. Lists and exports use the same ones. */
 export const DeviceFilter = z.object({
   q: optionalText(200),
   status: z.enum([...deviceStatuses, 'all']).optional(),
@@ -251,7 +254,7 @@ export const DeviceFilter = z.object({
   supplier_id: id.optional(),
   price_min: queryNumber,
   price_max: queryNumber,
-  /** Count for owners and managers only. */
+  /** Only applied for owners and managers. */
   cost_min: queryNumber,
   cost_max: queryNumber,
   age_min: queryNumber,
@@ -262,7 +265,7 @@ export const DeviceFilter = z.object({
   locked: queryFlag,
 })
 
-/** The same as a screen writes it. Lists are joined by commas. */
+/** The same filters as a screen writes them. Lists are joined with commas. */
 export type DeviceFilter = {
   [Name in Exclude<keyof z.output<typeof DeviceFilter>, 'status'>]?:
     | string
@@ -272,14 +275,14 @@ export type DeviceFilter = {
     | undefined
 } & { status?: DeviceStatus | 'all' | '' | undefined; limit?: number }
 
-/** The stock page's cards: each figure is the length of the list that its card opens. */
+/** The cards of the stock page. Each figure equals the number of rows in the list that its card opens. */
 export const StockStatus = record({
   units: record({
     on_hand: z.number(),
     available: z.number(),
     reserved: z.number(),
     approval: z.number(),
-    /** Out on amanat: not among those on hand, but in the value. */
+    /** Units on amanat. They are not part of `on_hand`, but of the value. */
     on_loan: z.number(),
     inspection: z.number(),
     in_repair: z.number(),
@@ -288,7 +291,7 @@ export const StockStatus = record({
   }),
   items: record({ on_hand: z.number(), low: z.number(), out: z.number(), reserved: z.number() }),
   by_kind: z.record(z.enum(deviceCategories), z.number()),
-  /** All units and items: the stock in the books, also what is out on amanat. */
+  /** The value of all units and items in the books, including units on amanat. */
   value_cost: secret(money.nullable()),
   units_value_cost: secret(money.nullable()),
 })
@@ -297,7 +300,7 @@ export type StockStatus = z.output<typeof StockStatus>
 export const devicesApi = {
   'GET /devices': {
     query: DeviceFilter.extend({
-      /** Those that this sale or purchase has moved. */
+      /** Only the units that this sale or purchase moved. */
       bill_id: id.optional(),
       limit: z.coerce.number().int().min(1).max(1000).default(500),
     }),

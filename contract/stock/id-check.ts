@@ -5,11 +5,11 @@ import { id, optionalText, stateToken, text } from '../fields.ts'
 import { minOverrideReasonLength } from '../reasons.ts'
 import { ptaStatuses } from './values.ts'
 
-/** What the police's portal for stolen phones said. */
+/** The result of the police's portal for stolen phones. */
 const egadgetResult = z.enum(['clear', 'flagged', 'not_checked'])
 const picture = optionalText(100)
 
-/** Who sold a used phone, and what the shop has checked. */
+/** The seller of a used phone, and the shop's checks. */
 export const VerificationRequest = z.object({
   seller_party_id: id.nullable().default(null),
   cnic_no: optionalText(30),
@@ -23,14 +23,14 @@ export const VerificationRequest = z.object({
   pta_checked: z.boolean().default(false),
   pta_result: z.enum(ptaStatuses).nullable().default(null),
   declaration_signed: z.boolean().default(false),
-  /** The signature that he gave on the screen. */
+  /** The picture of the signature that the seller drew on the screen. */
   declaration_path: picture,
   physical_notes: optionalText(2000),
 })
 export type Verification = z.output<typeof VerificationRequest>
 
 export const VerificationResult = record({
-  /** What the check itself comes to: an override does not complete it. */
+  /** The result of the check itself. An override doesn't change it. */
   result: z.enum(['clear', 'flagged', 'pending']),
   missing: z.array(
     z.enum(['cnic_no', 'cnic_front_path', 'cnic_back_path', 'seller_photo_path', 'egadget', 'declaration']),
@@ -42,15 +42,15 @@ export type VerificationResult = z.output<typeof VerificationResult>
 const word = z.string().nullable()
 
 export const SavedVerification = VerificationResult.extend({
-  /** Null also in a branch: he has his khata where the unit was bought. */
+  /** Also `null` in a branch that didn't buy the phone, because the seller has no khata there. */
   seller_party_id: word,
-  /** As he stands in the books of the shop that bought it. */
+  /** The seller's details, from the branch that bought the phone. */
   seller: record({ name: z.string(), phone: word, cnic: word }).nullable(),
-  /** Sent back with the next save: another shop's is not overwritten unseen. */
+  /** Sent back with the next save, which is refused if somebody else has changed the check since. */
   check_token: z.string(),
-  /** The other branch that bought it. */
+  /** The name of the branch that bought the phone, if it is another one. */
   bought_in: word,
-  /** Of somebody before the latest seller: it stays as it was. */
+  /** The check of an earlier seller. It can't be changed any more. */
   is_past: z.boolean(),
   cnic_no: word,
   cnic_front_path: word,
@@ -68,13 +68,13 @@ export const SavedVerification = VerificationResult.extend({
 })
 export type SavedVerification = z.output<typeof SavedVerification>
 
-/** An entry of the unit's history: whose check is asked for. Without one it is that of the latest seller. */
+/** The `seq` of an event, to get the check of that time. Default: the check of the latest seller. */
 const OfEntry = z.object({ at: z.coerce.number().int().min(1).max(1_000_000).optional() })
 
 export const idCheckApi = {
-  /** 404 until the unit was checked or let pass. */
+  /** 404 until the unit was checked, or its check was skipped. */
   'GET /devices/:id/verification': { query: OfEntry, answer: SavedVerification },
-  /** Replaces the check before. */
+  /** Replaces the saved check. */
   'PUT /devices/:id/verification': {
     body: VerificationRequest.extend({ check_token: stateToken }),
     answer: VerificationResult,

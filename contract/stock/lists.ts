@@ -1,8 +1,8 @@
 import { daysBetween, shopDay } from '../days.ts'
 
-/* What the stock page and its exports must say alike. No schemas here: screens load this file. */
+/* What the stock page and its exports have in common. Screens load this file, so it must not import schemas. */
 
-/** The details that a list of units can show, in the order in which they always stand. */
+/** The columns that a list of units can have, in their order. */
 export const stockColumnKeys = [
   'storage',
   'colour',
@@ -47,17 +47,17 @@ export const defaultStockFields: StockColumnKey[] = [
   'status',
 ]
 
-/** From the day on which it last came in, up to today or the day on which it left. */
+/** The number of days since the unit last came in, until today or until it left. */
 export const daysInStock = (unit: { first_seen_at: string; left_at: string | null }, now = new Date()) =>
   Math.max(
     0,
     daysBetween(shopDay(new Date(unit.first_seen_at)), shopDay(unit.left_at ? new Date(unit.left_at) : now)),
   )
 
-/** 8 GB before 12 GB. */
+/** Sorts numbers in texts by value: 8 GB before 12 GB. */
 const compareTexts = new Intl.Collator(undefined, { numeric: true }).compare
 
-/** A new list. Equal rows keep their order, and those without a value come last in either direction. */
+/** Returns a sorted copy. Equal rows keep their order. Rows without a value are last in both directions. */
 export function sortRowsBy<Row>(
   rows: readonly Row[],
   valueIn: (row: Row) => string | number | null | undefined,
@@ -76,15 +76,15 @@ export function sortRowsBy<Row>(
     .map(({ row }) => row)
 }
 
-/** What a sticker is printed on, in millimetres, or a whole sheet of them. */
+/** The sizes of stickers in millimetres, or a whole A4 sheet. */
 export const stickerSizes = ['38x25', '40x30', '50x25', '50x30', '58x40', '60x40', '70x40', 'a4'] as const
 
-/** So many units or items get their stickers at once: their ids travel in the address. */
+/** The maximum number of units or items in one print: their ids are part of the URL. */
 export const maxStickers = 500
 
-/** By price: on the screen, in its table and in the download. A unit without one has no place among them, and stands last. */
+/** Sorts by asking price. Units without a price are last. */
 export const priceSortKey = (unit: { asking_price: number | null }) => unit.asking_price || null
 
-/** The kinds that a unit can be changed into. */
+/** The categories into which a unit can be changed. */
 export const retypeTargets = ['phone', 'tablet', 'watch'] as const
 export type RetypeTarget = (typeof retypeTargets)[number]

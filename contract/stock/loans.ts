@@ -4,7 +4,7 @@ import { VoidRequest } from '../corrections.ts'
 import { day, id, optionalText, rupees, rupeesAboveZero } from '../fields.ts'
 import { loanViews, verificationStatuses } from './values.ts'
 
-/** A unit on amanat: it stays the shop's own until it comes back or its holder keeps it. */
+/** A unit on amanat. It belongs to the shop until the party buys it. */
 export const Loan = record({
   id: z.string(),
   device_id: z.string(),
@@ -13,14 +13,14 @@ export const Loan = record({
   verification_status: z.enum(verificationStatuses),
   party_id: z.string(),
   party_name: z.string(),
-  /** What tells him from his namesakes: his number, or else his place. */
+  /** The party's phone number or city, to tell him from others with the same name. */
   party_known_by: z.string().nullable(),
   status: z.enum(['out', 'returned', 'sold', 'cancelled']),
   overdue: z.boolean(),
   out_at: timestamp,
   expected_back_at: date.nullable(),
   settled_at: timestamp.nullable(),
-  /** The sale to its holder. */
+  /** The sale, if the party bought the unit. */
   invoice_id: z.string().nullable(),
 })
 export type Loan = z.output<typeof Loan>
@@ -43,7 +43,7 @@ export const loansApi = {
     body: z.object({
       price: rupeesAboveZero,
       paid: rupees,
-      /** As of any sale: why a unit is sold whose ID check is pending or flagged. */
+      /** The reason for selling a unit whose ID check is pending or flagged, as in every sale. */
       override_reason: optionalText(500),
     }),
     answer: Loan,

@@ -2,11 +2,11 @@ import { z } from 'zod'
 import { date, record } from '../answers.ts'
 import { day, id, optionalText, pieces } from '../fields.ts'
 
-/** Goods are kept for one customer. They stay in stock, and nothing is charged. */
+/** Goods that are reserved for a customer. They stay in stock, and cost him nothing. */
 export const Reservation = z.object({ party_id: id, until: day.nullish(), note: optionalText(200) })
 export type Reservation = z.input<typeof Reservation>
 
-/** Pieces of an item that are kept, or were. */
+/** Pieces of an item that are or were reserved. */
 export const ReservationRow = record({
   id: z.string(),
   status: z.enum(['open', 'released', 'sold']),

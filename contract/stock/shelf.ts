@@ -6,15 +6,15 @@ import { DeviceFilter } from './devices.ts'
 import { retypeTargets, stockColumnKeys } from './lists.ts'
 import { deviceStatuses } from './values.ts'
 
-/* Many units at once: their stickers and lists, their worth, their count, their kind. */
+/* Actions on many units: stickers, lists, stock value, stock count, change of category. */
 
-/** `sort=oldest`: by the latest event. Without a `sort`, the newest first. */
+/** `sort=oldest` sorts by the latest event. Default: newest first. */
 const StockExportQuery = DeviceFilter.extend({
   ...ExportQuery.shape,
   cols: queryList(z.enum(['name', ...stockColumnKeys])),
   sort: z.enum(['name', 'oldest', ...stockColumnKeys]).optional(),
   desc: queryFlag,
-  /** A price list, with columns of its own. */
+  /** Exports a price list with its own columns instead. */
   copy: z.enum(['staff', 'customer']).optional(),
 })
 
@@ -26,7 +26,7 @@ const ReclassifyRequest = z.object({
 export const ReclassifyPreviewRow = record({
   id: z.string(),
   imei1: z.string(),
-  /** Empty: it may change. */
+  /** Why the category can't be changed. Empty: it can. */
   problems: z.array(
     z.enum([
       'model_is_phone',
@@ -43,7 +43,7 @@ export type ReclassifyPreviewRow = z.output<typeof ReclassifyPreviewRow>
 
 const worth = { count: z.number(), value: money }
 
-/** The units in the shop, the most valuable first: at cost for owners and managers, at asking price for all others. */
+/** The units in the shop, most valuable first. `basis`: owners and managers see costs, all others asking prices. */
 export const StockWorth = record({
   basis: z.enum(['cost', 'asking']),
   ...worth,
@@ -60,11 +60,11 @@ export type StockWorth = z.output<typeof StockWorth>
 
 const requestStatus = z.enum(['pending', 'approved', 'rejected', 'revoked'])
 
-/** Who may print the counting sheet. Allowed without a request of one's own: with its money too. */
+/** Whether the user may print the counting sheet. If he never had to ask for it, the sheet also shows amounts. */
 export const TallyAccess = record({
   allowed: z.boolean(),
   status: requestStatus.nullable(),
-  /** For the owner: those that wait, and those that he has allowed. */
+  /** For the owner: open requests, and those that he approved. */
   requests: z.array(
     record({
       id: z.string(),
@@ -79,29 +79,29 @@ export type TallyAccess = z.output<typeof TallyAccess>
 
 const CountedUnit = record({ id: z.string(), label: z.string(), imei1: z.string(), barcode: z.string() })
 
-/** The scanned codes against the books. Found and missing units together are `in_stock`. */
+/** Compares the scanned codes with the books. `found_devices` and `missing` together are all units in stock. */
 export const StockCountResult = record({
   found_devices: z.array(CountedUnit),
   missing: z.array(CountedUnit),
   unexpected: z.array(
     record({
       code: z.string(),
-      /** `written_off`: it was missing, and has turned up. */
+      /** `written_off`: the unit was lost, and is found again. */
       reason: z.enum(['not_found', 'written_off', ...deviceStatuses]),
       imei1: z.string().nullable(),
       device_id: z.string().nullable(),
     }),
   ),
-  /** Once an item was scanned, also those in stock of which nothing was. */
+  /** If at least one item was scanned, this also lists the items in stock of which no piece was scanned. */
   found_items: z.array(
     record({
       id: z.string(),
       name: z.string(),
       sku: z.string(),
       scanned: z.number(),
-      /** In the books, when the last piece of it was scanned; without one, when the count ended. */
+      /** The number in the books when its last piece was scanned, or when the count ended if none was. */
       qty: z.number(),
-      /** Of these, the ones in repaired phones that wait for their owners: no shelf has them. */
+      /** The part of `qty` that is built into repaired phones, so it isn't on the shelf. */
       fitted: z.number(),
     }),
   ),
@@ -131,7 +131,7 @@ export const shelfApi = {
   'POST /barcodes/count': {
     body: z.object({
       codes: z.array(z.string().max(4000)).max(50_000),
-      /** How long ago each was scanned, in seconds: the shop may have sold since. */
+      /** How many seconds ago each code was scanned. The shop may have sold goods since. */
       ages: z.array(z.number().int().min(0)).max(50_000).default([]),
     }),
     answer: StockCountResult,

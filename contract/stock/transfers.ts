@@ -3,7 +3,7 @@ import { money, record, secret, timestamp } from '../answers.ts'
 import { VoidRequest } from '../corrections.ts'
 import { id, optionalText, PaginationQuery, pieces } from '../fields.ts'
 
-/** Goods that went from one shop of a business to another, at cost. Ids are those of the shop that reads it. */
+/** Goods that one branch sent to another, at cost. All ids belong to the branch that makes the request. */
 export const BranchTransfer = record({
   id: z.string(),
   no: z.string(),
@@ -22,7 +22,7 @@ export const BranchTransfer = record({
     }),
   ),
   total_cost: secret(money),
-  /** The transfer that brought it all back. */
+  /** The transfer that sent everything back. */
   undone_by: z.string().nullable(),
 })
 export type BranchTransfer = z.output<typeof BranchTransfer>

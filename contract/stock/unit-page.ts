@@ -8,12 +8,12 @@ import { deviceEventTypes } from './values.ts'
 
 const word = z.string().nullable()
 
-/** As much of a later payment as fell to this unit. */
+/** The part of a later payment that paid for this unit. */
 const UnitPayment = record({
   payment_id: z.string(),
   no: z.string(),
   date,
-  /** `other`: no payment, but the credit of a return on another bill, whose number it tells. */
+  /** `other`: not a payment, but the credit of a return. `no` is then the number of the return's bill. */
   method: z.enum([...PaymentMethod.options, 'other']),
   amount: money,
 })
@@ -21,9 +21,9 @@ const UnitPayment = record({
 const ofPurchase = ({ doc_type }: { doc_type: string }) => doc_type === 'purchase'
 const dealFigure = secret(money.nullable(), ofPurchase)
 
-/** The purchase or the sale of one unit. `paid` is `upfront` and the `payments`. */
+/** The purchase or sale of one unit. `paid` is the sum of `upfront` and `payments`. */
 export const UnitDealSide = record({
-  /** Null: a walk-in. */
+  /** `null`: a walk-in customer. */
   party_id: word,
   party_name: word,
   party_phone: word,
@@ -39,13 +39,13 @@ export const UnitDealSide = record({
   upfront: dealFigure,
   paid: dealFigure,
   remaining: dealFigure,
-  /** Of what remains: money that the khata holds already. */
+  /** The part of the remaining amount that free money on the khata already covers. */
   held: dealFigure,
   payments: secret(z.array(UnitPayment), ofPurchase),
 })
 export type UnitDealSide = z.output<typeof UnitDealSide>
 
-/** What went between the shop and a buyer is for everybody. Every other amount tells what the unit cost. */
+/** Whether an entry is between the shop and a buyer. All users may see its amount. All other amounts reveal the unit's cost. */
 export const isOfSale = ({ kind }: { kind: string }) => ['sale', 'payment_in', 'return_sale'].includes(kind)
 const entryFigure = secret(money.optional(), (entry) => !isOfSale(entry))
 
@@ -67,7 +67,7 @@ export const UnitTimelineEntry = record({
   doc_id: word,
   payment_id: z.string().optional(),
   device_id: z.string(),
-  /** The `at` of the ID check that it leads to. */
+  /** The `at` parameter with which `GET /devices/:id/verification` returns the ID check of this entry. */
   check: z.number().optional(),
   reason: word.optional(),
   data: DeviceHistoryEntry.shape.data.optional(),
@@ -75,7 +75,7 @@ export const UnitTimelineEntry = record({
 })
 export type UnitTimelineEntry = z.output<typeof UnitTimelineEntry>
 
-/** Summary, purchase and sale are those of the unit's present round; the timeline tells all of them, oldest first. */
+/** Summary, purchase and sale belong to the unit's present round. The timeline shows all rounds, oldest first. */
 export const UnitMoney = record({
   summary: record({
     source: z.enum(['purchase', 'opening_stock', 'branch', 'other']),
@@ -83,7 +83,7 @@ export const UnitMoney = record({
     original_asking: money.nullable(),
     cost: secret(money.nullable()),
     payable: secret(money.nullable()),
-    /** After its share of the discount, without tax. Null while unsold, and after a return. */
+    /** After the unit's share of the discount, without tax. `null` if the unit isn't sold, or was returned. */
     sold_for: money.nullable(),
     receivable: money.nullable(),
     margin: secret(money.nullable()),
@@ -94,13 +94,13 @@ export const UnitMoney = record({
 })
 export type UnitMoney = z.output<typeof UnitMoney>
 
-/** The lines that this user may put on a device sheet, in the order in which they print. */
+/** The fields that this user can print on a device sheet, in their printed order. */
 const DeviceSheetOptions = record({ fields: z.array(z.string()), default_fields: z.array(z.string()) })
 
 export const unitPageApi = {
   'GET /devices/:id/money': { answer: UnitMoney },
   'GET /devices/sheet-options': { answer: DeviceSheetOptions },
-  /** `fields` are joined by commas. Those that are not the user's to print are passed over. */
+  /** `fields` are joined with commas. Fields that the user may not print are ignored. */
   'GET /devices/:id/sheet': {
     query: PrintQuery.extend({ fields: z.string().max(400).optional() }),
     answer: file,

@@ -1,26 +1,26 @@
-/* What a unit can be, for screens and server alike. No schemas here: screens load this file. */
+/* The fixed values of units, for screens and server. Screens load this file, so it must not import schemas. */
 
-/** The goods that are kept one by one, by IMEI or serial number. */
+/** The categories of units. */
 export const deviceCategories = ['phone', 'tablet', 'watch', 'laptop'] as const
 export type DeviceCategory = (typeof deviceCategories)[number]
 
-/** Those that a shop of these lines trades. */
+/** The categories that a shop with these trade lines sells. */
 export const tradedCategories = ({ mobiles, laptops }: { mobiles: boolean; laptops: boolean }) =>
   deviceCategories.filter((category) => (category === 'laptop' ? laptops : mobiles))
 
 export const deviceConditions = ['box_pack', 'open_box', 'used', 'patched'] as const
 export type DeviceCondition = (typeof deviceConditions)[number]
 
-/** What somebody can say of a phone's registration. */
+/** The PTA statuses that a user can choose. */
 export const ptaAnswers = ['pta_approved', 'non_pta', 'jv', 'cpid'] as const
 export const ptaStatuses = [...ptaAnswers, 'unknown'] as const
 export type PtaStatus = (typeof ptaStatuses)[number]
 
-/** What the regulator can say of an IMEI. */
+/** The possible results when PTA checks an IMEI. */
 export const ptaCheckResults = ['pta_approved', 'non_pta', 'blocked'] as const
 export type PtaCheckResult = (typeof ptaCheckResults)[number]
 
-/** How the ID check of a used unit stands. */
+/** The status of a used unit's ID check. */
 export const verificationStatuses = ['not_required', 'pending', 'clear', 'flagged'] as const
 export type VerificationStatus = (typeof verificationStatuses)[number]
 
@@ -37,24 +37,27 @@ export const deviceStatuses = [
 ] as const
 export type DeviceStatus = (typeof deviceStatuses)[number]
 
-/** In the glass case, where it can be sold. */
+/** On the shelf, where customers can buy it. */
 export const shelfStatuses = ['in_stock', 'faulty'] as const
-/** "On hand" of the stock page, and "All stock": what the shop holds. */
+/** In the shop: "On hand" and "All stock" of the stock page. */
 export const heldStatuses = [...shelfStatuses, 'in_repair', 'with_customer_for_approval'] as const
-/** The shop's own, also what others have on amanat: its cost is in the books. */
+/** Belongs to the shop, so its cost is in the books. Includes units on amanat. */
 export const onHandStatuses = [...heldStatuses, 'on_loan'] as const
-/** It has left the shop, and can come in again under the same number. */
+/** Has left the shop. A unit with the same number can come in again. */
 export const goneStatuses = ['sold', 'returned_to_supplier', 'transferred'] as const
 
 export const isOnShelf = (status: string) => (shelfStatuses as readonly string[]).includes(status)
 export const isOnHand = (status: string) => (onHandStatuses as readonly string[]).includes(status)
-/** Taken apart is only what was bought locked. What is missing leaves without its lock, which comes back when it turns up. */
+/**
+ * Whether a unit was written off as lost. The status is the same as for units that were taken apart, but those always have a
+ * lock: only phones that were bought locked are taken apart. A lost unit gets its lock back when it is found.
+ */
 export const isWrittenOff = ({ status, lock_type }: { status: string; lock_type: LockType | null }) =>
   status === 'used_for_parts' && !lock_type
-/** No second unit can be entered under its IMEI or serial number. */
+/** Whether no other unit with the same IMEI or serial number can be entered. */
 export const holdsItsNumber = (status: string) => !(goneStatuses as readonly string[]).includes(status)
 
-/** Amanat as its page lists it. Cancelled loans stand among those that came back. */
+/** The lists on the amanat page. Cancelled loans are listed under `returned`. */
 export const loanViews = ['out', 'returned', 'sold'] as const
 
 export const deviceEventTypes = [
@@ -87,17 +90,17 @@ export const deviceEventTypes = [
 ] as const
 export type DeviceEventType = (typeof deviceEventTypes)[number]
 
-/** What holds a phone that was bought locked. */
+/** The account to which a phone is locked, if it was bought locked. */
 export const lockTypes = ['icloud', 'google', 'other'] as const
 export type LockType = (typeof lockTypes)[number]
 
 export const lockAnswers = ['cleared', 'not_cleared', 'na'] as const
-/** An item stands in it once it was answered. */
+/** The answers of the lock check. Questions without an answer are missing. */
 export type LockCheck = Record<string, (typeof lockAnswers)[number]>
 
 /**
- * Nobody can sell it until its lock is gone. A phone that is tied to one network still works, and one that was bought as locked is
- * sold as such.
+ * Whether a failed lock check prevents the sale. A phone that is locked to one network still works. A phone that was bought as
+ * locked can be sold as locked.
  */
 export const isHeldByLock = (unit: { lock_type: LockType | null; lock_checks: LockCheck | null }) =>
   !unit.lock_type &&
@@ -139,7 +142,7 @@ export const defaultFaults = [
   'dead',
 ] as const
 
-/** Of used units. */
+/** The grades for used units. */
 export const defaultGrades = ['a', 'b', 'refurbished', 'copy'] as const
 
 export const defaultRegionCodes = [
@@ -158,7 +161,7 @@ export const defaultRegionCodes = [
 export const defaultSimTypes = ['physical_esim', 'dual_esim', 'dual_physical', 'physical'] as const
 export const warrantyGivers = ['shop', 'supplier', 'brand'] as const
 
-/** What lies in a unit's box. */
+/** The things that can be in a unit's box. */
 export const accessoryKinds = [
   'box',
   'charger',
@@ -172,7 +175,7 @@ export const accessoryKinds = [
 ] as const
 export type AccessoryKind = (typeof accessoryKinds)[number]
 
-/** Known by its IMEI; every other unit by its serial number. */
+/** Whether a unit has an IMEI. All others have a serial number. */
 export function takesImei({
   category,
   cellular,
@@ -192,14 +195,14 @@ export const isApple = ({
   model_name?: string | null
 }) => /apple/i.test(brand_name ?? '') || /^(iphone|ipad|apple watch)/i.test(model_name ?? '')
 
-/** A wrong check digit passes: real phones have them. */
+/** Accepts a wrong check digit, because some real phones have one. */
 export const isImei = (number: string | null | undefined) => /^\d{15}$/.test(number ?? '')
 export const isSerial = (number: string) => /^(?=.*[A-Z\d])[A-Z\d-]{4,24}$/i.test(number.trim())
 
-/** The form in which serial numbers are compared: people write their dashes and blanks as they like. */
+/** Normalizes a serial number for comparison: ignores hyphens, blanks and lower case. */
 export const serialKey = (serial: string) => serial.replace(/[\s-]/g, '').toUpperCase()
 
-/** The check digit of IMEIs and cards: tells a real number from a misread one. */
+/** Checks the last digit of an IMEI or card number, which detects misread numbers. */
 export function luhnValid(digits: string): boolean {
   const sum = [...digits].reverse().reduce((sum, digit, place) => {
     const value = place % 2 ? Number(digit) * 2 : Number(digit)

@@ -1,4 +1,4 @@
-/** Why a bill is not with the tax authority, where that is not the authority's own word. A bill keeps the English. */
+/** The system's own explanations why a bill was not filed with the tax authority. Bills store the English text. */
 export const authorityReasons = {
   bad_token: {
     en: 'The token is wrong, has expired, or is for the other mode (sandbox or production).',
@@ -30,7 +30,7 @@ export const authorityReasons = {
   },
 }
 
-/** For the reader's language. Older bills kept the Urdu; what the authority itself says stays as it is. */
+/** Translates a stored explanation. Older bills stored the Urdu text. Messages of the tax authority are returned unchanged. */
 export const translateAuthorityReason = (kept: string) =>
   Object.values(authorityReasons).find(({ en, ur }) => kept === en || kept === ur) ?? {
     en: kept,

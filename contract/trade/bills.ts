@@ -16,12 +16,12 @@ const parts = z.array(
   record({ name: record({ en: z.string(), roman: z.string(), ur: z.string() }), amount: money }),
 )
 
-/** What anybody may see who holds the bill's QR code: nothing of the customer, and of an IMEI only its end. */
+/** The page for everybody who scans the bill's QR code. It contains nothing about the customer, and only the end of each IMEI. */
 export const PublicBill = record({
   shop: PublicShop,
   currency: CurrencySettings,
   no: z.string(),
-  /** The numbers that it had before it was corrected: one of them may be on his paper. */
+  /** The bill's earlier numbers, if it was edited: the customer's paper may show one of them. */
   corrects: z.array(z.string()),
   date,
   state: z.enum(['paid', 'partial', 'unpaid', 'void', 'returned']),
@@ -43,12 +43,12 @@ export const PublicBill = record({
   tax: money,
   total: money,
   returned: money,
-  /** Where the money for what came back is. */
+  /** What happened to the money for returned goods. */
   refund: parts,
   paid: money,
-  /** How it came, where that was not all with the bill. */
+  /** How the bill was paid, if not everything was paid at the counter. */
   paid_in: parts,
-  /** Money of his that the shop holds for the rest: of it only `due` is left to pay. */
+  /** Free money of the customer that covers a part of the rest. `due` is what he still has to pay. */
   held: money,
   due: money,
   due_date: date.nullable(),
@@ -57,7 +57,7 @@ export const PublicBill = record({
 })
 export type PublicBill = z.output<typeof PublicBill>
 
-/** A sale once it is saved: on paper, in a list, in the customer's hand, under another name. */
+/** Routes for saved sales: receipt, export, a corrected customer, the page behind the QR code. */
 export const billsApi = {
   'GET /sales/:id/receipt': { query: PrintQuery, answer: file },
   'GET /exports/sales': { query: PeriodExportQuery, answer: file },

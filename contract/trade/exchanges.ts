@@ -12,10 +12,12 @@ const ExchangeRequest = z.object({
   trade_in: z.array(DeviceLine).length(1),
   /** The new phone. */
   devices: z.array(SaleDeviceLine.pick({ device_id: true, price: true })).length(1),
-  /** Of the difference: what the customer pays now, or what the shop does. The rest goes on his khata. */
+  /**
+   * The part of the price difference that is paid now: `paid` by the customer, `refund` by the shop. The rest goes to his khata.
+   */
   paid: rupees.default(0),
   refund: rupees.default(0),
-  /** Absent: cash. */
+  /** Default: cash. */
   payment: PaymentDetails.nullish(),
 })
 
@@ -24,9 +26,9 @@ export const SavedExchange = record({
   no: z.string(),
   invoice_id: z.string(),
   invoice_no: z.string(),
-  /** Above 0 the customer owes the shop. */
+  /** Positive: the customer owes the shop. */
   new_balance: money,
-  /** The bill on which this shop once sold the old phone. */
+  /** The bill with which this shop once sold the old phone. */
   original_invoice_no: z.string().nullable(),
 })
 export type SavedExchange = z.output<typeof SavedExchange>

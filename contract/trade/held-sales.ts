@@ -2,20 +2,20 @@ import { z } from 'zod'
 import { money, record, secret, timestamp } from '../answers.ts'
 import { optionalText, rupees } from '../fields.ts'
 
-/** In signs: room for a dealer's bill of some hundred phones. */
+/** The maximum length of a cart as JSON: enough for some hundred phones. */
 const largestCart = 900_000
 
-/** The wizard's own state. The server knows no more of it than where the costs stand: a salesman may resume an owner's. */
+/** The state of the sale form. The server only knows which fields are costs, because a salesman may resume the owner's cart. */
 const SaleCart = z.looseObject({
   lines: z.array(z.looseObject({ device: z.looseObject({ id: z.string(), cost_price: secret(money) }) })),
 })
 
-/** A cart that was put aside. It holds no goods: its units can be sold meanwhile. */
+/** A parked cart. It doesn't reserve its goods, so others can sell them meanwhile. */
 export const HeldSale = record({
   id: z.string(),
   label: z.string().nullable(),
   total: money,
-  /** How many lines it has. */
+  /** The number of lines. */
   items: z.number(),
   cart: SaleCart,
   created_at: timestamp,

@@ -11,17 +11,17 @@ const word = z.string().nullable()
 export const InstallmentRow = record({
   id: z.string(),
   party_name: z.string(),
-  /** What tells him from his namesakes: his number, or else his place. */
+  /** The party's phone number or city, to tell him from others with the same name. */
   party_known_by: word,
   item: z.string(),
   invoice_no: z.string(),
-  /** `closed`: nothing is left. `void`: its bill was deleted, or all that it sold came back. */
+  /** `closed`: everything is paid. `void`: the bill was deleted, or all of its goods were returned. */
   status: z.enum(['active', 'closed', 'void', 'cancelled']),
   months: z.number(),
   paid_count: z.number(),
   monthly: money,
   remaining: money,
-  /** Of a running plan: the first due for which he still has to bring money, and how much. */
+  /** Only for an active plan: the next installment that isn't covered yet, and its open amount. */
   next_due: date.nullable(),
   next_amount: money.nullable(),
   overdue_count: z.number(),
@@ -32,11 +32,11 @@ export type InstallmentRow = z.output<typeof InstallmentRow>
 export const InstallmentPlan = InstallmentRow.extend({
   party_id: z.string(),
   party_phone: word,
-  /** What he is still asked for. Less than `remaining` while the shop holds money of his, or owes him for goods. */
+  /** What the customer still has to pay. Less than `remaining` if the shop has free money of his, or owes him something. */
   khata: money,
   invoice_id: z.string(),
   total: money,
-  /** With the advance, less what he got back. */
+  /** Includes the advance, minus refunds. */
   paid: money,
   advance: money,
   due_day: z.number(),

@@ -1,6 +1,6 @@
 /**
- * A wholesaler's bill holds fifty phones alike. On paper and on screens they are one lot, where the first of them stands.
- * `sameness` is all that tells a line from others but its own number.
+ * Groups equal lines of a bill into lots, for example fifty equal phones. A lot is at the position of its first line. `sameness`
+ * returns everything that two lines must have in common.
  */
 export function groupIntoLots<Line>(
   lines: readonly Line[],

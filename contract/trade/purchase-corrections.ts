@@ -6,7 +6,7 @@ import { Purchase, PurchaseRequest } from './purchases.ts'
 
 const keptText = (most: number) => text(most, 0).nullish()
 
-/** The bill as it should have been. Of its notes and days, what is left out stays as it was; null takes it away. */
+/** The whole corrected bill. Missing notes and dates keep their values, and `null` removes them. */
 export const PurchaseReplacement = PurchaseRequest.extend({
   reason,
   bill_token: stateToken,
@@ -18,7 +18,7 @@ export type PurchaseReplacement = z.input<typeof PurchaseReplacement>
 
 export const PurchasePaidInfo = record({
   paid_at_purchase: money,
-  /** With this much nothing is left to pay. */
+  /** The paid amount at which nothing remains to be paid. */
   max_at_purchase: money,
   paid_later: money,
 })
@@ -26,7 +26,7 @@ export type PurchasePaidInfo = z.output<typeof PurchasePaidInfo>
 
 const PaidCorrection = z.object({
   paid_now: rupees,
-  /** How more was paid than is recorded. Absent: cash. */
+  /** How the additional amount was paid. Default: cash. */
   payment: PaymentDetails.nullish(),
   due_date: day.nullish(),
   reason: fixReason,
@@ -37,7 +37,7 @@ export const purchaseCorrectionsApi = {
   'POST /purchases/:id/party': { body: z.object({ party_id: id, reason: fixReason }) },
   'GET /purchases/:id/paid': { answer: PurchasePaidInfo },
   'POST /purchases/:id/paid': { body: PaidCorrection },
-  /** One unit's price on its bill. The difference was `paid` with the bill, or is owed on the `khata`. */
+  /** Corrects the price of one unit. `mode` says whether the difference was `paid` with the bill, or is owed on the `khata`. */
   'POST /purchases/cost': {
     body: z.object({ device_id: id, cost: rupees, mode: z.enum(['paid', 'khata']), reason: fixReason }),
   },

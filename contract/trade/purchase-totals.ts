@@ -6,18 +6,18 @@ interface PurchaseTotals {
   discount: Paisa
   total: Paisa
   lines: {
-    /** Less its share of the discount: what a return to the seller counts. */
+    /** After the line's share of the discount. A return to the seller uses this value. */
     net: Paisa
-    /** With its share of the freight: what it is worth in stock. These add up to the total. */
+    /** With the line's share of the freight: its value in stock. These values add up to the total. */
     landed: Paisa
   }[]
 }
 
-/** A purchase's sums from the values of its lines. Discount and freight are shared by value. */
+/** Calculates a purchase from the values of its lines. Discount and freight are split in proportion to the values. */
 export function purchaseTotals(values: Paisa[], discount: Paisa, freight: Paisa): PurchaseTotals {
   const subtotal = sumOf(values, (value) => value)
   const net = Math.max(0, subtotal - discount)
-  // Goods that cost nothing share their freight evenly.
+  // If all goods cost nothing, the freight is split evenly.
   const freights = subtotal ? splitInWholeRupees(freight, values) : splitByWeight(freight, values)
   return {
     subtotal,

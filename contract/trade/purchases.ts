@@ -11,7 +11,7 @@ import { purchaseKinds } from './values.ts'
 
 const word = z.string().nullable()
 
-/** An item, or without `accessory_id` a typed line, which never enters stock. Quantity and price count the `unit`. */
+/** Pieces of an item, or without `accessory_id` a typed line that doesn't go into stock. Quantity and price are per `unit`. */
 export const PurchaseMiscLine = z.object({
   description: text(300),
   qty: pieces.min(1),
@@ -21,7 +21,7 @@ export const PurchaseMiscLine = z.object({
 })
 export type PurchaseMiscLine = z.input<typeof PurchaseMiscLine>
 
-// A phone's clock may run a little ahead of the server's.
+// Allow ten minutes, because the clock of a device can be ahead of the server's.
 const isPast = (instant: string) => Date.parse(instant) <= Date.now() + 10 * 60_000
 
 export const PurchaseRequest = z.object({
@@ -30,16 +30,16 @@ export const PurchaseRequest = z.object({
   devices: z.array(DeviceLine).max(2000).default([]),
   misc: z.array(PurchaseMiscLine).max(500).default([]),
   discount: rupees.default(0),
-  /** Freight and loading: spread over the lines, into their cost. */
+  /** Freight and loading. They are split over the lines and added to their cost. */
   extra_costs: rupees.default(0),
   extra_costs_note: optionalText(120),
   paid: rupees,
-  /** Absent: cash. */
+  /** Default: cash. */
   payment: PaymentDetails.nullish(),
   reference: optionalText(120),
   supplier_invoice_no: optionalText(40),
   due_date: day.nullish(),
-  /** Absent: now. */
+  /** Default: now. */
   purchased_at: z.iso
     .datetime({ offset: true })
     .refine((instant) => instant >= earliestDay, 'tooEarly')
@@ -52,25 +52,25 @@ export const PurchaseLine = record({
   id: z.string(),
   device_id: word,
   accessory_id: word,
-  /** Of a unit; every other line has a description. */
+  /** Units have a `device_label`, all other lines a `description`. */
   device_label: word,
   description: word,
   imei1: word,
-  /** How the unit's ID check stands now. */
+  /** The present status of the unit's ID check. */
   verification_status: z.enum(verificationStatuses).nullable(),
   unit: z.enum(packUnits),
   qty: z.number(),
   pieces: z.number(),
   unit_cost: secret(money),
-  /** Less its share of the discount: what a return to the seller counts. */
+  /** After the line's share of the discount. A return to the seller uses this value. */
   net_cost: secret(money),
-  /** With its share of the freight. */
+  /** With the line's share of the freight. */
   landed_cost: secret(money),
   returned_at: timestamp.nullable(),
 })
 export type PurchaseLine = z.output<typeof PurchaseLine>
 
-/** A row of the purchases list, newest first. */
+/** A row in the list of purchases, newest first. */
 export const PurchaseRow = record({
   id: z.string(),
   no: z.string(),
@@ -82,40 +82,40 @@ export const PurchaseRow = record({
   total: money,
   balance_due: money,
   exchange_id: word,
-  /** What was bought, by kind. Whatever is no unit counts in pieces. */
+  /** The bought goods by category. `null`: pieces of items and typed lines. */
   goods: z.array(record({ category: z.enum(deviceCategories).nullable(), count: z.number() })),
 })
 export type PurchaseRow = z.output<typeof PurchaseRow>
 
-/** A salesman sees the prices of a purchase that he entered himself; of the others only what moved a khata. */
+/** A salesman sees the prices of purchases that he entered himself. Of all others he sees only what changed a khata. */
 export const Purchase = openTo(
   PurchaseRow.extend({
-    /** Sent back with an edit: what has changed since is not undone by it. */
+    /** Sent back with an edit, which is refused if the bill has changed since. */
     bill_token: z.string(),
     purchased_at: timestamp,
     created_by: z.string(),
     created_by_name: z.string(),
     edited_by_name: word,
-    /** Who sent it where it had waited on a device and its maker was not signed in. */
+    /** The user who sent the purchase, if it waited on a device and its maker was no longer signed in there. */
     sent_by_name: word,
     lines: z.array(PurchaseLine),
     discount: secret(money),
     extra_costs: secret(money),
     extra_costs_note: secret(word),
-    /** At the purchase and afterwards. */
+    /** Paid with the purchase and later. */
     paid: money,
-    /** What goods that went back were bought for. */
+    /** The cost of the goods that were returned to the seller. */
     returned_total: secret(money),
-    /** Of the money that left with it, what paid the lines that did not go back: with that an edit begins. */
+    /** The part of the money paid with the purchase that paid for the remaining goods. An edit starts with this amount. */
     paid_for_rest: secret(money),
     payment: PaymentDetails.nullable(),
     reference: word,
     supplier_invoice_no: word,
     due_date: date.nullable(),
-    /** Of what is due: what the seller owes the shop himself, and is told to be set against it. */
+    /** The part of the open amount that the seller's own debt to the shop covers. */
     held: money,
     void_reason: word,
-    /** The bill that took its place when it was edited. */
+    /** The bill that replaced this one in an edit. */
     replaced_by: successor,
   }),
   (purchase, user) => purchase.created_by === user,

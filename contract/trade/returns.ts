@@ -9,7 +9,10 @@ import { returnReasons } from './values.ts'
 const word = z.string().nullable()
 const lineIds = z.array(id).min(1).max(2500)
 
-/** What becomes of the money that was paid: it is handed back, kept by the shop, or stays on the khata. */
+/**
+ * What happens to money that was already paid: it is handed back (`refund`), kept by the shop (`income`), or stays on the khata
+ * (`credit`).
+ */
 export const ReturnSettlement = z.enum(['refund', 'income', 'credit'])
 export type ReturnSettlement = z.output<typeof ReturnSettlement>
 
@@ -21,17 +24,17 @@ const ItemCondition = z.enum(['ok', 'damaged'])
 export const SaleReturnRequest = z.object({
   invoice_id: id,
   line_ids: lineIds,
-  /** Of a walk-in bill: who brought the goods. */
+  /** Only if the bill has no customer: who returned the goods. */
   party_id: id.nullish(),
   settlement: ReturnSettlement,
-  /** Without the two amounts the settlement decides. */
+  /** Default for both amounts: `settlement` decides. */
   refund_amount: rupees.nullish(),
   kept_amount: rupees.nullish(),
   cash_account_id: id.nullish(),
   reason: optionalText(300),
   reason_code: z.enum(returnReasons.sale).nullish(),
   item_condition: ItemCondition.nullish(),
-  /** The undone return that it corrects. */
+  /** The reversed return that this one corrects. */
   replaces_id: id.nullish(),
   preview_token: stateToken,
 })
@@ -42,7 +45,7 @@ export const PurchaseReturnRequest = z.object({
   line_ids: lineIds,
   /** What the seller pays back now. */
   refund_amount: rupees.default(0),
-  /** He takes the goods back for so much less. */
+  /** The amount that the seller deducts from the price of the returned goods. */
   cut_amount: rupees.default(0),
   cash_account_id: id.nullish(),
   reason: optionalText(300),
@@ -53,7 +56,7 @@ export type PurchaseReturnRequest = z.input<typeof PurchaseReturnRequest>
 
 const Replacement = z.object({ reason: fixReason, sale: SaleReturnRequest, preview_token: stateToken })
 
-/** A sold unit, or without `device_id` a bill. */
+/** A sold unit, or without `device_id` a whole bill. */
 export const SoldGoods = record({
   bill_id: z.string(),
   no: z.string(),
@@ -61,9 +64,9 @@ export const SoldGoods = record({
   device_id: word,
   title: z.string(),
   imei: word,
-  /** Null: a walk-in customer. */
+  /** `null`: a walk-in customer. */
   party_name: word,
-  /** What tells him from his namesakes: his number, or else his place. */
+  /** The party's phone number or city, to tell him from others with the same name. */
   party_known_by: word,
   total: money,
 })
@@ -77,11 +80,11 @@ export const SavedReturn = record({
 })
 export type SavedReturn = z.output<typeof SavedReturn>
 
-/** `sale`: from a customer. `purchase`: to the seller. */
+/** `sale`: returned by a customer. `purchase`: returned to the seller. */
 const ReturnKind = z.enum(['sale', 'purchase'])
 export type ReturnKind = z.output<typeof ReturnKind>
 
-/** Every amount of a return to the seller tells what its goods were bought for. */
+/** The amounts of returns to a seller are secret, because they reveal costs. */
 const amountOfKind = secret(money, ({ kind }) => kind === 'purchase')
 
 export const ReturnRecord = record({
@@ -95,7 +98,7 @@ export const ReturnRecord = record({
   bill_no: z.string(),
   bill_date: date,
   document_id: z.string(),
-  /** What would be due on its bill without it: a correction starts from there. */
+  /** What the bill would still owe without this return. A correction of the return starts with this amount. */
   due_without: amountOfKind,
   lines: z.array(record({ invoice_line_id: z.string() })),
   party_id: word,
@@ -108,7 +111,7 @@ export const ReturnRecord = record({
   in_warranty: z.boolean(),
   item_condition: ItemCondition.nullable(),
   replaces_no: word,
-  /** The phone that the customer bought instead. */
+  /** The sale, if the customer bought another phone instead. */
   another_bill: record({ id: z.string(), no: z.string(), total: money }).nullable(),
   items: z.array(
     record({
@@ -150,7 +153,7 @@ function sideOf(kind: ReturnKind) {
       took_another: count,
       sold_again: count,
       in_warranty: count,
-      /** Undone returns count here and nowhere else. */
+      /** The number of reversed returns. No other figure includes them. */
       voided: count,
       phones_sold: count,
       rate_pct: z.number().nullable(),
@@ -175,7 +178,7 @@ export const returnsApi = {
   'POST /returns/purchase/preview': { body: PurchaseReturnRequest, answer: ChangePreview },
   'GET /returns/report': { query: PeriodQuery, answer: ReturnsReport },
   'GET /shop-audit/returns': { query: AuditQuery, answer: ReturnsReport },
-  /** `q`: an IMEI or its end, the buyer's name or number, a model, or a bill by its number or its receipt's code. */
+  /** `q`: an IMEI or its end, the buyer's name or phone number, a model, a bill number, or the code on a receipt. */
   'GET /returns/sold': { query: z.object({ q: optionalText(500) }), answer: z.array(SoldGoods) },
   'GET /returns/:id': { answer: ReturnRecord },
   'PATCH /returns/:id': {

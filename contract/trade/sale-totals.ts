@@ -4,13 +4,13 @@ import type { DeviceCategory } from '../stock/values.ts'
 import type { Sale, SaleLine } from './sales.ts'
 
 /*
- * A sale's arithmetic, for the screen while the salesman types and for the server when it saves: both must come to the
- * same paisa. It is the one sum that is done in rupees, because its roundings are defined on them.
+ * Calculates a sale. The screen uses it while the salesman types, and the server when it saves, so that both get the same result
+ * to the paisa. Unlike all other calculations this one uses rupees, because the rounding of the tax is defined in rupees.
  */
 
 export interface SaleSums {
   units: { device_id?: string; price: Rupees; category?: DeviceCategory | null | undefined }[]
-  /** Items and typed lines. An item may bring a rate of its own, and then says itself whether its price holds the tax. */
+  /** Items and typed lines. If an item has its own tax rate, it also says whether its price includes the tax. */
   misc: {
     accessory_id?: string | null | undefined
     description?: string | undefined
@@ -20,9 +20,9 @@ export interface SaleSums {
     tax_inclusive?: boolean | null | undefined
   }[]
   discount: Rupees
-  /** 0: a bill without tax, whatever rates its items have. */
+  /** 0: no tax on the whole bill, even on items with their own rate. */
   tax_rate: number
-  /** The saved bill whose place this one takes, without what came back of it. */
+  /** Only in an edit: the saved bill that will be replaced, without returned goods. */
   edited?: EditedSale | undefined
 }
 
@@ -34,7 +34,7 @@ export type TaxSettings = Pick<ShopSettings, 'phones_tax_at_import' | 'tax_enabl
 
 interface Tax {
   rate: number
-  /** The amount holds its tax. */
+  /** The price includes the tax. */
   inclusive: boolean
 }
 
@@ -45,7 +45,7 @@ interface TaxedLine extends Tax {
 export interface LineTotals extends TaxedLine {
   discount: Rupees
   tax: Rupees
-  /** What the customer pays for it. These add up to the total. */
+  /** What the customer pays for the line. These amounts add up to the total. */
   net_total: Rupees
 }
 
@@ -53,14 +53,14 @@ export interface SaleTotals {
   subtotal: Rupees
   /** Never more than the subtotal. */
   discount: Rupees
-  /** Also the tax that prices hold, which adds nothing to the total. */
+  /** Also includes tax that is part of prices, which doesn't increase the total. */
   tax: Rupees
   total: Rupees
-  /** Units first, then the others. */
+  /** Units first, then items and typed lines. */
   lines: LineTotals[]
 }
 
-/** What the customer pays for a line after its share of the discount: the price that the owner's rules judge. */
+/** The price of a line after its share of the discount. The owner's price limits apply to this price. */
 export const judgedPaisa = ({ amount, discount }: Pick<LineTotals, 'amount' | 'discount'>): Paisa =>
   toPaisa(amount) - toPaisa(discount)
 
@@ -87,10 +87,13 @@ export function saleTotals(sale: SaleSums, shop: Partial<TaxSettings> = {}): Sal
   return keepSums(sale.edited, sumUpLines(lines))
 }
 
-/** Beside goods that came back, discount and tax would be rounded otherwise: an edit that touches no amount leaves each line its own. */
+/**
+ * Keeps the saved amounts of each line if an edit changes no amount. Calculated again without the returned goods, discount and
+ * tax would be rounded differently.
+ */
 function keepSums(edited: EditedSale | undefined, totals: SaleTotals): SaleTotals {
   if (!edited) return totals
-  // A unit whose return was undone after an edit stands behind the items.
+  // Sort the saved lines in the same way as the new ones: if a return was undone after an edit, its unit comes after the items.
   const unitsFirst = [...edited.lines].sort((one, other) => Number(isOther(one)) - Number(isOther(other)))
   const before = sumUpLines(
     unitsFirst.map(({ line_total: amount, tax_rate: rate, tax_inclusive: inclusive, ...line }) => ({
@@ -113,7 +116,7 @@ export const sumUpLines = (lines: LineTotals[]): SaleTotals => ({
   lines,
 })
 
-/** False where prices hold tax: listed between subtotal and total, it would not add up. */
+/** Whether the tax is added to the prices. If some prices include it, a tax row between subtotal and total would not add up. */
 export const isTaxOnTop = ({ subtotal, discount, tax, total }: Omit<SaleTotals, 'lines'>) =>
   toPaisa(subtotal) - toPaisa(discount) + toPaisa(tax) === toPaisa(total)
 
@@ -142,14 +145,14 @@ function listTaxedLines(sale: SaleSums, shop: Partial<TaxSettings>): TaxedLine[]
 
 const noTax: Tax = { rate: 0, inclusive: false }
 
-/** What an edit takes over keeps the tax that it was sold with. The shop's settings and an item's rate are for what is new on it. */
+/** Finds the tax with which an unchanged line was sold. Today's settings of the shop and the item apply only to new lines. */
 function findSoldTax({ misc, tax_rate, edited }: SaleSums, line: Goods): Tax | undefined {
   const sold = edited && (edited.lines.find((sold) => isSame(line, sold)) ?? findRenamed(line, misc, edited))
-  // Without tax it says nothing of what its lines would have had. But one that was returned before the tax was taken off, and is on
-  // the bill again, has its own.
+  // A bill without tax doesn't say what tax its lines would have. Exception: a line that was returned before the tax was removed,
+  // and is on the bill again, still has its own rate.
   if (!sold || !(edited.tax_rate || sold.tax_rate)) return
   if (edited.tax_rate && !tax_rate) return noTax
-  // With the bill's rate changes that of every line that had it.
+  // If the bill's rate was changed, it also changes for every line that had the bill's rate.
   const rate = sold.tax_rate === edited.tax_rate ? tax_rate : sold.tax_rate
   return { rate, inclusive: sold.tax_inclusive }
 }
@@ -163,7 +166,7 @@ const isSame = (line: Goods, sold: Goods) =>
     ? isTyped(sold) && line.description?.trim() === sold.description
     : (line.device_id ?? line.accessory_id) === (sold.device_id ?? sold.accessory_id)
 
-/** Typed lines whose words were put right are still the same, in their order. What is left over is new. */
+/** Matches typed lines whose text was corrected with the saved ones, by their order. Lines without a match are new. */
 function findRenamed(line: Goods, misc: Goods[], { lines }: EditedSale) {
   const left = lines.filter(isTyped)
   const renamed = misc.filter(isTyped).filter((one) => {
@@ -174,7 +177,7 @@ function findRenamed(line: Goods, misc: Goods[], { lines }: EditedSale) {
   return left[renamed.indexOf(line)]
 }
 
-/** In proportion to the amounts; the last line takes what the rounding leaves. */
+/** Splits the discount in proportion to the amounts. The last line gets the rounding difference. */
 function shareDiscount(discount: Rupees, lines: TaxedLine[], gross: Rupees): Rupees[] {
   if (discount <= 0) return lines.map(() => 0)
   const shares = lines.map((line) => roundTax((discount * line.amount) / gross))

@@ -24,7 +24,7 @@ export const SaleDeviceLine = z.object({
   device_id: id,
   price: rupeesAboveZero,
   warranty_days: z.number().int().min(0).max(3650).default(0),
-  /** The asking price is changed with this sale. */
+  /** A new asking price that is saved with the sale. */
   new_asking_price: rupees.nullish(),
   asking_reason: optionalText(300),
   accessories_given: z.array(accessoryKind).max(20).default([]),
@@ -35,7 +35,7 @@ export const SaleDeviceLine = z.object({
 })
 export type SaleDeviceLine = z.input<typeof SaleDeviceLine>
 
-/** An item, or without `accessory_id` a typed line, which touches no stock. */
+/** Pieces of an item, or without `accessory_id` a typed line that doesn't change the stock. */
 const SaleMiscLine = z.object({
   description: text(300),
   qty: pieces.min(1),
@@ -45,11 +45,11 @@ const SaleMiscLine = z.object({
 
 export const InstallmentTerms = z.object({
   months: z.number().refine((months) => installmentMonths.some((offered) => offered === months)),
-  /** Null: an even share. */
+  /** Default: equal installments. */
   monthly: rupeesAboveZero.nullish(),
-  /** Null: the day of the first due, else the 10th. */
+  /** Default: the day of the first installment, or else the 10th. */
   due_day: z.number().int().min(1).max(31).nullish(),
-  /** Null: next month, on `due_day`. */
+  /** Default: `due_day` of the next month. */
   first_due: day.nullish(),
   guarantor_name: optionalText(120),
   guarantor_phone: optionalText(30),
@@ -58,7 +58,7 @@ export const InstallmentTerms = z.object({
 export type InstallmentTerms = z.input<typeof InstallmentTerms>
 
 export const SaleRequest = z.object({
-  /** Null: a walk-in customer. */
+  /** `null`: a walk-in customer. */
   party_id: id.nullish(),
   devices: z.array(SaleDeviceLine).max(500).default([]),
   misc: z.array(SaleMiscLine).max(500).default([]),
@@ -66,15 +66,15 @@ export const SaleRequest = z.object({
   /** 0: no tax. */
   tax_rate: z.number().min(0).max(100).default(0),
   paid: rupees,
-  /** Absent: cash. */
+  /** Default: cash. */
   payment: PaymentDetails.nullish(),
-  /** In an edit, absent: as the bill has it. */
+  /** The cash that the customer handed over. Default in an edit: the saved amount. */
   cash_tendered: rupees.nullish(),
-  /** The part of the change that is kept against the customer's old udhaar. */
+  /** The part of the change that pays the customer's old udhaar. */
   khata_adjust: rupees.nullish(),
   due_date: day.nullish(),
   installments: InstallmentTerms.nullish(),
-  /** Why a unit is sold whose ID check is pending or flagged. */
+  /** The reason for selling a unit whose ID check is pending or flagged. */
   override_reason: optionalText(500),
   below_cost_ok: z.boolean().default(false),
   approval_pin: optionalText(20),
@@ -85,7 +85,7 @@ export const SaleLine = record({
   id: z.string(),
   device_id: word,
   accessory_id: word,
-  /** Of a unit; every other line has a description. */
+  /** Units have a `device_label`, all other lines a `description`. */
   device_label: word,
   description: word,
   imei1: word,
@@ -94,9 +94,9 @@ export const SaleLine = record({
   line_total: money,
   tax_rate: z.number(),
   tax_inclusive: z.boolean(),
-  /** Its share of the bill's. */
+  /** The line's share of the bill's discount. */
   discount: money,
-  /** What the customer paid for it, after the discount and with tax: what a return gives back. */
+  /** What the customer paid for the line, after discount and with tax. A return gives back this amount. */
   net_total: money,
   profit: secret(money.nullable()),
   warranty_days: z.number(),
@@ -106,32 +106,32 @@ export const SaleLine = record({
 })
 export type SaleLine = z.output<typeof SaleLine>
 
-/** A row of the sales list, newest first. */
+/** A row in the list of sales, newest first. */
 export const SaleRow = record({
   id: z.string(),
   no: z.string(),
   date,
   party_id: word,
   party_name: word,
-  /** What tells him from his namesakes: his number, or else his place. */
+  /** The party's phone number or city, to tell him from others with the same name. */
   party_known_by: word,
   status: z.enum(saleStatuses),
   total: money,
   balance_due: money,
   exchange_id: word,
-  /** What was sold, each thing once. */
+  /** What was sold. Equal lines are listed once. */
   lines: z.array(SaleLine.pick({ device_label: true, description: true })),
 })
 export type SaleRow = z.output<typeof SaleRow>
 
 export const Sale = SaleRow.extend({
-  /** Sent back with an edit: what has changed since is not undone by it. */
+  /** Sent back with an edit, which is refused if the bill has changed since. */
   bill_token: z.string(),
   at: timestamp,
-  /** Who sold. An edit leaves him, and names who edited it last. */
+  /** `created_by_name` sold the goods. An edit only changes `edited_by_name`. */
   created_by_name: z.string(),
   edited_by_name: word,
-  /** Who sent it where it had waited on a device and its maker was not signed in. */
+  /** The user who sent the sale, if it waited on a device and its maker was no longer signed in there. */
   sent_by_name: word,
   payment: PaymentDetails.nullable(),
   lines: z.array(SaleLine),
@@ -139,27 +139,27 @@ export const Sale = SaleRow.extend({
   discount: money,
   tax_rate: z.number(),
   tax_amount: money,
-  /** At the counter and afterwards. */
+  /** Paid with the sale and later. */
   paid: money,
   returned_total: money,
-  /** Of the money that came with it, what paid the lines that did not come back: with that an edit begins. */
+  /** The part of the money paid with the sale that paid for the remaining goods. An edit starts with this amount. */
   paid_for_rest: money,
   due_date: date.nullable(),
-  /** Of what is due: his money that the shop holds and that has paid no bill yet. His paper asks only for the rest. */
+  /** Free money of the customer that covers a part of `due`. The printed bill asks only for the rest. */
   held: money,
   cash_tendered: money.nullable(),
   khata_adjust: money,
   installment_plan_id: word,
-  /** Why a unit was sold whose ID check was pending or flagged. */
+  /** The reason for selling a unit whose ID check was pending or flagged. */
   override_reason: word,
   void_reason: word,
-  /** Of an edited bill: the one that took its place. */
+  /** The bill that replaced this one in an edit. */
   replaced_by: successor,
   profit: secret(money.nullable()),
 })
 export type Sale = z.output<typeof Sale>
 
-/** Above 0 the customer owes the shop; 0 for a walk-in. */
+/** Positive: the customer owes the shop. 0 for a walk-in customer. */
 export const SavedSale = Sale.extend({ party_balance_after: money })
 export type SavedSale = z.output<typeof SavedSale>
 
@@ -174,7 +174,10 @@ export const salesApi = {
     body: SaleRequest.extend({
       reason,
       bill_token: stateToken,
-      /** As the screen shows it. Absent: a page of an earlier release, which taxes everything by today's settings. */
+      /**
+       * The total on the screen, which the server compares with its own. Missing in requests of screens from an earlier release,
+       * which calculate the tax differently.
+       */
       total: rupees.nullish(),
     }),
     answer: SavedSale,

@@ -1,7 +1,7 @@
 import { type Day, utcDay } from '../days.ts'
 import type { Paisa } from '../money.ts'
 
-/** How the rest of a bill is paid month by month. */
+/** The monthly installments for the rest of a bill. */
 export interface Plan {
   rest_paisa: Paisa
   months: number
@@ -10,26 +10,26 @@ export interface Plan {
   first_due: Day
 }
 
-/** Unless one was agreed: an even share, rounded up to the rupee. */
+/** The monthly amount if none was agreed: equal installments, rounded up to whole rupees. */
 export const evenMonthly = (rest: Paisa, months: number): Paisa =>
   Math.ceil(rest / Math.max(1, months) / 100) * 100
 
-/** Something must be left for the last month. */
+/** Checks that the monthly amounts leave something for the last installment. */
 export const isSoundPlan = ({ rest_paisa, months, monthly_paisa }: Omit<Plan, 'due_day' | 'first_due'>) =>
   rest_paisa > 0 && months >= 1 && monthly_paisa > 0 && monthly_paisa * (months - 1) < rest_paisa
 
-/** That day of the month, so many months after another day. A shorter month has it on its last. */
+/** Returns the `dueDay` of a later month. In a shorter month it is the last day. */
 export function dueDayAfter(day: Day, months: number, dueDay: number): Day {
   const [year = 0, month = 0] = day.split('-').map(Number)
   const length = new Date(Date.UTC(year, month + months, 0)).getUTCDate()
   return utcDay(new Date(Date.UTC(year, month - 1 + months, Math.min(dueDay, length))))
 }
 
-/** On which day of the month installments fall due: the first one says it, unless a day was chosen. */
+/** The day of the month on which installments are due: the chosen one, or else that of the first installment. */
 export const dueDayOf = (chosen?: number | null, firstDue?: Day | null) =>
   chosen || Number(firstDue?.slice(8)) || 10
 
-/** The days of all dues. Without a first one it is in the month after the sale. */
+/** The due dates of all installments. Default for the first one: the month after the sale. */
 export function dueDates(
   { months, due_day, first_due }: { months: number; due_day?: number | null; first_due?: Day | null },
   sold: Day,
@@ -39,7 +39,7 @@ export function dueDates(
   return Array.from({ length: months }, (_, index) => (index ? dueDayAfter(first, index, day) : first))
 }
 
-/** Every due of a plan. The last takes what the others leave. */
+/** All installments of a plan. The last one is the remaining amount. */
 export const installmentSchedule = (plan: Plan): { seq: number; due_date: Day; amount_paisa: Paisa }[] =>
   dueDates(plan, plan.first_due).map((due_date, index) => ({
     seq: index + 1,

@@ -6,12 +6,12 @@ import { fbrKinds } from './values.ts'
 const env = z.enum(['sandbox', 'production'])
 const kinds = z.record(z.enum(fbrKinds), z.object({ sale_type: text(200, 0), hs_code: text(20, 0) }))
 
-/** The token itself never comes back. */
+/** `token_set` only says whether there is a token: the token itself is never returned. */
 export const FbrSettings = record({
   enabled: z.boolean(),
   env,
   token_set: z.boolean(),
-  /** From the shop's record: its NTN, or its owner's CNIC. */
+  /** The shop's NTN, or else the owner's CNIC. */
   ntn: z.string(),
   kinds,
 })
@@ -24,16 +24,16 @@ export const FbrSubmission = record({
   created_at: timestamp,
   status: z.enum(['pending', 'sent', 'rejected']),
   fbr_invoice_no: z.string().nullable(),
-  /** To be read by `translateAuthorityReason`. */
+  /** Translate it with `translateAuthorityReason`. */
   last_error: z.string(),
-  /** Filed, but deleted, edited or returned since: the tax that the authority has of it, and that in the books. */
+  /** Set if a filed bill was deleted, edited or returned since: the tax that the authority knows, and the tax in the books. */
   to_correct: record({ filed_tax: money, tax: money }).nullable(),
-  /** When somebody last saw to it in the authority's portal, and who: whatever its status, it is not sent again. */
+  /** When and by whom the bill was last corrected in the authority's portal. It isn't sent again after that. */
   corrected: record({ at: timestamp, by: z.string() }).nullable(),
 })
 export type FbrSubmission = z.output<typeof FbrSubmission>
 
-/** The error is read like `last_error`. */
+/** Translate `error` with `translateAuthorityReason`. */
 export const FbrTestResult = record({ ok: z.boolean(), error: z.string() })
 export type FbrTestResult = z.output<typeof FbrTestResult>
 
@@ -42,7 +42,7 @@ const nothing = z.object({}).optional()
 export const taxAuthorityApi = {
   'GET /fbr/settings': { answer: FbrSettings },
   'PUT /fbr/settings': {
-    /** Without a token the stored one stays. */
+    /** Default: the stored token. */
     body: z.object({ enabled: z.boolean(), env, kinds, token: optionalText(2000) }),
     answer: FbrSettings,
   },
@@ -54,16 +54,16 @@ export const taxAuthorityApi = {
         pending: z.number(),
         rejected: z.number(),
         sent: z.number(),
-        /** Among those that were sent. */
+        /** The number of filed bills that must be corrected in the authority's portal. */
         to_correct: z.number(),
       }),
-      /** First all that need somebody, turned down or to be corrected; then as many others as were asked for, the newest first. */
+      /** First all bills that need somebody's attention, then the newest others, up to the requested number. */
       rows: z.array(FbrSubmission),
     }),
   },
   'POST /fbr/submissions/:id/send': { body: nothing, answer: FbrSubmission },
   'POST /fbr/submissions/:id/corrected': { body: nothing, answer: FbrSubmission },
   'POST /fbr/send-pending': { body: nothing },
-  /** By the sale's id. Null: that bill does not go to the authority. */
+  /** `:id` is the id of the sale. `null`: the bill isn't filed. */
   'GET /fbr/invoice/:id': { answer: FbrSubmission.nullable() },
 } as const

@@ -1,11 +1,11 @@
 import { foldDigits } from '../search.ts'
 
 /*
- * Amounts as people write them, in fields, messages and sheets: 25k, Rs. 1,50,000/-, 1 lakh 50 hazar. What may mean either of
- * two is not read: "25.000" is no 25.
+ * Parses amounts as people write them in fields, messages and sheets: 25k, Rs. 1,50,000/-, 1 lakh 50 hazar. Ambiguous amounts are
+ * refused: "25.000" can mean 25 or 25,000.
  */
 
-/** The words after a number, by the zeros that they stand for. */
+/** The words after a number, with the number of zeros that they stand for. */
 const units: [zeros: number, words: string][] = [
   [3, 'k|haz+a+r|hajar|thousand|[ہه]زار'],
   [5, 'l|la+kh?s?|lacs?|لا[کك]ھ'],
@@ -15,18 +15,21 @@ const unit = units.map(([, words]) => words).join('|')
 const currency = 'rs|pkr|rupees?|rupa[yi]|rupiya|₨|روپ[ےہ]|روپیہ'
 const number = String.raw`(?:\d[\d.,]*(?: \d{3}(?!\d))*|\.\d+)`
 const ends = String.raw`(?![\p{L}\d])`
-// "25000rs" in one word.
+// Also matches "25000rs" as one word.
 const part = String.raw`${number}(?: ?(?:${unit})\.?)?(?:${ends}|(?=(?:${currency})${ends}))`
-/** For a pattern that looks for amounts among other things, in small letters. */
+/** Matches an amount inside a longer pattern. The text must be in lower case. */
 export const amountPattern = String.raw`(?:(?:${currency})\.? ?)?(${part}(?: (?:and |aur |اور )?${part})*)(?: ?(?:${currency})${ends}\.?)?(?: ?/[-=])?`
 const whole = new RegExp(String.raw`(^|[^\p{L}\d.,])${amountPattern}`, 'gu')
-/** A half more, a quarter more, a quarter less: "sarhe 5 hazar" is 5,500. */
+/** Urdu words for a half more, a quarter more and a quarter less: "sarhe 5 hazar" is 5,500. */
 const parted = 'sa+[rd]h[aeiy]+|sawa|pa?[ou]n[ae]y?|ساڑھے|سوا|پون[ےا]'
-/** "Do lakh 50 hazar" is more than 50,000. */
+/** Matches text that still contains a number or number word: "do lakh 50 hazar" (two lakh) is more than 50,000. */
 const holdsMore = new RegExp(String.raw`\d|(^|\P{L})(${unit}|${parted})${ends}`, 'u')
 const parts = new RegExp(`(${number})(?: ?(${unit})${ends})?`, 'gu')
 
-/** The one amount that a text holds, and the words around it. Nothing where it holds several, or none that is sure. */
+/**
+ * Finds the only amount in a text, and returns it with the other words. Returns undefined if there are several amounts, or an
+ * ambiguous one.
+ */
 export function findAmount(text: string, decimals = 2): { amount: number; rest: string } | undefined {
   const line = foldDigits(text.toLowerCase())
     .replace(/\p{Cf}/gu, '')
@@ -41,13 +44,13 @@ export function findAmount(text: string, decimals = 2): { amount: number; rest: 
   return amount === undefined ? undefined : { amount, rest }
 }
 
-/** The amount that a text is, and nothing beside it. Without decimals it is a count: 1.5 is none, and no 15 either. */
+/** Parses a text that contains nothing but an amount. With `decimals` 0, "1.5" is refused. */
 export function parseAmount(text: string, decimals = 2): number | undefined {
   const found = findAmount(text, decimals)
   return found?.rest === '' ? found.amount : undefined
 }
 
-/** 1 lakh 50 hazar: each part is smaller than the unit before it. */
+/** Adds the parts of amounts like "1 lakh 50 hazar". Each part must be smaller than the unit before it. */
 function sumOfParts(text: string, decimals: number): number | undefined {
   let sum = 0
   let room = Number.POSITIVE_INFINITY
@@ -55,9 +58,9 @@ function sumOfParts(text: string, decimals: number): number | undefined {
     const zeros = units.find(([, words]) => new RegExp(`^(?:${words})$`).test(word))?.[0] ?? 0
     const digits = bareNumber(written!)
     const [, fraction = ''] = digits?.split('.') ?? []
-    // Shifted, not multiplied: 1.0005 × 1000 is a hair below its half.
+    // Shift the decimal point instead of multiplying: 1.0005 × 1000 would be slightly too small.
     const value = Number(`${digits}e${zeros}`)
-    // "1 lakh 50" is 150,000 to some and 100,050 to others.
+    // Refuse "1 lakh 50": some people mean 150,000, others 100,050.
     const isUnclear = !zeros && (fraction.length > decimals || (sum > 0 && value < 100))
     if (Number.isNaN(value) || value >= room || isUnclear) return
     sum += value
@@ -66,7 +69,7 @@ function sumOfParts(text: string, decimals: number): number | undefined {
   return Number(sum.toFixed(decimals)) === sum ? sum : undefined
 }
 
-/** Its digits and their point. A comma stands after thousands or lakhs; before two last digits, as in 149,50, it is the point. */
+/** Returns the digits with a decimal point. Commas separate thousands or lakhs, except before two final digits, as in 149,50. */
 function bareNumber(written: string): string | undefined {
   const text = written.replaceAll(' ', ',').replace(/[.,]$/, '')
   const isGrouped = /^(\d{1,3}(,\d{3})+|\d\d?(,\d\d)+,\d{3})(\.\d+)?$/.test(text)

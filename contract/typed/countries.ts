@@ -1,14 +1,15 @@
 export interface Country {
   iso: string
-  /** Calling code, without a plus sign. */
+  /** The country code, without a plus sign. */
   dial: string
-  /** Fewest and most digits of a national number, without leading zeros. */
+  /** The minimum and maximum number of digits, without leading zeros. */
   min: number
   max: number
   example: string
 }
 
-// The countries that the shops' customers call from, in the order of the phone field's list.
+// The countries from which customers usually call, in the order of the phone field's list: code, dialling code, number of digits,
+// example.
 const often = `
 PK 92 10 300 1234567
 AE 971 9 50 123 4567
@@ -47,7 +48,7 @@ NO 47 8 412 34 567
 GR 30 10 691 234 5678
 IE 353 9 85 123 4567
 `
-// All others: their codes, and any length that a number may have.
+// All other countries. Their numbers may have any length.
 const others = `
 AD 376, AL 355, AM 374, AO 244, AR 54, AT 43, AW 297, AZ 994, BA 387, BE 32, BF 226, BG 359, BI 257,
 BJ 229, BN 673, BO 591, BR 55, BT 975, BW 267, BY 375, BZ 501, CD 243, CF 236, CG 242, CH 41, CI 225,
@@ -81,7 +82,7 @@ export const countries: Country[] = [
 ]
 
 const byIso = new Map(countries.map((country) => [country.iso, country]))
-// Two countries may share a code: the first one in the table has it.
+// If two countries share a dialling code, the first one in the list gets it.
 const byDial = new Map([...countries].reverse().map((country) => [country.dial, country]))
 
 export const pakistan = countries[0]!

@@ -2,8 +2,8 @@ import { type Day, utcDay } from '../days.ts'
 import { foldDigits } from '../search.ts'
 
 /*
- * Days as people write them: 15/2/2027, 15th Feb, Feb 15 2027, 15 فروری, 15 tareekh. The day comes before the month: 12/31/2026
- * is no day.
+ * Parses days as people write them: 15/2/2027, 15th Feb, Feb 15 2027, 15 فروری, 15 tareekh. The day comes before the month, so
+ * 12/31/2026 is refused.
  */
 
 const months = [
@@ -21,18 +21,18 @@ const months = [
   'dec|december|disambar|دسمبر',
 ].map((words) => new RegExp(`^(?:${words})$`))
 
-/** 1 to 12, of a month's name as people write it. */
+/** The number of a month, 1 to 12, from its name. */
 export const parseMonth = (word: string): number | undefined =>
   months.findIndex((words) => words.test(word)) + 1 || undefined
 
 const weekday =
   /\b(mon|tues?|wed(nes)?|thu(rs)?|fri|sat(ur)?|sun)(day)?\b|(پیر|منگل|بدھ|جمعرات|جمعہ|ہفتہ|اتوار)(?!\p{L})/gu
-/** What makes a number the day of a month. */
+/** Words that mark a number as a day of the month. */
 const ofMonth = /(\d)(?:st|nd|rd|th)\b|\b(?:ko|tak|tari[kq]h|tareekh|date)\b|(?:کو|تک|تاریخ)(?!\p{L})/gu
 
 /**
- * The day that a text is, and nothing beside it. Without its year, or its month, it is the nearest one of that name: `from` a day
- * on, or `until` a day. With neither it has to be written in full.
+ * Parses a text that contains nothing but a day. If the year or month is missing, `near` decides: the first such day on or after
+ * `from`, or the last one on or before `until`. Without `near`, the text must have the full date.
  */
 export function parseDay(text: string, near: { from?: Day; until?: Day } = {}): Day | undefined {
   const line = foldDigits(text.toLowerCase()).replace(/\p{Cf}/gu, '')
@@ -40,11 +40,11 @@ export function parseDay(text: string, near: { from?: Day; until?: Day } = {}): 
   if (!/^[\s\d\p{L}/.,،-]+$/u.test(bare)) return
   const parts = bare.match(/\d+|\p{L}+/gu) ?? []
   const named = parts.findIndex((part) => parseMonth(part))
-  // Feb 15: a month in words may stand first.
+  // Swap "Feb 15": a month in words can come first.
   if (named === 0) parts.splice(0, 2, parts[1] ?? '', parts[0]!)
   const [date = '', month, year] = parts[0]?.length === 4 ? [...parts].reverse() : parts
   if (parts.length > 3 || !/^\d\d?$/.test(date) || !/^((19|20)?\d\d)?$/.test(year ?? '')) return
-  // "15" alone may be as many days.
+  // Refuse a plain "15", which could also mean 15 days.
   if (month === undefined && line.replace(weekday, ' ') === bare) return
   const asked = month === undefined ? undefined : (parseMonth(month) ?? Number(month))
   if (year) return dayOf(Number(year.length === 2 ? `20${year}` : year), asked!, Number(date))
@@ -59,7 +59,7 @@ export function parseDay(text: string, near: { from?: Day; until?: Day } = {}): 
   return near.from ? days.find((day) => day >= near.from!) : days.findLast((day) => day <= near.until!)
 }
 
-/** None for a 30th of February. */
+/** Returns undefined for days that don't exist, such as 30 February. */
 function dayOf(year: number, month: number, date: number): Day | undefined {
   const day = new Date(Date.UTC(year, month - 1, date))
   return day.getUTCMonth() === month - 1 && day.getUTCDate() === date ? utcDay(day) : undefined

@@ -2,15 +2,19 @@ import { foldDigits } from '../search.ts'
 import { type Country, countryByDial, pakistan } from './countries.ts'
 
 /*
- * Stored and sent forms: 03001234567 for a Pakistani mobile, 04235761234 for a landline, +971501234567 for any other country.
+ * The stored form of phone numbers: 03001234567 for a Pakistani mobile, 04235761234 for a landline, +971501234567 for other
+ * countries.
  */
 
-// Numbers that are copied out of a phone's contacts stand between invisible marks of direction.
+// Also removes the invisible direction marks around numbers that were copied from a phone's contacts.
 const compact = (text: string) =>
   foldDigits(text).replace(/[\s\-().\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '')
 export const withoutZeros = (digits: string) => digits.replace(/^0+/, '')
 
-/** In its stored form. Only a shop's own phone may be one: nobody signs in with it, and it has no WhatsApp. */
+/**
+ * Whether a stored number is a landline. Only a shop's own number may be one: nobody can sign in with it or get WhatsApp messages
+ * there.
+ */
 export const isLandline = (phone: string) => /^0[124-9]\d{7,9}$/.test(phone)
 
 interface PhoneParts {
@@ -18,7 +22,7 @@ interface PhoneParts {
   national: string
 }
 
-/** Reads a number written with its country: +971 50 123 4567, 0044 7911 123456. */
+/** Parses a number with its country code: +971 50 123 4567, 0044 7911 123456. */
 export function parseInternational(text: string): PhoneParts | undefined {
   const [, rest = ''] = /^(?:\+|00)(.*)$/.exec(compact(text)) ?? []
   const digits = rest.replace(/\D/g, '')
@@ -28,13 +32,13 @@ export function parseInternational(text: string): PhoneParts | undefined {
   }
 }
 
-/** The number when it names a country other than Pakistan. */
+/** The same, but undefined for numbers of Pakistan. */
 export function parseForeign(text: string): PhoneParts | undefined {
   const parts = parseInternational(text)
   return parts?.country === pakistan ? undefined : parts
 }
 
-/** The stored form of a number, however it was written. What is no phone number, or more than one, stays as it was. */
+/** Converts a number to its stored form. A text that isn't exactly one phone number is returned unchanged. */
 export function phoneForApi(text: string): string {
   const phone = compact(text)
   if (!/^\+?\d+$/.test(phone)) return text.trim()
@@ -42,16 +46,22 @@ export function phoneForApi(text: string): string {
   if (foreign) return `+${foreign.country.dial}${foreign.national}`
   return (
     phone
-      // Also +92 (0)300, and what a number cell has left of it.
+      // Also accepts +92 (0)300, and 92300 from a spreadsheet cell that lost the plus sign.
       .replace(/^(?:\+92|0092|92)?0?(?=3\d{9}$)/, '0')
       .replace(/^(?:\+|00)920?(?=[1-9])/, '0')
   )
 }
 
-/** Whether 13 digits are a number from abroad without its plus: no identity card begins as these countries' mobile numbers do. */
+/**
+ * Whether 13 digits are a foreign mobile number without its plus sign. No identity card number begins like the mobile numbers of
+ * these countries.
+ */
 const isForeignMobile = (digits: string) => /^(234[7-9]|491[5-7]|628|861[3-9]|8801[3-9])/.test(digits)
 
-/** In a text with Latin digits, such numbers get the plus that tells them from identity cards. */
+/**
+ * Adds the missing plus sign to such numbers in a text, so that they aren't taken for identity card numbers. Expects Latin
+ * digits.
+ */
 export const withForeignPlus = (text: string) =>
   text.replace(/(^|[^\d+])(\d(?:[\s-]?\d){12})(?!\d)/g, (whole, before, number) =>
     isForeignMobile(compact(number)) ? `${before}+${number}` : whole,

@@ -1,8 +1,8 @@
 import type { Day } from '../days.ts'
 
 /*
- * What people write, and what it has to be read as wherever it is written: typed into a field, pasted, in a message, in a sheet.
- * Undefined: it may mean more than one thing, and is refused. For tests.
+ * Test data: how people write amounts, days and phone numbers, and the expected result. The tests of fields, messages and sheets
+ * all use it. `undefined`: ambiguous, so it must be refused.
  */
 
 // biome-ignore format: a table
@@ -43,7 +43,7 @@ export const amountSpellings: [text: string, rupees: number | undefined][] = [
   ['25OOO', undefined],
 ]
 
-/** Whole numbers: pieces, months, per cent. */
+/** Whole numbers: pieces, months, percent. */
 // biome-ignore format: a table
 export const countSpellings: [text: string, count: number | undefined][] = [
   ['12', 12],
@@ -54,7 +54,7 @@ export const countSpellings: [text: string, count: number | undefined][] = [
   ['2-3', undefined],
 ]
 
-/** Days, for whoever writes on the 28th of December 2026 of a day that comes. */
+/** Days with their year, or refused. Today is 28 December 2026. */
 // biome-ignore format: a table
 export const daySpellings: [text: string, day: Day | undefined][] = [
   ['2027-02-15', '2027-02-15'],
@@ -71,7 +71,7 @@ export const daySpellings: [text: string, day: Day | undefined][] = [
   ['Feb 2027', undefined],
   ['agle hafte', undefined],
 ]
-/** The same, without their year. */
+/** Days without their year: the next such day counts. */
 // biome-ignore format: a table
 export const nearDaySpellings: [text: string, day: Day | undefined][] = [
   ['15th Feb', '2027-02-15'],
@@ -85,7 +85,7 @@ export const nearDaySpellings: [text: string, day: Day | undefined][] = [
   ['15 din', undefined],
 ]
 
-/** Phone numbers, as they are stored. */
+/** Phone numbers with their stored form. */
 // biome-ignore format: a table
 export const phoneSpellings: [text: string, stored: string][] = [
   ['0321 7654777', '03217654777'],

@@ -7,20 +7,20 @@ import { Role } from './users.ts'
 export const AttendanceStatus = z.enum(['present', 'half', 'leave', 'absent'])
 export type AttendanceStatus = z.output<typeof AttendanceStatus>
 
-/** One user's day. One that was marked by hand has no times. */
+/** The attendance of one user on one day. A day that was marked by hand has no times. */
 export const AttendanceDay = record({
   id: z.string(),
   day: date,
   in_at: timestamp.nullable(),
   out_at: timestamp.nullable(),
-  /** From check-in to check-out, with one decimal. */
+  /** The hours between check-in and check-out, with one decimal. */
   hours: z.number().nullable(),
   note: z.string().nullable(),
   status: AttendanceStatus,
 })
 export type AttendanceDay = z.output<typeof AttendanceDay>
 
-/** One user's days of a period, counted. */
+/** The attendance of one user in a period, in numbers of days. */
 export const AttendanceSummaryRow = record({
   user_id: z.string(),
   user_name: z.string(),
@@ -31,7 +31,7 @@ export const AttendanceSummaryRow = record({
   half: z.number(),
   leave: z.number(),
   absent: z.number(),
-  /** Days without a record, from the day on which he was added up to today. */
+  /** Days without a record, from the day on which the user was added until today. */
   missing: z.number(),
 })
 export type AttendanceSummaryRow = z.output<typeof AttendanceSummaryRow>

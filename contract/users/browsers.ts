@@ -1,11 +1,11 @@
-// Edge names Chrome and Safari in its text too, and Chrome names Safari: the first that fits counts.
+// Check in this order: Edge's user agent also contains "Chrome" and "Safari", and Chrome's contains "Safari".
 const browsers = { 'Edg/': 'Edge', 'Chrome/': 'Chrome', 'Safari/': 'Safari', 'Firefox/': 'Firefox' }
 const systems = { Android: 'Android', iPhone: 'iPhone', iPad: 'iPhone', Windows: 'Windows', Mac: 'Mac' }
 
-/** The name of the first mark that a user-agent text holds. */
+/** Returns the name of the first mark that the user agent contains. */
 export const nameIn = (marks: Record<string, string>, agent: string) =>
   Object.entries(marks).find(([mark]) => agent.includes(mark))?.[1]
 
-/** A device's name from its browser's user-agent text, such as "Chrome on Android". */
+/** Names a device from its user agent, for example "Chrome on Android". */
 export const nameBrowser = (agent: string): string =>
   `${nameIn(browsers, agent) ?? 'Browser'} on ${nameIn(systems, agent) ?? 'Device'}`

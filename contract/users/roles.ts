@@ -1,7 +1,7 @@
 import type { Role } from './users.ts'
 
-/* No schemas here: screens load this file. */
+/* Screens load this file, so it must not import schemas. */
 
-/** Who may correct and delete what is saved, and see what things cost. */
+/** The roles that may correct and delete records, and see cost and profit. */
 export const managers: Role[] = ['owner', 'manager']
 export const manages = (role: Role | undefined) => role !== undefined && managers.includes(role)

@@ -1,4 +1,4 @@
-/* How long what opens a shop is, for screens and server alike. No schemas here: screens load this file. */
+/* The length limits of passwords and PINs, for screens and server. Screens load this file, so it must not import schemas. */
 
 export const minPasswordLength = 6
 export const minPinLength = 4

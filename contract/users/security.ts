@@ -3,7 +3,7 @@ import { record, timestamp } from '../answers.ts'
 import { timeOfDay } from '../fields.ts'
 import { Role } from './users.ts'
 
-/** One sign-in, open or over. */
+/** One sign-in, active or ended. */
 export const LoginSession = record({
   id: z.string(),
   user_id: z.string(),
@@ -11,19 +11,19 @@ export const LoginSession = record({
   role: Role,
   user_agent: z.string().nullable(),
   ip: z.string().nullable(),
-  /** Used within the last five minutes. */
+  /** The sign-in was used within the last five minutes. */
   online: z.boolean(),
   this_device: z.boolean(),
   started_at: timestamp,
   method: z.enum(['password', 'pin', 'fingerprint', 'passkey', 'signup', 'reset', 'resumed']),
   last_seen_at: timestamp,
   ended_at: timestamp.nullable(),
-  /** `owner` when the owner ended it. */
+  /** `owner` if the owner ended it. */
   end_reason: z.string().nullable(),
 })
 export type LoginSession = z.output<typeof LoginSession>
 
-/** They hold in all branches of a business, and never for its owner. From ten to two goes over midnight. */
+/** These rules apply to staff in all branches, but never to the owner. Hours can pass midnight: from 22:00 to 02:00. */
 const rules = {
   device_approval: z.boolean(),
   hours_on: z.boolean(),
@@ -31,7 +31,7 @@ const rules = {
   hours_to: timeOfDay,
 }
 
-/** A phone or computer on which staff asked to sign in. */
+/** A device on which somebody of the staff tried to sign in. */
 export const SecurityDevice = record({
   id: z.string(),
   status: z.enum(['pending', 'approved', 'rejected']),
@@ -48,7 +48,7 @@ export type SecurityDevice = z.output<typeof SecurityDevice>
 export const LoginSecurity = record({
   rules: record(rules),
   devices: z.array(SecurityDevice),
-  /** How many devices wait for the owner. */
+  /** The number of devices that wait for the owner's approval. */
   pending: z.number(),
 })
 export type LoginSecurity = z.output<typeof LoginSecurity>

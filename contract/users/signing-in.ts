@@ -7,9 +7,9 @@ import { record } from '../answers.ts'
 import { id, optionalText, password, phone, pin, text } from '../fields.ts'
 import { AuthTokens, FingerprintStatus, SignInAnswer } from './users.ts'
 
-/** What the sign-in screens and a user's own sign-in settings send. */
+/** The requests of the sign-in screens, and of a user's own sign-in settings. */
 
-// An old password may be anything: it is compared, not judged.
+// Accept any text as an old password: it is only compared with the saved one.
 const known = z.string().min(1).max(200)
 const token = z.string().min(1).max(200)
 const purpose = z.enum(['signup', 'reset'])
@@ -25,19 +25,19 @@ export const SignupRequest = z.object({
   phone,
   password,
   locale: z.enum(['en', 'ur']),
-  /** Proves the number, where the server asks for that. */
+  /** Proves that the user owns the phone number, if the server asks for that. */
   otp_token: token.nullish(),
 })
 export type SignupRequest = z.input<typeof SignupRequest>
 
 const CodeRequest = z.object({ phone, purpose, lang: z.enum(['en', 'ur']) })
-/** `none`: this server can send no codes. `unknown`, `registered`: the number has no account, or has one already. */
+/** `none`: this server can't send codes. `unknown`: no account has this number. `registered`: an account already has it. */
 const CodeDelivery = record({ delivery: z.enum(['sent', 'none', 'unknown', 'registered']) })
 export type CodeDelivery = z.output<typeof CodeDelivery>
 const CodeCheck = z.object({ phone, purpose, code: z.string().trim().min(4).max(6) })
 const PasswordReset = z.object({ phone, otp_token: token, password })
 const ForgottenPassword = z.object({ phone })
-/** Who was asked for a new password: the software provider, the shop's owner, or nobody, as the number is unknown. */
+/** Who was asked to set a new password: the provider, the shop's owner, or nobody because the number is unknown. */
 const PasswordRequest = record({ to: z.enum(['admin', 'owner', 'none']) })
 export type PasswordRequest = z.output<typeof PasswordRequest>
 
@@ -46,7 +46,7 @@ const PasswordChange = z.object({ current_password: known, new_password: passwor
 
 const DeviceKeyRequest = z.object({ name: text(80) })
 const DeviceKeyLogin = z.object({ key_id: id, secret: token })
-/** `credential` is what the browser's own ceremony gives, in its JSON form. */
+/** The result of the browser's WebAuthn call, as JSON. */
 const credential: z.ZodType<{ id: string }, { id: string }> = z.looseObject({
   id: z.string().min(1).max(2000),
   response: z.looseObject({}),
@@ -57,7 +57,7 @@ const PasskeyLogin = z.object({ credential, token })
 // Long enough for the stickers of 500 phones.
 const LinkRequest = z.object({ path: z.string().startsWith('/api/v1/').max(24_000) })
 
-/** What the browser's ceremony is started with, and the token by which the server knows it again. */
+/** The options for the browser's WebAuthn call, and the token with which the result is sent back. */
 const ceremony = <Options>() => record({ options: z.custom<Options>(), token: z.string() })
 
 export const signingInApi = {

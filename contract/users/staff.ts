@@ -6,17 +6,17 @@ import { Role } from './users.ts'
 export const StaffUser = record({
   id: z.string(),
   name: z.string(),
-  /** The sign-in name. */
+  /** The number with which the user signs in. */
   phone: z.string(),
   role: Role,
   is_active: z.boolean(),
 })
 export type StaffUser = z.output<typeof StaffUser>
 
-/** Who worked in another branch already keeps his name, his role and how he logs in, whatever was asked. */
+/** `kept_login`: the person already works in another branch, so he keeps his name, role and password. */
 const AddedUser = StaffUser.extend({ kept_login: z.literal(true).optional() })
 
-/** There is one owner, and he opened the shop. */
+/** A shop has exactly one owner, who created it, so `owner` can't be chosen. */
 const staffRole = z.enum(['manager', 'salesman', 'technician'])
 
 /** A new member of the staff. */

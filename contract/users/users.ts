@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { record, timestamp } from '../answers.ts'
-/** Who works in a shop, and what a signed-in user's record tells the client. */
+/** The users of a shop, and what the client knows about the signed-in user. */
 export const Role = z.enum(['owner', 'manager', 'salesman', 'technician'])
 export type Role = z.output<typeof Role>
 
@@ -36,31 +36,31 @@ export const MeUser = record({
 })
 export type MeUser = z.output<typeof MeUser>
 
-/** The signed-in user's record. */
+/** The signed-in user, his shops, and what they trade. */
 export const Me = record({
   user: MeUser,
   shops: z.array(ShopBrief),
   active_shop_id: z.string().optional(),
-  /** `modules` names the lines the shop trades: laptops, accessories, no_mobiles. Null: all of them. */
+  /** The shop's trade lines: laptops, accessories, no_mobiles. `null`: all of them. */
   plan: record({ modules: z.array(z.string()).nullable() }),
 })
 export type Me = z.output<typeof Me>
 
-/** What every way of signing in answers. */
+/** The answer of every way to sign in. */
 export const SignInAnswer = record({
   tokens: AuthTokens,
   me: Me,
 })
 export type SignInAnswer = z.output<typeof SignInAnswer>
 
-/** That a password or PIN was set or changed, and by whom. Never the value. */
+/** Records that a password or PIN was changed, and by whom. It never contains the value. */
 export const CredentialEvent = record({
   id: z.string(),
   kind: z.enum(['password', 'pin']),
   action: z.enum(['set', 'changed', 'removed', 'reset']),
   user_name: z.string(),
   role: Role,
-  /** `code`: the user himself, after a one-time code. */
+  /** `code`: the user himself, with a one-time code. */
   by_kind: z.enum(['self', 'owner', 'super_admin', 'code']),
   by_name: z.string().nullable(),
   at: timestamp,
@@ -68,7 +68,7 @@ export const CredentialEvent = record({
 })
 export type CredentialEvent = z.output<typeof CredentialEvent>
 
-/** A key that signs its user in by touch: `device` in the Android app, `passkey` in a browser. */
+/** A key for signing in by fingerprint: `device` in the Android app, `passkey` in a browser. */
 export const FingerprintKey = record({
   id: z.string(),
   name: z.string(),
@@ -78,7 +78,7 @@ export const FingerprintKey = record({
 })
 export type FingerprintKey = z.output<typeof FingerprintKey>
 
-/** The user's own keys, and whether his shop lets him use them. */
+/** The user's own keys, and whether his shop allows fingerprints. */
 export const FingerprintStatus = record({
   allowed: z.boolean(),
   keys: z.array(FingerprintKey),

@@ -1,13 +1,14 @@
 /*
- * Every text, on a screen or on paper, speaks of phones and IMEIs, which most shops trade. For other goods the same sentence
- * names those instead: "Laptops sold", "No item in stock". So a new text speaks of phones too, and is right everywhere.
- * Only the system's own texts may come here, and before values are filled in: a customer called Phone Bazaar stays that.
+ * All texts of the system speak of phones and IMEIs, because most shops sell phones. For a shop that sells none, this file
+ * replaces those words: "Laptops sold", "No item in stock".
+ *
+ * Use it only on the system's own texts, and before values are filled in: a customer called Phone Bazaar keeps his name.
  */
 
-/** What a shop trades that trades no phones. */
+/** What a shop sells that sells no phones. */
 export type OtherGoods = 'laptops' | 'items'
 
-/** By the lines that its plan names (`modules`). Nothing for a shop of phones, whatever else it sells. */
+/** Finds out from the shop's trade lines (`modules`). Returns undefined for a shop that sells phones. */
 export const otherGoods = (modules: string[] | null): OtherGoods | undefined =>
   !modules?.includes('no_mobiles') ? undefined : modules.includes('laptops') ? 'laptops' : 'items'
 
@@ -20,22 +21,23 @@ const nouns: Record<OtherGoods, Noun> = {
   items: { latin: ['item', 'items'], urdu: ['آئٹم', 'آئٹمز'] },
 }
 
-/** "Not as told (PTA / condition)", "colour, PTA, battery": the PTA registers nothing but mobiles. */
+/** Mentions of PTA, which registers only phones: "Not as told (PTA / condition)", "colour, PTA, battery". */
 const ofPta = / \([^()]*\bPTA\b[^()]*\)|[,،] PTA\b(?: status| اسٹیٹس)?/g
 
-/** "Karachi Mobiles" is a shop in an example, whatever it sells. Urdu writes only such names in the English plural. */
+/** Keeps "Mobiles" in the name of a shop, such as "Karachi Mobiles" in an example. */
 const isShop = (word: string, before: string) => word === 'Mobiles' && /\p{Lu}\p{L}* $/u.test(before)
 
 const capital = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
 
 function inLatin(text: string, { latin: [one, many] }: Noun): string {
   const renamed = text
-    // Laptops and the like are told by the same noun.
+    // First shorten lists such as "phones, tablets, watches and laptops" to "phones".
     .replace(
       /\b(phone|mobile)(s?)(?:, tablets?, (?:(?:smart )?watch(?:es)?|ghari(?:yan)?))?(?:,| and| aur) laptops?\b/gi,
       '$1$2',
     )
-    // After a name, before "number" or "kar" and in two more places a phone is what one calls. In braces stands a value.
+    // Don't replace "phone" where it means a phone number or a call: after "name", before "number" or "kar", and in two more
+    // phrases. Placeholders in braces also stay.
     .replace(
       /(\{|\bname,? (?:or )?|\bsupplier |\bgive the customer's )?\b(phone|mobile)(s?)\b(?! (?:number|no\b|kar(?:e|ein|na)?\b))/gi,
       (whole, called, word: string, plural, at: number, all: string) => {
@@ -52,7 +54,7 @@ function inLatin(text: string, { latin: [one, many] }: Noun): string {
     .replace(/\b(a)n? (?=laptop|serial)/gi, '$1 ')
     .replace(/\b(a)n? (?=item)/gi, '$1n ')
     .replace(/([.?!] )(serial)/g, (_, end, word) => end + capital(word))
-    // "Phones and items" are all items, and so are accessories.
+    // Avoid "items and items" and "items, accessories".
     .replace(RegExp(`\\b(${one})s?(?: and| aur| or| ya| /) ${one}(s?)\\b`, 'gi'), '$1$2')
     .replace(/\bitems?, (?=accessories\b)/gi, '')
   return text[0] === text[0]?.toUpperCase() ? capital(renamed) : renamed
@@ -76,7 +78,7 @@ interface Texts {
   ur: string
 }
 
-/** A text of the system as a shop of these goods reads it. */
+/** Adapts a text in all of its languages. */
 export function adaptToGoods<T extends Texts>(texts: T, goods: OtherGoods | undefined): T {
   if (!goods) return texts
   const noun = nouns[goods]
@@ -88,6 +90,9 @@ export function adaptToGoods<T extends Texts>(texts: T, goods: OtherGoods | unde
   }
 }
 
-/** The name of a count of phones. A shop of accessories has one only where it had phones, and then they were phones. */
+/**
+ * Adapts a text next to a number of units. In a shop that sells only accessories the text stays: if such a shop has units, they
+ * are phones from earlier.
+ */
 export const adaptDeviceCount = <T extends Texts>(texts: T, goods: OtherGoods | undefined): T =>
   goods === 'items' ? texts : adaptToGoods(texts, goods)

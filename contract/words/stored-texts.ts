@@ -1,7 +1,7 @@
-/** Words of our own that a record keeps in English, with what they are read as. */
+/** Texts of the system that records store in English, with their translations. */
 export type StoredTexts = [english: RegExp, roman: string, ur: string][]
 
-/** What people typed stays as they typed it. */
+/** Translates a stored text. Text that somebody typed is returned unchanged. */
 export function translateStored(words: StoredTexts, text: string) {
   const ours = words.find(([pattern]) => pattern.test(text))
   if (!ours) return { en: text, roman: text, ur: text }
@@ -18,5 +18,5 @@ const unitNotes: StoredTexts = [
   [/^(\S+) edited, replaced by (\S+)$/, '$1 edit hua, is ki jagah $2', '$1 میں ترمیم ہوئی، اس کی جگہ $2'],
 ]
 
-/** What a unit's history says of a record that was undone. */
+/** Translates the note in a unit's history about a reversed document. */
 export const translateUnitNote = (text: string) => translateStored(unitNotes, text)

@@ -1,2 +1,5 @@
-/** Nastaliq sets joined letters one above the other: all eight of this word would climb out of their line. */
+/**
+ * Adds a zero-width non-joiner to the word for "exchange". The font stacks joined letters diagonally, and this long word would
+ * otherwise rise above its line.
+ */
 export const partLongWord = (text: string) => text.replaceAll('ایکسچینج', 'ایکس\u200cچینج')
