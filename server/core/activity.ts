@@ -4,8 +4,8 @@ import { sql, type Transaction } from './database/database.ts'
 import type { Asker } from './http/requests.ts'
 
 /**
- * Leaves the entry by which the owner sees who did what. Every write leaves one, under the moment at which it arrived. Who
- * sends what another one made has an entry of his own.
+ * Saves an entry in the activity log, from which the owner sees who did what. Every write must call this function. The entry's
+ * time is when the request arrived. If somebody sends a late write for its maker, both get an entry.
  */
 export async function logActivity(
   tx: Transaction,
@@ -13,7 +13,8 @@ export async function logActivity(
   { action, entity, paper, ref, amount_paisa, before_paisa, renamed, day, of_user }: Activity,
 ) {
   asker.hasLogged = true
-  // Figures that the owner has read change by it. Old bills from a sheet are told of once, as an import.
+  // A new record with an earlier date changes figures that the owner has already seen. Old bills from a spreadsheet are not
+  // logged one by one, because the import has an entry of its own.
   const countsOn = day ?? (asker.madeAt && asker.day)
   const isDatedBack = action === 'create' && countsOn && countsOn < shopDay(new Date()) && !asker.tellsNobody
   const leave = (user: string, did: ActivityAction, other = of_user) =>
@@ -26,7 +27,7 @@ export async function logActivity(
   if (asker.sender && action === 'create') await leave(asker.sender.id, 'send', asker.user.id)
 }
 
-/** Whose paper it is: an edit leaves it with who made the first one, and says who edited. */
+/** The user columns of a saved bill: an edited bill stays with the user who made the first one, and also names its editor. */
 export const madeBy = (asker: Asker, replaces: { user_id: string } | undefined | null) => ({
   user_id: replaces?.user_id ?? asker.user.id,
   edited_by: replaces ? asker.user.id : null,

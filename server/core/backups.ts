@@ -8,21 +8,24 @@ import { type Environment, StartRefusal } from './environment.ts'
 import { reservedForBooks } from './machine.ts'
 
 /*
- * Every night a whole copy of the data folder, under its day: put in the folder's place, it is the shop of that night.
- * So is one made before a new release changes the data. Only of the embedded database: a PostgreSQL server has means of
- * its own.
+ * Copies the data folder every night, into a folder named after the day. To restore a backup, put it in the place of the data
+ * folder. Before a new release changes the data, it is copied, too. This is only for the embedded database: a PostgreSQL server
+ * has its own backup tools.
  */
 
 type Folders = Pick<Environment, 'DATA_DIR'> & Partial<Pick<Environment, 'BACKUP_DIR'>>
 
 const minute = 60_000
-/** Nobody sells at 4 in the morning. */
+/** At 4 in the morning nobody sells. */
 const nightHour = 4 * 60 * minute
 
-/** A PC that is off at night makes its copy soon after it was switched on. */
+/**
+ * Checks every minute whether tonight's backup is due. If the PC was off at night, the backup is made soon after the next start.
+ */
 export function startBackups(database: Database, environment: Environment): () => void {
   const ending = new AbortController()
-  // Counted, not read off the clock: one that ran ahead for a moment would put off the next copy until that day.
+  // Count minutes instead of comparing dates: if the clock is wrong for a moment, and jumps ahead, the next backup must not wait
+  // until that date.
   let minutesLeft = 10
   let isAtIt = false
   setInterval(async () => {
@@ -35,7 +38,9 @@ export function startBackups(database: Database, environment: Environment): () =
   return () => ending.abort()
 }
 
-/** Makes tonight's copy, unless it is there. Tells whether it is; if not, the owner reads so on his home screen. */
+/**
+ * Makes tonight's backup, unless it exists already. Returns false if that fails: the owner then sees a notice on his home screen.
+ */
 export async function backUp(
   database: Database,
   { DATA_DIR, BACKUP_DIR = `${DATA_DIR}-backups` }: Folders,
@@ -47,13 +52,13 @@ export async function backUp(
     const made = await openFolder(BACKUP_DIR)
     if (!made.includes(day)) {
       await database.withoutCheckpoints(() => makeCopy(DATA_DIR, BACKUP_DIR, day, made.at(-1)))
-      // Not the one just made, under whatever day a wrong clock has given it.
+      // Never remove the new backup itself, which can have any date if the clock is wrong.
       for (const old of listOutdated([...made, day])) if (old !== day) await remove(BACKUP_DIR, old)
     }
     await database.transaction((tx) => tx.run(sql`delete from missing_backup`))
     return true
   } catch (error) {
-    // Ctrl-C ends the copying, too. The next start makes it anew.
+    // Ctrl-C also interrupts the copying. The next start copies again.
     if (ending?.aborted) return false
     console.error(
       `There is no backup of ${day} in ${BACKUP_DIR}: ${tellReason(error)}. The one before is untouched.`,
@@ -69,8 +74,8 @@ export async function backUp(
 }
 
 /**
- * The data as the release before this one left it, whatever the night has copied: who goes back to that release takes the
- * morning's sales along. `step` is the first that this release is about to take (migrations.ts).
+ * Copies the data before a new release changes it, even if there is a backup from last night: whoever returns to the old release
+ * must not lose this morning's sales. `step` is the first migration that will run (`migrations.ts`).
  */
 export async function copyBeforeUpdate(
   database: Database,
@@ -83,7 +88,7 @@ export async function copyBeforeUpdate(
   console.log(`This release changes how the data is kept. First it is copied to ${join(BACKUP_DIR, name)} …`)
   try {
     const made = await openFolder(BACKUP_DIR)
-    // Of an update that ended halfway. That has changed nothing, so the data itself is newer.
+    // Replace the copy of an earlier update that failed. That update changed nothing, so the data is newer than its copy.
     for (const old of made) if (old.endsWith(before)) await remove(BACKUP_DIR, old)
     const last = made.findLast((old) => !old.endsWith(before))
     await database.withoutCheckpoints(() => makeCopy(DATA_DIR, BACKUP_DIR, name, last))
@@ -102,13 +107,13 @@ const tellReason = (error: unknown) =>
       ? 'the copying was ended from outside, or took too long'
       : (error as Error).message
 
-/** In a process of its own, so that no till waits for it. */
+/** Copies the folder in a child process, so that no till has to wait. */
 async function makeCopy(data: string, backups: string, name: string, before: string | undefined) {
   const whole = join(backups, name)
   const places = { data, backups, whole, draft: whole + unfinished, before: before && join(backups, before) }
   const outcome = await runInChildProcess<{ failure?: string }>(
     new URL('database/copy.mjs', import.meta.url),
-    // The books may need the same disk.
+    // Leave some space free, because the database may be on the same disk.
     { ...places, reserve: 2 * reservedForBooks },
     { megabytes: 512, seconds: 6 * 3600 },
   )
@@ -117,16 +122,16 @@ async function makeCopy(data: string, backups: string, name: string, before: str
 
 const unfinished = '.unfinished'
 
-/** Answers the names of the whole copies in it, oldest first. */
+/** Creates the backup folder if necessary, and returns the names of its complete backups, oldest first. */
 async function openFolder(folder: string): Promise<string[]> {
-  // Never the folders above it: they are those of a disk that is not there.
+  // Don't create the folders above it: if they are missing, the backup disk isn't connected.
   await mkdir(folder, { mode: 0o700 }).catch((error) => {
     if (error.code !== 'EEXIST') throw error
   })
   return clearUp(folder)
 }
 
-/** What was cut off, while it was made or removed, goes. */
+/** Deletes backups that were interrupted while they were made or removed. */
 async function clearUp(folder: string): Promise<string[]> {
   const isCopy = /^\d{4}-\d\d-\d\d(-before-\d+)?(\.unfinished)?$/
   const names = (await readdir(folder)).filter((name) => isCopy.test(name)).sort()
@@ -135,13 +140,16 @@ async function clearUp(folder: string): Promise<string[]> {
   return names.filter((name) => !name.endsWith(unfinished))
 }
 
-/** Its name goes first: half a copy must never look like a whole one. */
+/** Rename the folder before deleting it, so that a half-deleted backup never looks complete. */
 async function remove(folder: string, name: string) {
   await rename(join(folder, name), join(folder, name + unfinished))
   await rm(join(folder, name + unfinished), { recursive: true })
 }
 
-/** All but the last seven nights, the first of each of the last four months, and the last two from before an update. */
+/**
+ * Returns the backups to remove. The last seven nights stay, the first backup of each of the last four months, and the last two
+ * from before an update.
+ */
 export function listOutdated(copies: string[]): string[] {
   const days = copies.filter((name) => !name.includes('-before-')).sort()
   const updates = copies.filter((name) => name.includes('-before-')).sort()

@@ -1,12 +1,14 @@
 import { fork } from 'node:child_process'
 
-/** It used up its memory or its time. */
+/** The child process exceeded its memory or time. */
 export class ChildLimitExceeded extends Error {}
 
 /**
- * Runs a script in a process of its own and gives back its answer. Whatever a file may do to its reader, the shops go on
- * selling: a thread that runs out of memory would take the server with it. The script is plain JavaScript, because Node 20
- * loads nothing else there, and hands its work to `answer` (child-process.mjs).
+ * Runs a script in a child process and returns its result. A file can make its reader run out of memory. In a thread that would
+ * end the whole server, in a child process only the child.
+ *
+ * The script must be plain JavaScript, because Node 20 loads nothing else there. It passes its work to `answer`
+ * (`child-process.mjs`).
  */
 export function runInChildProcess<Answer>(
   script: URL,
@@ -14,7 +16,7 @@ export function runInChildProcess<Answer>(
   { megabytes, seconds }: { megabytes: number; seconds: number },
 ): Promise<Answer> {
   const child = fork(script, [], {
-    // It inherits neither the server's secrets nor its ways to load a file.
+    // Don't pass the server's environment: it contains secrets, and options for loading TypeScript.
     env: {},
     execArgv: [`--max-old-space-size=${megabytes}`],
     serialization: 'advanced',
@@ -32,15 +34,15 @@ export function runInChildProcess<Answer>(
       answer = message as { is: Answer }
       child.kill('SIGKILL')
     })
-    // Both stay to the end: an error that nobody hears ends the server.
+    // Keep both listeners until the end: an `error` event without a listener would end the server.
     child.on('error', reject)
-    // Only now, when its memory is free for the next one.
+    // Wait for `close`, when the child's memory is free for the next one.
     child.on('close', (code) => {
       if (answer) return resolve(answer.is)
-      // What fails in the script itself ends it with 1.
+      // Exit code 1 means an error in the script itself.
       reject(code === 1 ? new Error(`${script.pathname}: ${lastWords}`) : new ChildLimitExceeded())
     })
-    // A child that is gone already has said so above.
+    // Ignore a failure: if the child has already ended, the listeners above report it.
     child.send(given, () => {})
   })
 }

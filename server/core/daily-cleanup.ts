@@ -1,7 +1,10 @@
 const minute = 60_000
 const day = 24 * 60 * minute
 
-/** Clears up once a day, first half an hour after the start: a PC may be off at night. Answers how to end it. */
+/**
+ * Runs a cleanup once a day, first half an hour after the start, because a PC may be off at night. Returns a function that stops
+ * it.
+ */
 export function scheduleDailyCleanup(clearUp: () => Promise<void>): () => void {
   let next = Date.now() + 30 * minute
   const timer = setInterval(async () => {

@@ -1,6 +1,9 @@
 import { Refusal } from './http/refusal.ts'
 
-/** As Node, PostgreSQL, and the file system of the embedded one say that a disk or a quota is used up. */
+/**
+ * Whether an error means that a disk or quota is full. Node, PostgreSQL and the embedded database's file system report this
+ * differently.
+ */
 export function isDiskFull(error: unknown): boolean {
   const { code, errno } = (error ?? {}) as { code?: string; errno?: number }
   return ['ENOSPC', 'EDQUOT', '53100'].includes(code ?? '') || (!code && (errno === 51 || errno === 19))
@@ -11,7 +14,7 @@ export const diskFullAtStart =
 
 let toldAt = 0
 
-/** The log hears of it once an hour, not with every sale that is refused. */
+/** Creates the refusal, and logs the problem at most once an hour. */
 export function diskFullRefusal(): Refusal {
   if (Date.now() - toldAt > 3_600_000) {
     toldAt = Date.now()

@@ -2,8 +2,8 @@ import { foldDigits } from '../../contract/search.ts'
 import { type Sql, sql, type Transaction } from './database/database.ts'
 
 /**
- * The next number of a kind of document, such as PAY-000123. It is taken in the document's own transaction, so that
- * none is missing or given twice. Each kind counts for itself; a new prefix goes on where the old one stopped.
+ * Returns the next number for a kind of document, such as PAY-000123. It must run in the document's own transaction, so that no
+ * number is skipped or used twice. A new prefix continues the old count.
  */
 export async function nextNumber(
   tx: Transaction,
@@ -20,7 +20,10 @@ export async function nextNumber(
 
 const inFull = (number: number) => String(number).padStart(6, '0')
 
-/** Whether a document's number is the typed one, as people say it: 303, #303, INV-303 and inv 303 are all INV-000303. */
+/**
+ * SQL for whether a document has the typed number. People write it in different ways: 303, #303, INV-303 and inv 303 all match
+ * INV-000303.
+ */
 export function matchesDocumentNumber(no: Sql, typed: string): Sql {
   const [, prefix = '', number] = /^#?\s*(.*?)[\s-]*(\d{1,9})$/.exec(foldDigits(typed.trim())) ?? []
   if (!number) return sql`false`

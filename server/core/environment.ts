@@ -3,15 +3,15 @@ import { resolve } from 'node:path'
 import { z } from 'zod'
 import { diskFullAtStart, isDiskFull } from './disk.ts'
 
-/** The release that runs. */
+/** The version of this release. */
 export const { version }: { version: string } = JSON.parse(
   readFileSync(new URL('../../package.json', import.meta.url), 'utf8'),
 )
 
-/** A start that can't go on. Its message is all that the person at the keyboard reads. */
+/** An error that prevents the start. Its message is shown without a stack trace. */
 export class StartRefusal extends Error {}
 
-/** What the person at the keyboard reads when a start fails: a sentence where there is one, otherwise the whole fault. */
+/** Returns what to print when a start fails: a sentence if there is one, otherwise the whole error. */
 export const describeFailure = (error: unknown): unknown =>
   error instanceof StartRefusal ? error.message : isDiskFull(error) ? diskFullAtStart : error
 
@@ -19,7 +19,7 @@ const flag = z.enum(['yes', 'no']).transform((value) => value === 'yes')
 
 const host = z.string().regex(/^[\w.-]+$/, 'must be a name such as shop.example, without https://')
 
-// Codes and customers' numbers travel to it. On this machine itself nobody listens in.
+// Requires https, because one-time codes and customers' numbers are sent there. Plain http is allowed on this machine.
 const isPrivate = (url: string) => /^(https:\/\/|http:\/\/(localhost|127\.0\.0\.1)[:/])/.test(url)
 
 function namesSender(url: string) {
@@ -34,12 +34,12 @@ const Settings = z.object({
     .string()
     .default('./data')
     .transform((folder) => resolve(folder)),
-  /** Where the nightly copies of the embedded database go. Without it, beside the data. */
+  /** The folder of the nightly backups. Default: beside the data folder. */
   BACKUP_DIR: z
     .string()
     .transform((folder) => resolve(folder))
     .optional(),
-  /** A new release changes the data without a copy from before. */
+  /** Lets a new release change the data without copying it first. */
   UPDATE_WITHOUT_COPY: flag.default(false),
   DATABASE_URL: z.url({ protocol: /^postgres(ql)?$/ }).optional(),
   PUBLIC_URL: z
@@ -47,28 +47,31 @@ const Settings = z.object({
     .optional()
     .transform((url) => url?.replace(/\/+$/, '')),
   TRUST_PROXY: flag.default(false),
-  /** Whether anybody may open a shop at `/signup`. */
+  /** Whether anybody can create a shop at `/signup`. */
   OPEN_SIGNUP: flag.default(true),
   /**
-   * A WhatsApp or SMS gateway. The server posts `{"phone":"923001234567","text":"…"}` to it, with the token as
-   * `Authorization: Bearer …`; any 2xx answer means sent. Without one no codes are asked for and none are sent.
+   * A WhatsApp or SMS gateway. The server posts `{"phone":"923001234567","text":"…"}` to this URL, with the token as
+   * `Authorization: Bearer …`, and any 2xx answer means "sent". Without a gateway, one-time codes are neither required nor sent.
    */
   MESSAGE_GATEWAY_URL: z.url().refine(isPrivate, 'must begin with https://').optional(),
   MESSAGE_GATEWAY_TOKEN: z.string().optional(),
   /**
-   * The account from which the shops' e-mail is sent: `smtps://user:password@host`, or `smtp://…` for STARTTLS. The sender
-   * is the user, unless `?from=` names another. Without it e-mails wait in the shop's list.
+   * The account for sending the shops' e-mail: `smtps://user:password@host`, or `smtp://…` for STARTTLS. The sender is the user,
+   * unless `?from=` names another address. Without it, e-mails wait in the shop's list.
    */
   SMTP_URL: z
     .url({ protocol: /^smtps?$/ })
     .refine(namesSender, 'must have an e-mail address as its user, or end in ?from=an@address')
     .optional(),
-  /** The provider's WhatsApp number, which the website offers. */
+  /** The provider's WhatsApp number, shown on the website. */
   PROVIDER_WHATSAPP: z
     .string()
     .regex(/^\+?[\d -]{10,20}$/, 'must be a mobile number')
     .optional(),
-  /** Who provides the software. The screens are built with the same settings; the server writes them into the site's files. */
+  /**
+   * The provider of the software. The client is built with the same settings, and the server writes them into the website's
+   * files.
+   */
   VITE_PROVIDER_COMPANY: z.string().default('Veltora'),
   VITE_PROVIDER_PERSON: z.string().optional(),
   VITE_PROVIDER_TEL: z
@@ -79,21 +82,21 @@ const Settings = z.object({
   VITE_PROVIDER_REPAIR_SITE: host.optional(),
   /** When the website last changed, for its sitemap. */
   SITE_UPDATED: z.iso.date().default('2026-12-28'),
-  /** Where the tax authority's Digital Invoicing service is. Shops' tokens travel to it, so no shop can set it. */
+  /** The URL of the tax authority's Digital Invoicing service. Shops can't change it, because their tokens are sent there. */
   FBR_URL: z
     .url()
     .refine(isPrivate, 'must begin with https://')
     .default('https://gw.fbr.gov.pk/di_data/v1/di')
     .transform((url) => url.replace(/\/+$/, '')),
-  /** A chat-completions service for the assistant: its whole address, its key where it wants one, and the model's name. */
+  /** A chat-completions service for the assistant: its URL, its key if it needs one, and the model's name. */
   AI_URL: z.url().refine(isPrivate, 'must begin with https://').optional(),
   AI_KEY: z.string().optional(),
   AI_MODEL: z.string().optional(),
-  /** Questions and photos a shop and day. 0 switches the assistant off. */
+  /** Questions and photos per shop and day. 0 switches the assistant off. */
   AI_DAILY_LIMIT: z.coerce.number().int().min(0).default(200),
-  /** The machine's clock counts, also when saved entries lie after it. */
+  /** Trusts the machine's clock, even if saved entries have a later time. */
   TRUST_CLOCK: flag.default(false),
-  /** For tests: an answer that is not as `contract` declares it is a fault. */
+  /** For tests: throws an error if an answer doesn't match the contract. */
   CHECK_ANSWERS: flag.default(false),
 })
 
@@ -102,11 +105,11 @@ const Environment = Settings.refine(({ AI_URL, AI_MODEL }) => !AI_URL || AI_MODE
   message: 'must name the model that the service at AI_URL is to use',
 })
 
-/** What the provider sets through the environment. Each has a default that serves a shop on one machine. */
+/** The settings from environment variables. The defaults are right for a shop on one machine. */
 export type Environment = z.output<typeof Environment>
 
 export function readEnvironment(variables: Record<string, string | undefined>): Environment {
-  // An empty setting (`PUBLIC_URL= npm start`) means the default, not the empty text.
+  // Treat an empty variable (`PUBLIC_URL= npm start`) as missing.
   const given = Object.fromEntries(Object.entries(variables).filter(([, value]) => value !== ''))
   const result = Environment.safeParse(given)
   if (result.success) return result.data

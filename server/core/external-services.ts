@@ -1,18 +1,18 @@
 import { request as plainRequest } from 'node:http'
 import { request as secureRequest } from 'node:https'
 
-/* Calls to the services of others, which may be slow, gone, or answer anything. */
+/* Calls other companies' services, which can be slow, unreachable, or return anything. */
 
 /**
- * What became of a call. `unreachable`: nothing has left, so it may be made again. `unclear`: it has left, and nobody knows
- * what came of it.
+ * The result of a call. `unreachable`: nothing was sent, so the call can be repeated. `unclear`: the request was sent, but nobody
+ * knows whether it had an effect.
  */
 export type Reply =
   { is: 'answered'; status: number; body: string } | { is: 'unreachable' | 'unclear'; cause: string }
 
 const mostCharacters = 1_000_000
 
-/** Never fails. Not by `fetch`, which does not say whether a connection was ever made. */
+/** Sends a POST request with JSON. Never throws. Doesn't use `fetch`, which can't tell whether a connection was ever made. */
 export function postJson(
   address: string,
   token: string | undefined,
@@ -37,7 +37,7 @@ export function postJson(
             if (text.length > mostCharacters) throw new Error('Too long')
           }
         } catch {
-          // Half an answer tells no more than its status.
+          // Ignore an incomplete body, and use only the status.
           text = ''
         }
         settle({ is: 'answered', status: answer.statusCode ?? 0, body: text })
@@ -52,6 +52,6 @@ export function postJson(
   })
 }
 
-/** For the provider. Never what was sent or came back: that holds names, codes and figures. */
+/** Logs a failed call for the provider. Never log what was sent or received: it contains names, codes and amounts. */
 export const logServiceFailure = (service: string, shop: string | null, cause: string) =>
   console.error(`${new Date().toISOString()} ${service}${shop ? `, for shop ${shop}` : ''}: ${cause}`)

@@ -3,16 +3,16 @@ import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Refusal } from './http/refusal.ts'
 
-/** The pictures of the shops: logos, ID cards, signatures. Each shop's lie in a folder of their own. */
+/** Stores the shops' pictures: logos, identity cards, signatures. Each shop has its own folder. */
 export interface FileStore {
-  /** Keeps a picture and answers the path by which it is asked for. Refuses what is no picture. */
+  /** Saves a picture and returns its path. Refuses files that aren't pictures. */
   keepPicture(shop: string, bytes: Buffer): Promise<string>
-  /** The file that one of these shops keeps at its path, or nothing. */
+  /** Returns the file with this path from one of these shops, or undefined. */
   find(shops: string[], path: string): Promise<{ type: string; bytes: Buffer } | undefined>
-  /** The paths of all that the shop keeps. */
+  /** Returns the paths of all files of a shop. */
   list(shop: string): Promise<string[]>
   remove(shop: string, path: string): Promise<void>
-  /** Removes what was kept before this moment and is not among these paths. */
+  /** Deletes the files that were saved before a time and aren't in `paths`. */
   removeOthers(shop: string, paths: Set<string | null>, before: number): Promise<void>
 }
 
@@ -25,10 +25,10 @@ export function createFileStore(folder: string): FileStore {
       if (!ending) throw new Refusal('no_picture')
       const path = `${randomBytes(16).toString('hex')}.${ending}`
       await mkdir(join(folder, shop), { recursive: true, mode: 0o700 })
-      // On the disk before a record names it: shops have power cuts.
+      // Flush the file to the disk before a record refers to it, because shops have power cuts.
       const file = join(folder, shop, path)
       await writeFile(file, bytes, { flag: 'wx', mode: 0o600, flush: true }).catch(async (error) => {
-        // Half a picture would stay, and take the last room on a full disk.
+        // Delete an incomplete file: it would use the last space on a full disk.
         await rm(file, { force: true })
         throw error
       })
@@ -58,19 +58,21 @@ export function createFileStore(folder: string): FileStore {
 
 const types = { jpg: 'image/jpeg', png: 'image/png', webp: 'image/webp' } as const
 
-/** The type of a path that we made ourselves. Any other, such as one that climbs out of the folder, has none. */
+/**
+ * Returns the type of a path that this server has generated, and undefined for any other. So a path can't lead out of the folder.
+ */
 function readType(path: string) {
   const [, ending] = /^[0-9a-f]{32}\.(jpg|png|webp)$/.exec(path) ?? []
   return ending && types[ending as keyof typeof types]
 }
 
-/** The media type of a picture. Nothing, for what is none. */
+/** Returns the media type of a picture, or undefined if the file isn't one. */
 export function pictureType(bytes: Buffer) {
   const ending = recognisePicture(bytes)
   return ending && types[ending]
 }
 
-/** Told by its first bytes: names and types that come with a file say what their sender likes. */
+/** Recognizes a picture by its first bytes. The name and type that come with a file can be wrong. */
 function recognisePicture(bytes: Buffer): keyof typeof types | undefined {
   const starts = bytes.toString('latin1', 0, 12)
   if (starts.startsWith('\xff\xd8\xff')) return 'jpg'

@@ -2,44 +2,44 @@ import { randomUUID } from 'node:crypto'
 import { type Database, emptySql, sql, type Transaction } from './database/database.ts'
 
 /*
- * Work for later: a bill for the tax authority, a shop's report of the night. A job is a row, saved together with what
- * called for it, so neither a refusal nor a power cut leaves the one without the other.
+ * Work that is done later: a bill for the tax authority, a shop's evening report. A job is a database row, saved in the same
+ * transaction as its cause, so neither can exist without the other.
  */
 
 export interface JobName {
   shop: string
   kind: string
-  /** What it is about: a bill's id, a day. A shop has one job of a kind and key, however often it is added. */
+  /** What the job is about: the id of a bill, a day. A shop has only one job per kind and key, however often it is added. */
   key: string
 }
 
 export interface Job extends JobName {
-  /** 1 at the first try. */
+  /** 1 for the first try. */
   tries: number
-  /** If this one fails too, the job is given up. */
+  /** If this try fails, the job is given up. */
   isLastTry: boolean
-  /** A server stopped in the middle of the try before. Whatever that one sent out may have arrived. */
+  /** The server stopped during the last try. Whatever that try sent may have arrived. */
   wasCutOff: boolean
-  /** Give it to the outside call: it ends the call long before another server would take the job over. */
+  /** Pass this signal to the outside call. It ends the call long before another server would take over the job. */
   signal: AbortSignal
 }
 
 /**
- * Does a job. It is in no transaction and opens its own, before and after the outside call; one that writes into the books
- * begins with `lockBusiness`. When it fails, it is tried again later.
+ * Does a job. It runs outside a transaction, and opens its own before and after the outside call. If it writes to the ledger, it
+ * must call `lockBusiness` first. If it throws, the job is tried again later.
  */
 export type JobWorker = (database: Database, job: Job) => Promise<void>
 
 /**
- * Adds a job for now, or for a later moment. One that is there already stays as it is. With `again` it begins anew, also
- * when it is over ("Send again", another hour for the report), unless a server is working on it. Tells whether it was taken.
+ * Adds a job, for now or for a later time. An existing job stays unchanged. With `again`, an existing job starts again even if it
+ * was finished ("Send again", a new time for the report), unless a server is working on it. Returns whether the job was added.
  */
 export const addJob = async (tx: Transaction, { shop, kind, key }: JobName, when: When = {}) =>
   (await addJobs(tx, shop, kind, [key], when)) > 0
 
 type When = { at?: Date; again?: boolean }
 
-/** The same for many at once. Tells how many were taken. */
+/** Adds many jobs, and returns how many were added. */
 export const addJobs = (
   tx: Transaction,
   shop: string,
@@ -53,31 +53,34 @@ export const addJobs = (
     on conflict (shop_id, kind, key) do update set due_at = excluded.due_at, tries = 0, error = null
     where ${again} and job.claim is null`)
 
-/** Takes back a job that still waits. */
+/** Deletes a job that hasn't started. */
 export const cancelJob = (tx: Transaction, { shop, kind, key }: JobName) =>
   tx.run(sql`
     delete from later_job
     where shop_id = ${shop} and kind = ${kind} and key = ${key} and due_at is not null and claim is null`)
 
 const minute = 60_000
-/** A job that nobody has finished after this long has lost its server. */
+/** After this time another server takes over an unfinished job. */
 const claimLasts = 10 * minute
-/** With pauses of one minute, two, four, up to an hour: a shop may be a week without internet. */
+/** The pauses between tries are one minute, two, four, up to an hour, because a shop may be offline for a week. */
 const mostTries = 180
 const pauseAfter = (tries: number) => Math.min(2 ** (tries - 1), 60) * minute
-/** Of one kind. Each kind has hands of its own: a gateway that hangs must not hold up what is for others. */
+/**
+ * How many jobs of one kind run at the same time. Each kind has its own limit, so that a gateway which hangs doesn't delay other
+ * kinds.
+ */
 const sideBySide = 4
 
 export interface JobRunner {
-  /** Looks for jobs every few seconds from now on. */
+  /** Starts to look for jobs every few seconds. */
   start(): void
-  /** Takes no more, and waits for those under way. */
+  /** Takes no new jobs, and waits for the running ones. */
   stop(): Promise<void>
-  /** Does all that is due. Tests call it themselves, with the moment that they pretend it is. */
+  /** Does all jobs that are due. Tests call it with a time of their own. */
   runDue(now?: Date): Promise<void>
 }
 
-/** Every server has one. They may share a database: a job is claimed before it is begun. */
+/** Creates the job runner of a server. Several servers can share a database, because each job is claimed before it starts. */
 export function createJobRunner(
   database: Database,
   workers: Record<string, JobWorker>,
@@ -118,11 +121,13 @@ export function createJobRunner(
   }
 }
 
-/** Does one job at once, for a user who waits: unless it is over, or a runner has it. A failure is kept with the job. */
+/**
+ * Does one job immediately, because a user is waiting, unless it is finished or already running. An error is saved with the job.
+ */
 export const runJob = (database: Database, worker: JobWorker, only: JobName) =>
   doNext(database, { [only.kind]: worker }, { only })
 
-/** Tells whether there was one. */
+/** Does the next job. Returns whether there was one. */
 async function doNext(
   database: Database,
   workers: Record<string, JobWorker>,
@@ -151,7 +156,7 @@ async function doNext(
   return true
 }
 
-/** Takes the job that has been due longest. It comes due again by itself should this server never finish it. */
+/** Claims the job that has been due the longest. If this server never finishes it, the job becomes due again. */
 const claimJob = (tx: Transaction, kinds: string[], claim: string, now: Date, only?: JobName) =>
   tx.find<Omit<Job, 'isLastTry' | 'signal'>>(sql`
     with next as (

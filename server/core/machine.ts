@@ -9,21 +9,21 @@ import type { Asker } from './http/requests.ts'
 const anHour = 3_600_000
 
 /**
- * PostgreSQL ends, and the server with it, when there is no room for the next 16 MB of its log of changes. Before that the
- * shop is told, and can still read.
+ * The disk space that must stay free. PostgreSQL, and the server with it, ends if there is no space for the next 16 MB of its
+ * log. Writes are refused before that happens, so the shop can still read.
  */
 export const reservedForBooks = 64 * 1024 * 1024
 
 export type CheckMachine = (tx: Transaction, business: string) => Promise<void>
 
 /**
- * The clock is right, and the entries after this moment were saved while it ran ahead. It holds for them only: should the
- * clock fall back another day, nothing is booked again.
+ * Confirms that the clock is right, and that entries with a later time were saved while it was ahead. This applies only to those
+ * entries: if the clock falls back another day, writes are refused again.
  */
 export const trustClock = (tx: Transaction, { business, at }: Pick<Asker, 'business' | 'at'>) =>
   tx.run(sql`
     update business set clock_trusted_at = ${at}, clock_trusted_until = (
-      -- Requests that were refused count too, and left no entry.
+      -- Allow one more day, because refused requests also count but leave no entry.
       select max(latest.at) + interval '1 day' from shop, lateral (
         select at from activity where shop_id = shop.id order by at desc limit 1
       ) latest
@@ -31,9 +31,9 @@ export const trustClock = (tx: Transaction, { business, at }: Pick<Asker, 'busin
     where id = ${business}`)
 
 /**
- * What is returned refuses a write while this machine can't keep books: an empty battery has set its clock back by years, or
- * its disk is full. Once either is mended, the shop goes on by itself. Where an entry's date is wrong instead of the clock, because
- * that once ran ahead, the owner says so (`trustClock`).
+ * Creates the check that refuses writes while this machine can't keep books: an empty battery has set its clock back by years, or
+ * its disk is full. Writes are possible again as soon as that is fixed. If the clock is right and a saved entry has a wrong time,
+ * the owner confirms it (`trustClock`).
  */
 export async function createMachineCheck(
   database: Database,
@@ -71,7 +71,8 @@ export async function createMachineCheck(
       const [now, last] = [Date.now(), newest].map((at) => formatTimestamp(new Date(at)))
       throw new Refusal('clock_behind', { now: now!, last: last! })
     }
-    // Not at the start: a PC may begin hours ahead, until the network has put its clock right.
+    // Compare with the clock only from the first request on: at the start, a PC's clock can be hours ahead until the network
+    // corrects it.
     newest = Math.max(newest, Date.now())
     if (DATABASE_URL) return
     const { bavail, bsize } = statfsSync(DATA_DIR)

@@ -3,7 +3,7 @@ import type { Asker } from './http/requests.ts'
 
 type Table = 'payment' | 'expense' | 'opening_balance' | 'sale' | 'purchase' | 'bill_return' | 'exchange'
 
-/** A deleted record stays, crossed out, with who did it, when and why. Answers false for one that was crossed out before. */
+/** Marks a record as voided, with the user, time and reason. Returns false if it was voided before. */
 export async function markVoided(
   tx: Transaction,
   { shop, user, at }: Asker,

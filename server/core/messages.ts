@@ -5,32 +5,40 @@ import { listAsJson, type Sql, sql, type Transaction } from './database/database
 import { addJobs } from './jobs.ts'
 
 export interface NewMessage {
-  /** What it is about, and which record: a reminder of a party's khata, the receipt of a payment. */
+  /** The kind of message and the record it is about: a reminder and a party, a receipt and a payment. */
   topic: string
   about: string
-  /** WhatsApp, unless it says otherwise. */
+  /** Default: WhatsApp. */
   channel?: NotificationMessage['channel']
   /** The phone number as it is saved, or the e-mail address. */
   recipient: string
-  /** Of an e-mail. */
+  /** Only for an e-mail. */
   subject?: string
   body: string
-  /** Tells of sales, cash or staff: nobody else in the shop may read it. */
+  /** The message contains figures about sales, cash or staff, so only the owner may read it. */
   for_owner?: boolean
-  /** Tells what this user paid for goods: no other salesman may read it. */
+  /** The message contains what this user paid for goods, so no other salesman may read it. */
   buyer?: string
-  /** Whom of the shop's people it is for. Once his number is corrected it goes there, and `cancelOutdatedMessages` looks after his khata. */
+  /**
+   * The party to whom the message is sent. If his number is corrected, the message goes to the new one. `cancelOutdatedMessages`
+   * updates it when his khata changes.
+   */
   party?: string
-  /** All that it says of his khata, as it stands in the body: only this is taken back, and the rest still goes. Without it all is. */
+  /**
+   * The part of the body that is about his khata. If the khata changes, only this part is removed. Without it, the whole message
+   * is cancelled.
+   */
   khata_words?: string
 }
 
-/** About money that is due. Of khatas and len-den they are about the party, of installments asked for by hand about the plan. */
+/**
+ * SQL for messages about money that is due. Reminders of khatas and len-den belong to a party, those of installments to a plan.
+ */
 export const isReminder = sql`topic in ('khata_reminder', 'lending_reminder', 'installment_reminder')`
 
 /**
- * Writes messages into the shop's list. Where a server can send them each gets a job (settings/sending.ts); else they are
- * sent by hand through their links. One that still waits about the same thing is rewritten instead of joined by a copy.
+ * Saves messages. If a server can send them, each gets a job (`settings/sending.ts`). Otherwise users send them by hand through
+ * their links. A message that still waits is replaced by a new one about the same record.
  */
 export async function writeMessages(
   tx: Transaction,
@@ -58,7 +66,7 @@ export async function writeMessages(
     const sentByUs = written.filter(({ channel }) => channel === way).map(({ id }) => id)
     if (sentByUs.length) await addJobs(tx, shop, way, sentByUs, { again: true })
   }
-  // All in one statement: a shop may remind thousands at a tap, and its other tills wait meanwhile.
+  // Use a single statement: a shop can send thousands of reminders with one tap, while its other tills wait.
   const rows = await tx.list<MessageRow>(sql`
     insert into message
       (shop_id, id, channel, topic, about_id, recipient, subject, body, for_owner, buyer_id, party_id, khata_words)
@@ -73,10 +81,10 @@ export async function writeMessages(
   return rows.map(toMessage)
 }
 
-/** A server that sends by a way repeats every few minutes that it does. */
+/** SQL for channels that are in use: a server that can send through a channel confirms this every few minutes. */
 const isOpen = sql`declared_at > now() - interval '10 minutes'`
 
-/** The ways by which messages go by themselves: one of the servers on this database has them. */
+/** Lists the channels through which a server on this database can send messages. */
 export const listChannels = async (tx: Transaction) =>
   (
     await tx.list<Pick<NotificationMessage, 'channel'>>(
@@ -84,7 +92,10 @@ export const listChannels = async (tx: Transaction) =>
     )
   ).map((row) => row.channel)
 
-/** The owner's saved number and address, as far as they are asked for: the start of his messages. */
+/**
+ * Returns the owner's phone number and e-mail address, as far as he wants messages there. Use the result as the first fields of a
+ * message.
+ */
 export function ownerRecipients(
   wishes: NotificationSettings,
   by: Record<NotificationMessage['channel'], boolean>,
@@ -98,14 +109,14 @@ export function ownerRecipients(
 export const writeMessage = async (tx: Transaction, shop: string, message: NewMessage) =>
   (await writeMessages(tx, shop, [message]))[0]!
 
-/** Takes back what waits to be sent about a record: it is no longer so. */
+/** Deletes unsent messages about a record, because they are no longer true. */
 export const cancelMessages = (tx: Transaction, shop: string, topic: string, about: string) =>
   tx.run(sql`
     delete from message where shop_id = ${shop} and topic = ${topic} and about_id = ${about} and status <> 'sent'`)
 
 /**
- * After a khata, its len-den or its installments have moved: what is still to be sent about them is no longer so. `recount`
- * calls it for all that moves money; who changes only a date or stops a plan calls it himself.
+ * Corrects or deletes unsent messages about a khata, its len-den or its installments, after these have changed. `recount` calls
+ * this function for all changes of money. Code that changes only a due date or cancels a plan must call it itself.
  */
 export const cancelOutdatedMessages = (tx: Transaction, shop: string, party: string) =>
   tx.run(sql`
@@ -115,11 +126,11 @@ export const cancelOutdatedMessages = (tx: Transaction, shop: string, party: str
     ),
     ${takeBack(sql`shop_id = ${shop} and party_id = ${party} and status <> 'sent' and khata_words is null`)}`)
 
-/** What still waits for somebody whose number or address was corrected goes to the new one, or nowhere once there is none. */
+/** Redirects unsent messages after a phone number or e-mail address was corrected, or deletes them if there is no new one. */
 export async function updateRecipients(
   tx: Transaction,
   shop: string,
-  /** Of `message`. */
+  /** SQL for the rows of `message` that belong to the person. */
   isHis: Sql,
   { from, to }: Record<'from' | 'to', string | null>,
 ) {
@@ -132,27 +143,33 @@ export async function updateRecipients(
   )
 }
 
-/** One that left without an answer may have arrived: it is kept as sent, so that the next reminder keeps its distance. */
+/**
+ * Deletes messages, except those that were sent without getting an answer. They may have arrived, so they are marked as sent, and
+ * the next reminder waits long enough.
+ */
 const takeBack = (which: Sql) => sql`
   left_already as (update message set status = 'sent', error = null where ${which} and sent_at is not null)
   delete from message where ${which} and sent_at is null`
 
-/** A bill or a report is still news the next day. A reminder is not to come at night: tomorrow brings another. */
+/**
+ * SQL for messages that should still be sent. A bill or report is useful for a day. A reminder is only sent within an hour, so
+ * that it doesn't arrive at night: the next day brings a new one.
+ */
 export const isStillRelevant = sql`(message.created_at > now() - case when ${isReminder} then interval '1 hour' else interval '1 day' end)`
 
 /**
- * At every start and every few minutes. What was written while no server seemed to send it, because a clock was wrong or a
- * PC slept, gets its job now. Reminders of earlier days are taken back: what they say is due then is late by now.
+ * Runs at every start and every few minutes. Creates the missing jobs of messages that were saved while no server seemed to send
+ * them, because a clock was wrong or a PC was asleep. Deletes reminders of earlier days, whose due dates are out of date.
  */
 export async function processMessages(tx: Transaction, channels: string[]) {
   await tx.run(sql`
     insert into later_job (shop_id, kind, key, due_at)
     select shop_id, channel, id, now() from message
     where status = 'queued' and channel = any(${channels}) and ${isStillRelevant}
-      -- To a clock that has fallen back every old message is news.
+      -- Also compare with later times: if the clock has fallen back, every old message would look new.
       and created_at between now() - interval '1 day' and now() + interval '1 day'
     on conflict do nothing`)
-  // Never waiting for a till that has one of them in hand, nor keeping one waiting for thousands.
+  // Skip rows that a till has locked, and delete only a limited number, so that no till has to wait.
   await tx.run(sql`
     with old as (
       select shop_id, id from message
@@ -162,7 +179,7 @@ export async function processMessages(tx: Transaction, channels: string[]) {
     ${takeBack(sql`(shop_id, id) in (select shop_id, id from old)`)}`)
 }
 
-/** When a message of a topic about this record last went out. */
+/** When a message of this topic about this record was last sent. */
 export async function readLastSentAt(
   tx: Transaction,
   shop: string,
@@ -175,7 +192,7 @@ export async function readLastSentAt(
   return at
 }
 
-/** What did not go and may still matter: the owner is told of it. */
+/** SQL for failed messages that the owner should know about. */
 export const hasFailed = sql`(status = 'failed' and message.created_at > now() - interval '7 days')`
 
 export const listMessages = async (tx: Transaction, which: Sql) =>
@@ -197,11 +214,11 @@ const toMessage = ({ is_on_its_way, ...row }: MessageRow): NotificationMessage =
       : null,
 })
 
-/** Opens the chat with the text ready: the user only presses send. */
+/** Returns a link that opens the chat with the text filled in, so that the user only has to press send. */
 const chatLink = (phone: string, text: string) =>
   `https://wa.me/${internationalDigits(phone)}?text=${encodeURIComponent(text)}`
 
-/** `03001234567` as the world dials it: `923001234567`. */
+/** Converts `03001234567` to the international form `923001234567`. */
 export function internationalDigits(phone: string) {
   const digits = phone.replace(/\D/g, '').replace(/^00/, '')
   return phone.startsWith('+') || /^92\d{10}$/.test(digits) ? digits : `92${digits.replace(/^0/, '')}`

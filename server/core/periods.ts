@@ -4,7 +4,7 @@ import { rawSql, type Sql, sql } from './database/database.ts'
 import { Refusal } from './http/refusal.ts'
 import type { Asker } from './http/requests.ts'
 
-/** Days of the shop, the first and the last included. */
+/** A period of days, including the first and the last. */
 export interface Period {
   date_from: Day
   date_to: Day
@@ -14,7 +14,7 @@ export const countDays = ({ date_from, date_to }: Period) => daysBetween(date_fr
 
 export const firstOfMonth = (day: Day): Day => `${day.slice(0, 8)}01`
 
-/** The period cut into stretches of so many days, the latest first. */
+/** Splits a period into parts of a number of days, the latest first. */
 export const splitPeriod = (period: Period, days: number): Period[] =>
   Array.from({ length: Math.ceil(countDays(period) / days) }, (_, index) => {
     const date_to = addDays(period.date_to, -index * days)
@@ -23,9 +23,9 @@ export const splitPeriod = (period: Period, days: number): Period[] =>
   })
 
 /**
- * What adds up over the days, read a stretch at a time, the latest first. The embedded database lets the tills in between two
- * statements, never within one, and so no statement goes through all the years. But each costs something by itself: it begins
- * with half a year, and while one is read at once, the next is twice as long.
+ * Reads sums over a long period in parts, the latest first. The embedded database can let tills in only between two statements,
+ * so no statement should read many years. Each statement also has a fixed cost: the first part is half a year, and while reading
+ * is fast, the next part is twice as long.
  */
 export async function readInChunks<Part>(
   period: Period,
@@ -47,11 +47,11 @@ export async function readInChunks<Part>(
 }
 const halfYear = 183
 
-/** The shop's day of a moment in the database, as `shopDay` tells it of a `Date`. */
+/** SQL for the shop's day of a timestamp in the database. `shopDay` does the same for a `Date`. */
 export const shopDaySql = (moment: Sql) =>
   sql`(${moment} at time zone 'UTC' + ${rawSql(`interval '${shopOffsetMinutes} minutes'`)})::date`
 
-/** All rows of a list in the order of its days, the latest first: a statement for each month, with the tills in between. */
+/** Reads all rows of a list with one statement per month, the latest first. Tills can work in between. */
 export async function listMonthByMonth<Row>(
   period: Period,
   list: (stretch: Period) => Promise<Row[]>,
@@ -62,19 +62,20 @@ export async function listMonthByMonth<Row>(
 }
 
 /**
- * `within(period, 'sale.day')`, also of asked days with an open end. The column is the caller's own text, never a request's.
+ * SQL for a column within a period, whose ends may be open: `within(period, 'sale.day')`. The column name must never come from a
+ * request.
  */
 export const within = (
   { date_from = '-infinity', date_to = 'infinity' }: { [Name in keyof Period]?: Day | undefined },
   column = 'day',
 ) => sql`${rawSql(column)} between ${date_from} and ${date_to}`
 
-/** Without a last day up to today, without a first one from the 1st of the last day's month. */
+/** Reads the period of a query. Default for the last day: today. Default for the first day: the first of that month. */
 export function readPeriod({ day: today }: Pick<Asker, 'day'>, query: PeriodQuery): Period {
   const date_to = query.date_to ?? today
   const period = { date_from: query.date_from ?? firstOfMonth(date_to), date_to }
   if (period.date_from > date_to) throw new Refusal('invalid_period')
-  // A slip in the year would ask for a chart of ten thousand months.
+  // Refuse more than a hundred years: a typing error in the year would otherwise produce a chart of ten thousand months.
   if (countDays(period) > 36_600) throw new Refusal('period_too_long')
   return period
 }

@@ -3,7 +3,7 @@ import { defaultSettings, type ShopSettings } from '../../contract/settings/sett
 import { type OtherGoods, otherGoods } from '../../contract/words/other-goods.ts'
 import { sql, type Transaction } from './database/database.ts'
 
-/** What the owner has set for his shop, with the default for everything he has not. */
+/** Reads the shop's settings, with defaults for everything that the owner hasn't set. */
 export async function readShopSettings(tx: Transaction, shop: string): Promise<ShopSettings> {
   const { saved, ...own } = await tx.one<
     Pick<ShopSettings, 'name' | 'name_ur' | 'city' | 'fingerprint_staff'> & { saved: Partial<ShopSettings> }
@@ -13,7 +13,7 @@ export async function readShopSettings(tx: Transaction, shop: string): Promise<S
   const settings = { ...defaultSettings, ...saved, ...own }
   return {
     ...settings,
-    // A record may have been saved before one of its fields existed.
+    // Add defaults inside nested settings, too, because some fields are newer than the saved object.
     audit_prefs: { ...defaultSettings.audit_prefs, ...saved.audit_prefs },
     bank_details: { ...defaultSettings.bank_details, ...saved.bank_details },
     device_prefs: { ...defaultSettings.device_prefs, ...saved.device_prefs },
@@ -23,7 +23,7 @@ export async function readShopSettings(tx: Transaction, shop: string): Promise<S
   }
 }
 
-/** Who is written to about what, and in which language. */
+/** Reads who gets which messages, and in which language. */
 export async function readNotificationSettings(tx: Transaction, shop: string): Promise<NotificationSettings> {
   const { saved } = await tx.one<{ saved: object }>(
     sql`select notification_settings as saved from shop where id = ${shop}`,
@@ -31,7 +31,7 @@ export async function readNotificationSettings(tx: Transaction, shop: string): P
   return NotificationSettings.parse(saved)
 }
 
-/** What a shop trades that trades no phones, where nobody is asking who would bring it (`asker.goods`). */
+/** Reads what a shop sells if it sells no phones. For code that has no `asker.goods`. */
 export async function readGoods(tx: Transaction, shop: string): Promise<OtherGoods | undefined> {
   const { modules } = await tx.one<{ modules: string[] | null }>(
     sql`select modules from business where id = (select business_id from shop where id = ${shop})`,

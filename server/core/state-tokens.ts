@@ -3,17 +3,20 @@ import { type Sql, sql } from './database/database.ts'
 import { Refusal } from './http/refusal.ts'
 
 /*
- * A write that follows from a look says which state it has seen. An answer gives the state of its record as a token, the write
- * brings it back, and is refused once the record has changed. No cost may be in it: it could be found by trying.
+ * Creates a state token. An answer contains the token of its record, the write sends it back, and is refused if the record has
+ * changed since. Never include a cost: users could find it by trying values.
  */
 
 export const createStateToken = (...state: unknown[]) =>
   createHash('sha256').update(JSON.stringify(state)).digest('base64url')
 
-/** The same of what the database holds: any `json_build_array(…)`. */
+/** SQL for a state token of any `json_build_array(…)`. */
 export const stateTokenSql = (state: Sql) => sql`md5(${state}::text)`
 
-/** Of an edited record it says which one took its place: that one can be loaded, and the answer to the edit may have been lost. */
+/**
+ * Refuses changes of a voided record. For an edited record, the refusal names the new one, so that the screen can load it. This
+ * also helps if the answer to the edit was lost.
+ */
 export function checkNotVoided({ successor, is_void }: { successor: string | null; is_void: boolean }) {
   if (successor) throw new Refusal('already_replaced', { no: successor })
   if (is_void) throw new Refusal('already_voided')

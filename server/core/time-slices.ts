@@ -1,13 +1,11 @@
 import { setImmediate as letOthersCome } from 'node:timers/promises'
 
-/*
- * What is done with thousands of rows must not keep a till waiting: now and then others have their turn.
- */
+/* Iterates over thousands of rows, with regular pauses in which other requests are handled. */
 
 /** In milliseconds. */
 const longestTurn = 10
 
-/** The same, one after the other. */
+/** Yields the elements one after the other, with pauses. */
 export async function* inTimeSlices<One>(all: Iterable<One>): AsyncGenerator<One> {
   let since = performance.now()
   for (const one of all) {
@@ -27,7 +25,7 @@ export async function mapInTimeSlices<One, Made>(
   return made
 }
 
-/** Work that may pause wherever it yields. */
+/** Work that can be paused at every `yield`. */
 export type PausableWork<Result> = Generator<void, Result>
 
 export async function runInTimeSlices<Result>(work: PausableWork<Result>): Promise<Result> {
@@ -41,7 +39,7 @@ export async function runInTimeSlices<Result>(work: PausableWork<Result>): Promi
   }
 }
 
-/** For short work. */
+/** Runs such work without pauses, if it is short. */
 export function runWithoutPause<Result>(work: PausableWork<Result>): Result {
   for (;;) {
     const step = work.next()

@@ -4,13 +4,16 @@ import { link, mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 
 /*
- * Secrets that the server must be able to read again, such as a shop's token for the tax authority. Their key lies in the
- * data folder and never in the database: a dump of the database gives none of them away.
+ * Encrypts secrets that the server must be able to read again, such as a shop's token for the tax authority. The key is in the
+ * data folder and never in the database, so a dump of the database reveals nothing.
  */
 
 const keyFile = (folder: string) => join(folder, 'secret.key')
 
-/** At the first start. The key gets its name only when it is whole: neither a power cut nor a second server leaves half of one. */
+/**
+ * Creates the key at the first start. The file gets its name only when it is complete, so that neither a power cut nor a second
+ * server leaves an incomplete key.
+ */
 export async function createVaultKey(folder: string) {
   if (existsSync(keyFile(folder))) return
   await mkdir(folder, { recursive: true, mode: 0o700 })
@@ -19,14 +22,14 @@ export async function createVaultKey(folder: string) {
   try {
     await link(draft, keyFile(folder))
   } catch {
-    // Another server was first, or the disk knows no links.
+    // If linking failed, another server has created the key, or the disk doesn't support links.
     if (!existsSync(keyFile(folder)))
       await writeFile(keyFile(folder), await readFile(draft), { mode: 0o600, flush: true, flag: 'wx' })
   }
   await rm(draft)
 }
 
-/** `owner` is sealed in with it: copied into another shop's row it does not open. */
+/** Encrypts a secret for one owner: if it is copied into another shop's row, it can't be decrypted there. */
 export async function encryptSecret(folder: string, owner: string, secret: string): Promise<string> {
   const start = randomBytes(12)
   const cipher = createCipheriv('aes-256-gcm', await readFile(keyFile(folder)), start).setAAD(
@@ -36,7 +39,7 @@ export async function encryptSecret(folder: string, owner: string, secret: strin
   return Buffer.concat([start, cipher.getAuthTag(), body]).toString('base64')
 }
 
-/** Null when it was sealed with another key: the database was moved without its folder. */
+/** Returns null if the secret was encrypted with another key, because the database was moved without its data folder. */
 export async function decryptSecret(
   folder: string,
   owner: string,

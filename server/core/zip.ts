@@ -5,14 +5,14 @@ import { Zip, type ZipInputFile } from 'fflate'
 export interface Entry {
   path: string
   pieces: Pieces<string | Uint8Array>
-  /** A picture gets no smaller. */
+  /** Store the entry without compression. For pictures, which wouldn't get smaller. */
   isPacked?: boolean
 }
 type Pieces<One> = Iterable<One> | AsyncIterable<One>
 
 /**
- * One archive of all entries, in pieces that may leave while the rest is still being read. The packing itself is done in
- * Node's own threads, beside the tills.
+ * Creates a zip archive in pieces, which can be sent while the rest is still being read. Node compresses in its own threads, so
+ * other requests aren't delayed.
  */
 export async function* zip(entries: Pieces<Entry>): AsyncGenerator<Uint8Array> {
   const ready: Uint8Array[] = []
@@ -31,7 +31,7 @@ export async function* zip(entries: Pieces<Entry>): AsyncGenerator<Uint8Array> {
         yield bytes
       }
     }
-    // A failure ends the packer too, and with it the archive.
+    // If the input fails, the compressor and the archive end, too.
     const packed = isPacked ? measure() : pipeline(Readable.from(measure()), createDeflateRaw(), () => {})
     for await (const bytes of packed as AsyncIterable<Uint8Array<ArrayBuffer>>) {
       entry.ondata!(null, bytes, false)

@@ -6,38 +6,45 @@ import { Refusal } from '../http/refusal.ts'
 export { empty as emptySql } from 'sql-template-tag'
 export { joinSql, rawSql, type Sql, sql }
 
-/** What a piece of work in a transaction may ask the database. Whoever is given one passes it on and never opens another. */
+/**
+ * The queries that code inside a transaction can make. A function that receives a transaction passes it on and never opens
+ * another one.
+ */
 export interface Transaction {
-  /** All rows of the answer. */
+  /** Returns all rows. */
   list<Row extends object>(query: Sql): Promise<Row[]>
-  /** The first row, or nothing. */
+  /** Returns the first row, or undefined. */
   find<Row extends object>(query: Sql): Promise<Row | undefined>
-  /** The record that a request names. Without it the answer is 404. */
+  /** Returns the record that a request names. Throws `not_found` (404) if there is none. */
   read<Row extends object>(query: Sql): Promise<Row>
-  /** The one row that must be there: for `returning`, sums and counts. */
+  /** Returns the only row, which must exist: for `returning`, sums and counts. */
   one<Row extends object>(query: Sql): Promise<Row>
-  /** Runs a write and tells how many rows it touched. */
+  /** Runs a write and returns the number of changed rows. */
   run(query: Sql): Promise<number>
-  /** Runs several statements that take no values: migrations only. */
+  /** Runs several statements without values. Only for migrations. */
   script(text: string): Promise<void>
 }
 
 export interface Database {
-  /** Saves all of the work, or nothing of it when it fails. */
+  /** Saves everything, or nothing if the work fails. */
   transaction<Result>(work: (tx: Transaction) => Promise<Result>): Promise<Result>
   /**
-   * For reads: all of its statements see the same moment, whatever other tills save meanwhile. On the embedded database the
-   * tills have their turn within a long one, and when they saved something it begins anew (`letOthersIn`). So an entry in the
-   * activity log comes last. What reads years, `overMoments`, goes on instead.
+   * Runs reads that all see the same moment, whatever other tills save meanwhile.
+   *
+   * On the embedded database, a long read lets the tills in between two statements, and starts again if they saved something
+   * (`letOthersIn`). So `work` can run twice: write an activity entry last. With `overMoments` the read continues instead of
+   * starting again.
    */
   snapshot<Result>(work: (tx: Transaction) => Promise<Result>, overMoments?: boolean): Promise<Result>
-  /** Does the work while no checkpoint is written: its files can be copied then. Only the embedded database has it. */
+  /**
+   * Prevents checkpoints during the work, so that the database files can be copied. Only the embedded database has this function.
+   */
   withoutCheckpoints?<Result>(work: () => Promise<Result>): Promise<Result>
   close(): Promise<void>
 }
 
 const { builtins, setTypeParser } = pg.types
-// A day stays the text that was stored: a Date would move it into the server's time zone.
+// Keep a day as text. A `Date` would move it into the server's time zone.
 setTypeParser(builtins.DATE, (text) => text)
 setTypeParser(builtins.INT8, (text) => {
   const value = Number(text)
@@ -47,14 +54,15 @@ setTypeParser(builtins.INT8, (text) => {
 setTypeParser(builtins.NUMERIC, Number)
 
 const worthRepeating = new Set([
-  // Two tills that met at the same row, or a distributed engine that asks for another try.
+  // Two transactions changed the same row, or a distributed database asks for a retry.
   '40001',
   '40P01',
-  // A record was removed between being found and being used: the next try does not find it.
+  // A record was deleted between being found and being used. The next try no longer finds it.
   '23503',
 ])
 
-// Named statements are planned once a connection. The number of texts is bounded: filters can make many of them.
+// Names a statement, so that PostgreSQL plans it only once per connection. Limits the number of names, because filters produce
+// many different statements.
 const statementNames = new Map<string, string>()
 function nameStatement(text: string): string | undefined {
   const known = statementNames.get(text)
@@ -64,39 +72,45 @@ function nameStatement(text: string): string | undefined {
   return name
 }
 
-/** The database went away before the commit: nothing of the work is saved, and all of it can begin anew. */
+/** The connection broke before the commit, so nothing was saved and the work can be retried. */
 class WentAway extends Error {}
 
-/** What is saved by now. */
+/** Identifies the present state of the database: the value changes when something is saved. */
 const readMoment = async (client: pg.PoolClient) =>
   (await client.query<{ moment: string }>('select pg_current_snapshot()::text as moment')).rows[0]!.moment
 
 /** Something was saved while a long read let others in. */
 class HasMoved extends Error {}
 
-/** In milliseconds: how long a read keeps the embedded database to itself while somebody waits. */
+/** How long a read can block the embedded database while others wait, in milliseconds. */
 const longestTurn = 50
-/** So often it begins anew in order to see one moment. */
+/** How often a read starts again to see a single moment. */
 const mostMoves = 2
-/** Its last try begins with a turn in which most reports end, so that their cash and khatas agree. A longer one goes on over several moments. */
+/**
+ * The last try may block longer at first, which is enough for most reports. A longer report then continues, although its figures
+ * can belong to different moments.
+ */
 const lastTryTurn = 120
 
-// A restart takes a few seconds. Who has waited for ten is better told.
+// How long to wait for a database that restarts. After ten seconds the user gets an error.
 const longestAbsence = 10_000
 
 const ignore = () => {}
 
-/** The embedded database works inside this process: without a pause between two long statements, a sale that has arrived is not even read. */
+/**
+ * Lets the server read new requests. The embedded database runs in this process, so without a pause between long statements the
+ * server wouldn't even notice a new sale.
+ */
 export const pauseForRequests = () => wait(2)
 
 export function wrapPool(pool: pg.Pool, report: (error: unknown) => void): Database {
-  // An idle connection that breaks (the database restarted) would otherwise end the whole process.
+  // Handle the error of an idle connection, for example when the database restarts. Otherwise it would end the whole process.
   pool.on('error', ({ message }) => report(`A connection to the database broke: ${message}`))
 
-  // The embedded database. A server has a connection for each.
+  // True for the embedded database, which has a single connection.
   const isShared = pool.options.max === 1
 
-  /** Of the long reads one goes on at a time: else a till would wait for a turn of each. */
+  /** Let only one long read continue at a time. Otherwise a till would have to wait for each of them. */
   let lastLongRead: Promise<void> = Promise.resolve()
   async function waitForPlace(): Promise<() => void> {
     const before = lastLongRead
@@ -112,17 +126,17 @@ export function wrapPool(pool: pg.Pool, report: (error: unknown) => void): Datab
     const client = await pool.connect().catch((cause) => {
       throw new WentAway('', { cause })
     })
-    // One in use that breaks would do so too. Its next statement fails and tells.
+    // A broken connection in use would also end the process. Its next statement fails and reports the problem.
     client.on('error', ignore)
-    // The embedded database works in this same thread without a pause. While the tills queue for it, new requests and the
-    // files of a phone that opens the app would only come when the queue is empty.
+    // Let the server handle other events first. The embedded database works in this thread, so while tills queue for it, new
+    // requests and files would otherwise wait until the queue is empty.
     await letOthersCome()
     return client
   }
 
   function release(client: pg.PoolClient, broken?: Error) {
     client.off('error', ignore)
-    // A connection that cannot even roll back is thrown away, not handed to the next request.
+    // Close a connection that can't roll back, instead of giving it to the next request.
     client.release(broken)
   }
 
@@ -137,8 +151,9 @@ export function wrapPool(pool: pg.Pool, report: (error: unknown) => void): Datab
     let turn = firstTurn
 
     /**
-     * Nobody else's sale can be saved within a transaction of the only connection. So a long read ends it between two
-     * statements and goes on in a new one: at the same moment, unless somebody saved something in between.
+     * Ends the transaction of a long read between two statements, lets the waiting requests run, and opens a new transaction. The
+     * embedded database has a single connection, so nobody else can save anything while a transaction is open. If something was
+     * saved meanwhile, the read starts again.
      */
     async function letOthersIn() {
       await pauseForRequests()
@@ -146,7 +161,7 @@ export function wrapPool(pool: pg.Pool, report: (error: unknown) => void): Datab
         await client.query('commit')
         const moment = await readMoment(client)
         release(client)
-        // A sale takes two or three transactions. The next of them is asked for when the one before is over.
+        // Wait a moment longer: a sale needs two or three transactions, and asks for the next one only after the last has ended.
         const until = performance.now() + longestTurn
         do await wait(2)
         while (!pool.idleCount && performance.now() < until)
@@ -202,7 +217,7 @@ export function wrapPool(pool: pg.Pool, report: (error: unknown) => void): Datab
   ): Promise<Result> {
     const start = Date.now()
     let moves = 0
-    // It keeps its place when it begins anew.
+    // A read that starts again keeps its place in the queue.
     let leave: (() => void) | undefined
     const takePlace = async () => {
       leave ??= await waitForPlace()
@@ -238,8 +253,8 @@ export function wrapPool(pool: pg.Pool, report: (error: unknown) => void): Datab
 }
 
 /**
- * All rows of an answer that may have thousands: the embedded database hands them over as one text in a third of the
- * time. Moments come as texts: let the query write them by `moment()`.
+ * Returns thousands of rows as a single JSON text, which the embedded database delivers three times as fast. Timestamps arrive as
+ * text, so the query must format them with `moment()`.
  */
 export async function listAsJson<Row extends object>(tx: Transaction, query: Sql): Promise<Row[]> {
   const { rows } = await tx.one<{ rows: Row[] | null }>(sql`select json_agg(row) as rows from (${query}) row`)
@@ -247,8 +262,8 @@ export async function listAsJson<Row extends object>(tx: Transaction, query: Sql
 }
 
 /**
- * The same rows as the texts that a `JsonAnswer` sends: reading and writing them again would double the time. Each is a
- * list of up to 250 rows, and none is empty. One text of megabytes would be copied to fresh memory at every step of its way.
+ * Returns the rows as JSON texts for a `JsonAnswer`, without parsing them. Each text is a list of up to 250 rows, and none is
+ * empty: a single text of many megabytes would be copied in memory again and again.
  */
 export async function listJsonChunks(tx: Transaction, query: Sql): Promise<string[]> {
   const lists = await tx.list<{ text: string }>(sql`
@@ -257,17 +272,17 @@ export async function listJsonChunks(tx: Transaction, query: Sql): Promise<strin
   return lists.map(({ text }) => text)
 }
 
-/** What a request names, of a list that was asked for it alone. Without it the answer is 404. */
+/** Returns the first row of a list that was read for a single record. Throws `not_found` (404) if the list is empty. */
 export function firstOrNotFound<Row>([row]: Row[]): Row {
   if (!row) throw new Refusal('not_found')
   return row
 }
 
-/** Writes `name = …, city = …` for an update. The names must be those of a schema, never the request's own. */
+/** Builds `name = …, city = …` for an update. The column names must come from a schema, never from the request itself. */
 export const setClause = (changes: object): Sql =>
   joinSql(Object.entries(changes).map(([column, value]) => sql`${rawSql(column)} = ${value}`))
 
-/** Does the work and takes all of it back: what it answers tells what it would have changed. */
+/** Does the work, returns its result, and rolls everything back. Use it to find out what a write would change. */
 export async function dryRun<Result>(tx: Transaction, work: () => Promise<Result>): Promise<Result> {
   await tx.run(sql`savepoint rehearsal`)
   try {
@@ -278,7 +293,7 @@ export async function dryRun<Result>(tx: Transaction, work: () => Promise<Result
   }
 }
 
-/** Deletes rows that nothing refers to. Answers false, and leaves them, when a record of any subject still does. */
+/** Deletes a row if no other record refers to it. Otherwise returns false and leaves it. */
 export async function deleteIfUnused(tx: Transaction, query: Sql): Promise<boolean> {
   await tx.run(sql`savepoint removal`)
   try {

@@ -11,8 +11,8 @@ import { cannotWrite, lockFolder } from './folder-lock.ts'
 import { startUpkeep } from './upkeep.ts'
 
 /**
- * PostgreSQL inside this process, its files in `folder`. Shops have power cuts: a commit is answered only when it
- * is on the disk. Why it is set up this way: docs/embedded-database.md.
+ * Opens the database inside this process, with its files in `folder`. A commit is confirmed only when it is on the disk, because
+ * shops have power cuts. `docs/embedded-database.md` explains the settings.
  */
 export async function openEmbedded(folder: string) {
   const files = join(folder, 'database')
@@ -20,11 +20,11 @@ export async function openEmbedded(folder: string) {
   await mkdir(folder, { recursive: true, mode: 0o700 }).catch((error) => {
     throw cannotWrite(folder, error)
   })
-  // Two servers in one folder destroy its data, and PostgreSQL does not notice inside this process.
+  // Lock the folder: two servers in one folder would destroy its data, and the embedded PostgreSQL doesn't notice.
   const unlock = await lockFolder(folder)
   try {
     if (!(await exists(files))) await makeDatabase(files)
-    // Password hashes lie in it, and the data folder may be open to every account. Some disks know no accounts.
+    // Let only this user read the files, because they contain password hashes. Ignore disks without file permissions.
     await chmod(files, 0o700).catch(() => {})
     const database = await openFiles(files)
     const pool = new pg.Pool({ ...(createPgConfig(database) as object), max: 1 })
@@ -58,7 +58,7 @@ const exists = (path: string) =>
     () => false,
   )
 
-// What this release's PostgreSQL writes into PG_VERSION. Before it grows, docs/embedded-database.md says what that takes.
+// The PostgreSQL version of this release, as in its file PG_VERSION. Before you raise it, read `docs/embedded-database.md`.
 const postgresVersion = 19
 
 async function refuseForeignFiles(files: string) {
@@ -77,13 +77,13 @@ async function refuseForeignFiles(files: string) {
 }
 
 /**
- * Made beside its place, and moved there when it is whole and on the disk: a first start that ends halfway leaves
- * nothing that the next one could take for a database.
+ * Creates the database in a temporary folder, and moves it to its place when it is complete and on the disk. So a first start
+ * that is interrupted leaves nothing that looks like a database.
  */
 async function makeDatabase(files: string) {
   const draft = `${files}.new`
   await rm(draft, { recursive: true, force: true })
-  // A minute on a slow disk.
+  // This takes up to a minute on a slow disk.
   console.log('Making the database …')
   try {
     const database = await openFiles(draft)
@@ -92,7 +92,7 @@ async function makeDatabase(files: string) {
     await rename(draft, files)
     await flushFolder(join(files, '..'))
   } catch (error) {
-    // On a full disk each megabyte counts.
+    // Delete the incomplete files, because the disk may be full.
     await rm(draft, { recursive: true, force: true })
     throw error
   }
@@ -106,7 +106,7 @@ async function flush(folder: string) {
   await flushFolder(folder)
 }
 
-// Windows flushes only what is open for writing, and keeps no folder open for that.
+// Skip this on Windows, which can't flush folders: it only flushes what is open for writing.
 const flushFolder = (path: string) => (process.platform === 'win32' ? Promise.resolve() : flushOne(path, 'r'))
 
 async function flushOne(path: string, how = 'r+') {
@@ -124,12 +124,12 @@ async function openFiles(files: string): Promise<PGlite> {
     fs: disk,
     startParams: [
       ...PGlite.defaultStartParams.filter((flag) => flag !== '-F'),
-      // The only way to the disk that PGlite passes on. With PostgreSQL's own choice no commit ever gets there.
+      // The only sync method that PGlite passes on. With PostgreSQL's default no commit would ever reach the disk.
       ...['-c', 'wal_sync_method=fsync'],
       ...['-c', 'max_wal_size=128MB'],
-      // It shares a shop's PC with the browser. What does not fit here, the system keeps in its own memory …
+      // Use little memory, because the shop's PC also runs the browser. The operating system caches the rest of the files.
       ...['-c', 'shared_buffers=64MB'],
-      // … so a jump by an index costs little more than reading on, and a month's report need not read all the years.
+      // So an index lookup costs hardly more than a sequential read, and a month's report needn't read the rows of all years.
       ...['-c', 'random_page_cost=1.1'],
     ],
   }).catch((error) => {
@@ -137,7 +137,7 @@ async function openFiles(files: string): Promise<PGlite> {
     throw new StartRefusal(cannotOpen(files, disk.lastWords || error.message))
   })
   disk.isOpen = true
-  // A browser's way to save. For files it does nothing, but queues for that four times a statement.
+  // This function saves the files in browsers. For files on a disk it does nothing, but would be called four times per statement.
   database.syncToFs = async () => {}
   return database
 }
@@ -150,7 +150,7 @@ const cannotOpen = (files: string, reason: string) =>
 type PostgresMod = Parameters<NodeFS['init']>[1]
 const inputOutputError = 29
 
-// PGlite starts PostgreSQL without fsync, and its Node file system ignores fsync even when it is on.
+// Passes fsync on to the disk. PGlite starts PostgreSQL without fsync, and its own Node file system ignores it.
 class DurableFiles extends NodeFS {
   isOpen = false
   lastWords = ''
@@ -172,8 +172,8 @@ class DurableFiles extends NodeFS {
   }
 
   /**
-   * PostgreSQL stops at once when it can't keep its promise: the disk is full, or fails. PGlite would go on and
-   * hang at the next query, so the whole server ends here; what it had answered is saved.
+   * Ends the server when PostgreSQL gives up because the disk is full or broken. PGlite would continue, and hang at the next
+   * query. Everything that was confirmed before is saved.
    */
   private giveUp() {
     console.error(
@@ -185,13 +185,14 @@ class DurableFiles extends NodeFS {
   }
 }
 
-// A thrown error would be lost on its way through PGlite, and the commit answered as saved.
+// Flushes a file, and returns an error number if that fails. PGlite would swallow an exception, and the commit would be confirmed
+// as saved.
 function toDisk(file: number): number {
   try {
     fdatasyncSync(file)
     return 0
   } catch (error) {
-    // Windows keeps no folder open for writing, and needs no flush of it.
+    // Windows can't flush a folder, and doesn't need it.
     return process.platform === 'win32' && (error as NodeJS.ErrnoException).code === 'EPERM'
       ? 0
       : inputOutputError

@@ -8,21 +8,21 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { StartRefusal } from '../environment.ts'
 
 /**
- * Makes this process the only one that works in the folder, until it ends or calls what is returned.
+ * Makes sure that only this process uses the folder. Returns a function that releases the lock.
  *
- * The lock is a local socket that the process listens on. However the process ends (a power cut, `kill -9`), nobody
- * answers there any more, so a dead one is never taken for a living one. A process number in a file can't promise
- * that: numbers come back after a restart, and mean nothing in another container.
+ * The lock is a local socket on which the process listens. However the process ends (a power cut, `kill -9`), the socket stops
+ * answering, so a dead process never looks alive. A file with a process id can't guarantee that, because ids are reused after a
+ * restart, and are different in another container.
  */
 export async function lockFolder(folder: string): Promise<() => Promise<void>> {
-  // A pipe of Windows has no file that could outlive its process.
+  // On Windows use a named pipe, which disappears with its process.
   if (process.platform === 'win32') {
     const name = createHash('sha256').update(folder.toLowerCase()).digest('hex')
     return listen(`\\\\.\\pipe\\veltora-${name}`).catch((error) => {
       throw error.code === 'EADDRINUSE' ? folderInUse(folder) : cannotWrite(folder, error)
     })
   }
-  // The system cuts a socket's name off after a hundred letters without a word.
+  // Refuse long paths: the system silently cuts off the path of a socket after about a hundred characters.
   const beside = relative(process.cwd(), folder) || '.'
   const place = beside.length < folder.length ? beside : folder
   if (Buffer.byteLength(place) > 85) {
@@ -31,7 +31,7 @@ export async function lockFolder(folder: string): Promise<() => Promise<void>> {
     )
   }
   for (let tries = 1; ; tries++) {
-    // Each puts up its own lock before it looks for others: of two that start together, none can miss the other.
+    // Create the own lock before looking for others. If two servers start at the same time, at least one of them sees the other.
     const mine = `lock-${randomBytes(4).toString('hex')}`
     const unlock = await listen(join(place, mine)).catch((error) => {
       throw cannotWrite(folder, error)
@@ -40,7 +40,7 @@ export async function lockFolder(folder: string): Promise<() => Promise<void>> {
     const living = await Promise.all(others.map((name) => isAnswered(join(place, name))))
     if (!living.includes(true)) return unlock
     await unlock()
-    // Two that started together both step back once; the next time one of them is first.
+    // If two servers started at the same time, both give up their lock once and try again after a random time.
     if (tries === 3) throw folderInUse(folder)
     await wait(Math.random() * 200)
   }
@@ -66,7 +66,7 @@ async function listen(address: string): Promise<() => Promise<void>> {
   }
 }
 
-/** Whether a living process holds this lock. A dead one's is cleared away. */
+/** Whether a living process has this lock. Deletes the lock of a dead one. */
 async function isAnswered(address: string): Promise<boolean> {
   const visitor = connect(address)
   try {

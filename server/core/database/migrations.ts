@@ -7,9 +7,9 @@ import { type Database, sql, type Transaction } from './database.ts'
 const folder = new URL('../../migrations/', import.meta.url)
 
 /**
- * Brings the tables up to this release: each numbered file runs once. All that are missing run in one transaction: cut off
- * or failed at any moment, the data is still that of the release before, which goes on selling beside this start.
- * `beforeChange` comes first where there is such data. What a file must mind: docs/server.md.
+ * Runs the migrations that the data lacks, all in one transaction. If that is interrupted or fails, nothing has changed, and the
+ * old release can continue with the data. `beforeChange` runs first if there is data. `docs/server.md` has the rules for
+ * migrations.
  */
 export async function migrate(database: Database, beforeChange?: (step: string) => Promise<void>) {
   const [first, hasData] = await database.transaction(async (tx) => {
@@ -71,18 +71,20 @@ async function takeStep(tx: Transaction, name: string) {
       `The data could not be made ready for this release: ${name} failed (${error.message}). Nothing was changed: the release before still opens it. Whoever gave you Veltora can mend this.`,
     )
   })
-  // Its own tables and functions for a while may be called as those of another step.
+  // Remove temporary tables and functions, because the next migration may use the same names.
   await tx.script('discard temp')
   await tx.run(sql`insert into migration (name) values (${name})`)
 }
 
-/** Its tables, without the schema's name. */
+/** The application's own tables. */
 const ours = sql`pg_class where relkind = 'r' and relnamespace = current_schema()::regnamespace`
 
 /**
- * Before the first change, so that no step ever waits for a till that waits for it. Every request begins with its sign-in:
- * once that table is ours, those under way have ended, and none comes in. They wait for ten seconds at most, so whoever
- * uses the tables for longer than half of that is waited for without holding up the others.
+ * Locks all tables before the first change, so that a migration and a till can never wait for each other.
+ *
+ * `sign_in_token` comes first: every request reads it at the beginning, so once it is locked, running requests finish and no new
+ * ones start. Requests wait ten seconds at most. Therefore this function gives up after five, and the caller waits for long
+ * transactions without blocking others.
  */
 async function takeTables(tx: Transaction) {
   const tables = await tx.list<{ name: string }>(
@@ -96,10 +98,13 @@ async function takeTables(tx: Transaction) {
 
 type Failure = Error & { code?: string }
 
-/** It waited too long for a table, or in a circle. */
+/** Whether the error is a lock timeout or a deadlock. */
 const isHeldUp = ({ code }: Failure) => code === '55P03' || code === '40P01'
 
-/** Until everything that uses the tables now is through. A till is at once; a dump of the database may take minutes. */
+/**
+ * Waits until all transactions that use the tables now have ended. That is quick for tills, but a dump of the database can take
+ * minutes.
+ */
 async function waitForLongest(database: Database) {
   const list = () =>
     database.transaction((tx) =>
@@ -122,9 +127,9 @@ async function waitForLongest(database: Database) {
 }
 
 /**
- * Whoever waits for a table has chosen already which moment of the data he sees, and would find those empty that were
- * written anew. And a connection that knows a table's columns by heart refuses new ones. None has begun anything, since all
- * tables are ours: a server connects again and asks anew.
+ * Ends the connections of other servers that wait for a table. Their transactions still see the data from before the migration,
+ * and would find rewritten tables empty. Their prepared statements would also fail on tables with new columns. None of them has
+ * changed anything yet, and the servers reconnect and retry.
  */
 async function sendOthersAway(tx: Transaction) {
   await tx.run(sql`
@@ -134,8 +139,8 @@ async function sendOthersAway(tx: Transaction) {
 }
 
 /**
- * Several servers may start at once over one database: one after the other brings its data up to date, however long that
- * takes for years of trade. Requests wait less patiently.
+ * Lets only one server at a time run migrations, if several start at once. This has no timeout, because years of data can take a
+ * while.
  */
 export async function waitForOtherStarts(tx: Transaction) {
   await tx.run(sql`set local lock_timeout = 0`)

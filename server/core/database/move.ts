@@ -1,17 +1,17 @@
 import { type Database, joinSql, rawSql, sql, type Transaction } from './database.ts'
 
 /**
- * Copies every row of one database into another of the same release, in one transaction: cut off at any moment, the other
- * one is as it was. Rows travel as JSON, which holds every type that our tables have.
+ * Copies all rows from one database to another of the same release, in one transaction: if that is interrupted, the target is
+ * unchanged. Rows are transferred as JSON, which supports all types that our tables use.
  */
 export async function copyRows(from: Database, to: Database): Promise<number> {
-  // No snapshot: that may let others in between two statements, and the cursor below would be gone.
+  // Use a normal transaction for the source: `snapshot` could end it between two statements, and the cursor below would be lost.
   return from.transaction((source) =>
     to.transaction(async (target) => {
       const giveKeysBack = await takeKeys(target)
       const tables = await listTables(source)
       let count = 0
-      // They would add up once more what the rows already hold.
+      // Disable the triggers that add up totals, because the copied rows already contain the totals.
       for (const { name } of tables)
         await target.script(`alter table ${name} disable trigger user; truncate ${name}`)
       for (const table of tables) count += await copyTable(source, target, table)
@@ -26,11 +26,11 @@ export async function copyRows(from: Database, to: Database): Promise<number> {
 interface Table {
   name: string
   columns: string[]
-  /** The one that counts by itself. */
+  /** The column that the database numbers automatically. */
   counter: string | null
 }
 
-// The owner would go on reading of backups that a PostgreSQL server doesn't make.
+// Skip this table: the owner would keep seeing a notice about missing backups, which a PostgreSQL server doesn't make.
 const leftOut = 'missing_backup'
 
 const listTables = (tx: Transaction) =>
@@ -66,7 +66,10 @@ async function copyTable(source: Transaction, target: Transaction, { name, colum
   return count
 }
 
-/** Tables refer to each other in circles, so the references are checked at the end: all of them, when they are put back. */
+/**
+ * Removes the foreign keys during the copy, because tables refer to each other in circles. Adding them again checks all
+ * references.
+ */
 async function takeKeys(tx: Transaction) {
   const keys = await tx.list<{ table: string; name: string; definition: string }>(sql`
     select conrelid::regclass::text as table, quote_ident(conname) as name, pg_get_constraintdef(oid) as definition

@@ -5,7 +5,7 @@ import { type Database, wrapPool } from './database.ts'
 import { openEmbedded } from './embedded.ts'
 import { migrate } from './migrations.ts'
 
-/** The shop's database, ready for this release: the one inside this process, or the server that DATABASE_URL names. */
+/** Opens the shops' database and runs missing migrations: the embedded database, or the server in DATABASE_URL. */
 export async function openDatabase(
   environment: Pick<Environment, 'DATA_DIR'> & Partial<Environment>,
   report: (error: unknown) => void = console.error,
@@ -29,10 +29,11 @@ async function connect(connectionString: string) {
   const pool = new pg.Pool({
     connectionString,
     max: 20,
-    // A request that waits longer than this, for a row that another one holds or for a connection, is told so.
+    // A request that waits longer than this for a lock or a connection gets an error.
     lock_timeout: 10_000,
     connectionTimeoutMillis: 10_000,
-    // A server that hangs or lost its network in mid-work would hold up the shop for as long, on all other servers.
+    // If a server hangs or loses its network during a transaction, its locks would block the shop on all other servers for this
+    // long.
     idle_in_transaction_session_timeout: 15_000,
   })
   await pool.query('select 1').catch((error) => {

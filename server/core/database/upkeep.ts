@@ -6,9 +6,9 @@ import { splitIntoChunks } from '../pagination.ts'
 const everyFewMinutes = 5 * 60_000
 
 /**
- * A PostgreSQL server has helpers that write checkpoints, count rows for its plans and clear dead ones away. Inside
- * this process there are none: without this the log of changes grows until the disk is full, and years of trade
- * are read by plans that were made for empty tables.
+ * Writes checkpoints, cleans up deleted rows and collects statistics. A PostgreSQL server has background processes for this, the
+ * embedded database has none. Without it, the log of changes would fill the disk, and queries over years of data would use plans
+ * made for empty tables.
  */
 export function startUpkeep(pool: pg.Pool): () => Promise<void> {
   let underWay = Promise.resolve()
@@ -27,16 +27,17 @@ export async function runUpkeep(pool: pg.Pool) {
     await waitForQuiet(pool)
     await pool.query(statement)
   }
-  // What a start after a power cut has to repeat: 32 MB take it less than a second.
+  // Write a checkpoint after 32 MB of changes. A start after a power cut replays them in less than a second.
   const { rows: grown } = await pool.query(`
     select from pg_control_checkpoint() where pg_wal_lsn_diff(pg_current_wal_lsn(), redo_lsn) > 32 * 1024 * 1024`)
   if (grown.length) await inTurn('checkpoint')
 
-  // Otherwise the latest writes are counted only a second later.
+  // Without this, the counts below would miss the last second.
   await pool.query('select pg_stat_force_next_flush()')
-  // Also a table that only grows: an index answers by itself only for rows that a vacuum has seen. To clear the
-  // indexes of a large table of what is gone takes half a second, and waits for the night. A new table has its turn early: until
-  // then it is planned for as if it were empty, and a few hundred bills may stand beside their fifty phones each.
+  // Find tables that need a cleanup, also those that only grow: index-only scans work only for rows that a vacuum has seen.
+  //
+  // Cleaning the indexes of a large table takes half a second, so it waits for the night. New tables are included early, because
+  // until then queries are planned as if they were empty.
   const isNight = shopClock(new Date()) < businessDayEnds
   const { rows: changed } = await pool.query<{ id: number; name: string; columns: string[]; waits: boolean }>(
     `
@@ -50,19 +51,22 @@ export async function runUpkeep(pool: pg.Pool) {
       > case when reltuples < 0 then 50 else 500 + reltuples / 10 end`,
     [isNight],
   )
-  // All of a large table at once would hold up the tills for a second. They come in between its parts, each of which looks at
-  // few enough rows to be done in 150 ms.
+  // Analyze a large table in parts, so that the tills can work in between. Each part looks at few enough rows to be done in 150
+  // ms.
   await pool.query('set default_statistics_target = 50')
   for (const { id, name, columns, waits } of changed) {
     await inTurn(`vacuum ${waits ? '(index_cleanup off) ' : ''}${name}`)
-    // By itself the database sets its count of changes back only after a look at all columns at once.
+    // Reset the number of changes, because analyzing only some columns doesn't.
     await pool.query('select pg_stat_reset_single_table_counters($1)', [id])
-    // Nobody searches in JSON, which takes longest.
+    // JSON columns are left out: no query searches in them, and they would take longest.
     for (const part of splitIntoChunks(columns, 3)) await inTurn(`analyze ${name} (${part})`)
   }
 }
 
-/** A sale takes several transactions: in between two of them the next part would hold it up once more. A rush is not waited out. */
+/**
+ * Waits until the database has been idle for a moment, at most two seconds. A sale needs several transactions, and should not be
+ * delayed between them.
+ */
 async function waitForQuiet(pool: pg.Pool) {
   const end = Date.now() + 2000
   for (let quiet = 0; quiet < 10 && Date.now() < end; quiet++) {

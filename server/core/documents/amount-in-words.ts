@@ -1,7 +1,7 @@
 import type { DocumentLanguage } from '../../../contract/documents.ts'
 import type { Paisa } from '../../../contract/money.ts'
 
-/** An amount as a cheque says it in Pakistan: in thousands, lakhs and crores. */
+/** Writes an amount in words as on a Pakistani cheque: in thousands, lakhs and crores. */
 export function amountInWords(paisa: Paisa, lang: DocumentLanguage): string {
   const [rupees, rest] = [Math.floor(Math.abs(paisa) / 100), Math.abs(paisa) % 100]
   const words = languages[lang]
@@ -26,7 +26,7 @@ const ones =
   seventeen eighteen nineteen`.split(/\s+/)
 const tens = 'twenty thirty forty fifty sixty seventy eighty ninety'.split(' ')
 
-// Urdu has a word of its own for each.
+// Urdu has a separate word for every number below 100.
 const urdu = `صفر ایک دو تین چار پانچ چھ سات آٹھ نو
   دس گیارہ بارہ تیرہ چودہ پندرہ سولہ سترہ اٹھارہ انیس
   بیس اکیس بائیس تئیس چوبیس پچیس چھبیس ستائیس اٹھائیس انتیس

@@ -2,25 +2,25 @@ import bwip from 'bwip-js/node'
 import { Html, html } from './html.ts'
 
 export function qrCode(text: string): Html {
-  // Three pixels to the smallest square. Only whole ones stay sharp when a device draws the page.
+  // Use whole pixels, so that the code stays sharp when a device draws the page.
   const svg = bwip.toSVG({ bcid: 'qrcode', text, scale: 1.5 })
   return new Html(svg.replace(/viewBox="0 0 (\S+) (\S+)"/, '$& width="$1" height="$2"'))
 }
 
-/** Sticker and receipt printers have 203 dots to the inch. */
+/** Sticker and receipt printers have 203 dots per inch. */
 const dotMm = 25.4 / 203
 const dotPixels = 96 / 203
-/** The white that a scanner needs on either side, in narrowest bars. */
+/** The white margin that a scanner needs on both sides, in widths of the narrowest bar. */
 const quiet = 8
 
-/** How a shop wants its codes drawn. What does not fit that, such as an IMEI in an EAN-13, becomes a Code 128. */
+/** The type of code that the shop chose. A text that doesn't fit the type, such as an IMEI in an EAN-13, becomes a Code 128. */
 export type CodeSymbol = 'code128' | 'ean13' | 'qr'
 
 const isEan13 = (text: string) =>
   /^\d{13}$/.test(text) &&
   [...text].reduce((sum, digit, at) => sum + Number(digit) * (at % 2 ? 3 : 1), 0) % 10 === 0
 
-/** In whole dots too, with white around it. Nothing where its squares would be too small to scan. */
+/** Draws a QR code in whole printer dots, with a white margin. Returns undefined if its squares would be too small to scan. */
 function squareCode(text: string, roomMm: number): Html | undefined {
   const { pixs, pixx: side } = bwip.raw('qrcode', text, {})[0] as { pixs: number[]; pixx: number }
   const dots = Math.floor(roomMm / dotMm / (side + 4))
@@ -33,8 +33,8 @@ function squareCode(text: string, roomMm: number): Html | undefined {
 }
 
 /**
- * A barcode as wide as the room allows. Every bar is a whole number of the printer's dots: one that it had to round would
- * come out now thicker, now thinner, and not scan. What can't be drawn so is written as text.
+ * Draws a barcode as wide as possible. The width of every bar is a whole number of printer dots: rounded bars could not be
+ * scanned. If there is no room for that, the text is printed instead.
  */
 export function barcode(
   text: string,
@@ -53,7 +53,7 @@ export function barcode(
     if (at % 2 === 0) bars += `M${left} 0h${width}v1h-${width}z`
     left += width
   }
-  // Without a viewBox: browsers round the picture's size to whole pixels, and would stretch the bars with it.
+  // Don't use a viewBox: browsers round the size of the picture to whole pixels, and would stretch the bars.
   const [unit, height] = [dots * dotPixels, (heightMm / dotMm) * dotPixels]
   return html`<svg xmlns="http://www.w3.org/2000/svg" class="bars" width="${Math.ceil(length * unit) + 1}" height="${Math.floor(height)}"><path shape-rendering="crispEdges" transform="translate(0.3) scale(${unit.toFixed(6)} ${Math.ceil(height)})" d="${bars}"/></svg>`
 }

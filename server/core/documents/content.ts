@@ -4,25 +4,25 @@ import { adaptToGoods } from '../../../contract/words/other-goods.ts'
 import { canShow, type Paper, type Secrecy, type Text, type Words } from './paper.ts'
 
 /*
- * What a document says, apart from how it looks: tables, figures, notes and sections of them. The page, the workbook and
- * the CSV are all written from this.
+ * The content of a document: tables, figures, notes, and sections of them. Pages, workbooks and CSV files are all generated from
+ * it.
  */
 
 interface Values {
   text: Text
-  /** An IMEI, a bill's number: read from left to right, never broken, and no number in a workbook. */
+  /** An IMEI or document number: read from left to right, never wrapped, and stored as text in a workbook. */
   code: string
-  /** The same of somebody's number. The phone in its name is none that the shop trades. */
+  /** A phone number. The word "phone" in its heading isn't adapted to the shop's goods. */
   call: string
   count: number
-  /** 12.5 for 12.5 %. */
+  /** 12.5 means 12.5 %. */
   percent: number
   money: Paisa
-  /** The same as answers have it. */
+  /** An amount in rupees, as answers contain it. */
   rupees: Rupees
   day: Day
   moment: Date | string
-  /** Filled in by hand: a box to tick, room to write. */
+  /** Empty fields to fill in by hand: a box to tick, or space to write. */
   tick: null
   blank: null
 }
@@ -35,7 +35,7 @@ const cellOf = <K extends keyof Values>(kind: K, value: ValueOf<K>): Cell =>
   kind === 'rupees' && value != null ? toPaisa(value as Rupees) : value
 
 export interface Marks extends Secrecy {
-  /** A number that speaks of phones: a shop of accessories is not told that it has none. */
+  /** A number of phones. It is left out in a shop that sells only accessories, unless it has phones from earlier. */
   ofPhones?: boolean
 }
 export const ofPhones = { ofPhones: true } as const
@@ -50,7 +50,7 @@ export interface Column<Row> extends Heading {
   total?: 'sum' | ((rows: Row[]) => Cell)
 }
 
-/** `total` is what stands under it, and under each group: the sum, or what is worked out from those rows. */
+/** Describes a column. `total` is printed below the column and below each group: the sum, or a value calculated from the rows. */
 export const column = <Row, K extends keyof Values>(
   kind: K,
   en: string,
@@ -68,11 +68,11 @@ export const column = <Row, K extends keyof Values>(
 export interface Figure extends Heading {
   value: Cell
   strong?: boolean
-  /** Of the sum above it. */
+  /** The figure is a part of the sum above it. */
   part?: boolean
 }
 
-/** A value with its name. Without a value it is left out. */
+/** Describes a value with its name. It is left out if the value is empty. */
 export const figure = <K extends keyof Values>(
   kind: K,
   en: string,
@@ -81,13 +81,13 @@ export const figure = <K extends keyof Values>(
   more: Marks & { strong?: boolean; part?: boolean } = {},
 ): Figure => ({ kind: kindOf(kind), name: { en, ur }, value: cellOf(kind, value), ...more })
 
-/** `gone` is struck through; say it in words too, for a CSV strikes nothing through. */
+/** `gone` rows are struck through. Also say so in words, because a CSV file has no formatting. */
 type RowLook = 'gone' | 'strong'
 
 export interface Line {
   /** `above`: the first half of a row that takes two lines. */
   look?: RowLook | 'above' | 'group' | 'subtotal' | 'total' | undefined
-  /** What a group or a total is called. It stands in the empty cells with which the line begins. */
+  /** The name of a group or total, printed in the empty cells at the beginning of the line. */
   label?: Text
   cells: Cell[]
 }
@@ -96,16 +96,16 @@ export interface Table extends Secrecy {
   is: 'table'
   title?: Words
   columns: Heading[]
-  /** Made when they are written: those of years, all at once, would keep the tills waiting. */
+  /** Generated while the table is written: creating the lines of years at once would block the tills. */
   lines: Iterable<Line>
 }
 
 interface TableOptions<Row> extends Secrecy {
   title?: Words
-  /** Rows of one name stand together under it, with a subtotal. Groups come in the order of their first rows. */
+  /** Groups the rows by this name, with a subtotal for each group. The groups are in the order of their first rows. */
   groupBy?: (row: Row) => Text
   look?: (row: Row) => RowLook | false | undefined
-  /** The last lines, each over some of the rows. Without it there is one, "Total", over all. */
+  /** The total lines, each for some of the rows. Default: one line "Total" for all rows. */
   totals?: { name: Words; rows: Row[] }[]
 }
 
@@ -158,7 +158,7 @@ export interface Figures extends Secrecy {
   figures: Figure[]
 }
 
-/** The key figures, large and side by side. */
+/** Describes the key figures, which are printed large and side by side. */
 export const figures = (all: (Figure | false)[], more: Secrecy & { title?: Words } = {}): Figures => ({
   is: 'figures',
   figures: all.filter((one) => one !== false),
@@ -171,7 +171,7 @@ export interface Notes extends Secrecy {
   notes: Text[]
 }
 
-/** Sentences, one below the other. */
+/** Describes sentences, one below the other. */
 export const notes = (all: Text[], more: Secrecy & { title?: Words } = {}): Notes => ({
   is: 'notes',
   notes: all,
@@ -186,7 +186,7 @@ export interface Section extends Secrecy {
   blocks: Block[]
 }
 
-/** A chapter of a long report, and one sheet of its workbook. */
+/** Describes a chapter of a long report, which is also a sheet of its workbook. */
 export const section = (title: Words, blocks: (Block | false)[], more: Secrecy = {}): Section => ({
   is: 'section',
   title,
@@ -194,7 +194,7 @@ export const section = (title: Words, blocks: (Block | false)[], more: Secrecy =
   ...more,
 })
 
-/** What this reader may see of it. Nothing is written that has not come through here. */
+/** Removes everything that the reader may not see. All content must pass through this function before it is written. */
 export function filterVisible<Part extends Block | Section>(
   paper: Paper,
   parts: Part[],
@@ -223,7 +223,7 @@ export function filterVisible<Part extends Block | Section>(
   })
 }
 
-/** A heading names what the shop trades. Former phones were phones. */
+/** Adapts a heading to the shop's goods. A count of phones from earlier keeps the word "phone". */
 const inShopsWords = <One extends Heading>(paper: Paper, one: One): One =>
   one.kind === 'call' || countsFormerPhones(paper, one)
     ? one
@@ -233,7 +233,7 @@ const countsFormerPhones = ({ goods }: Paper, one: Heading) => goods === 'items'
 
 export const isNumber = (kind: Kind) => kind === 'money' || kind === 'count' || kind === 'percent'
 
-/** What stands inside a secret needs no mark of its own. */
+/** Everything inside a secret part is also secret. */
 const inherit = (outer: Secrecy | undefined, own: Secrecy): Secrecy => (outer?.secret ? outer : own)
 
 export const isEmpty = (cell: Cell) => cell === null || cell === undefined || cell === ''
@@ -245,13 +245,13 @@ export function filterColumns({ columns, lines }: Table, kept: boolean[]): Pick<
   function* keepLines(): Generator<Line> {
     for (const { cells, ...line } of lines) {
       const shown = { ...line, cells: keep(cells) }
-      // A total of nothing but secrets goes with them.
+      // Leave out a total line if only secret columns had a total.
       if (!isTotal(shown) || !shown.cells.every(isEmpty)) yield shown
     }
   }
   return { columns: keep(columns), lines: { [Symbol.iterator]: keepLines } }
 }
 
-/** A column's name, with the currency where its cells are money. */
+/** Returns a column's heading, with the currency if the column contains money. */
 export const headingText = ({ say, settings }: Paper, { kind, name }: Heading) =>
   kind === 'money' ? `${say(name)} (${settings.currency.symbol})` : say(name)

@@ -3,12 +3,12 @@ import { withSign } from '../../../contract/money.ts'
 
 const fine = new Intl.NumberFormat('en-US', { maximumFractionDigits: 6 })
 
-/** Counts, rates and foreign money: a dinar has three decimals. */
+/** Formats counts, rates and foreign currencies. Up to three decimals, because a dinar has three. */
 export const formatNumber = (value: number) => withSign(value < 0, fine.format(Math.abs(value)))
 
-/** 31-01-2026, as days are written in Pakistan. */
+/** Formats a day as in Pakistan: 31-01-2026. */
 export const formatDay = (day: Day) => day.split('-').reverse().join('-')
 
-/** 31-01-2026 14:05, by the shop's clock. */
+/** Formats a timestamp in the shop's time: 31-01-2026 14:05. */
 export const formatTimestamp = (at: Date | string) =>
   `${formatDay(shopDay(new Date(at)))} ${shopClock(new Date(at))}`

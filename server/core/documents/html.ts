@@ -1,8 +1,8 @@
 import { partLongWord } from '../../../contract/words/urdu.ts'
 
-/** Markup that may stand in a page as it is. Only `html` makes it. */
+/** Safe markup, which is inserted into a page without escaping. Only `html` creates it. */
 export class Html {
-  /** More than one where a table is long: joined anew at every step, a thousand pages would keep the tills waiting. */
+  /** Long tables have several pieces: joining a thousand pages again at every step would block the tills. */
   readonly pieces: string[]
 
   constructor(...pieces: string[]) {
@@ -14,10 +14,10 @@ type Value = string | number | null | undefined | false | Html | Value[]
 
 const signs: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
 
-/** Text as it may stand in HTML and XML, also inside an attribute. */
+/** Escapes text for HTML and XML, also inside attributes. */
 export const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (sign) => signs[sign]!)
 
-/** Writes a piece of a page. Every text in it is escaped: names and notes are typed by outsiders. */
+/** Template tag for HTML. It escapes every text value, because outsiders type names and notes. */
 export function html(parts: TemplateStringsArray, ...values: Value[]): Html {
   const pieces: string[] = []
   let text = ''
@@ -39,5 +39,5 @@ export function html(parts: TemplateStringsArray, ...values: Value[]): Html {
   return new Html(...pieces, text)
 }
 
-/** Numbers, phones and names of accounts read from left to right on an Urdu page too. */
+/** Marks numbers, phone numbers and account names to be read from left to right, also on an Urdu page. */
 export const ltr = (text: string | null | undefined) => text && html`<bdi dir="ltr">${text}</bdi>`

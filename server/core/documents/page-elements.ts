@@ -6,15 +6,15 @@ import { type Html, html, ltr } from './html.ts'
 import type { Paper, Text } from './paper.ts'
 import { cellText, measureTable, pageWidths, renderTable, renderValue } from './tables.ts'
 
-/* What pages are laid out from by hand: bills, receipts, job sheets. Each piece fits a roll of 80 mm and an A4 sheet. */
+/* Building blocks for pages that aren't lists: bills, receipts, repair slips. All of them fit a roll of 80 mm and an A4 sheet. */
 
 export interface Person {
   name: Text
-  /** Beside his name: phone, CNIC, address. */
+  /** Printed beside the name: phone number, CNIC, address. */
   details?: (string | null | undefined)[]
 }
 
-/** Whom the paper is for, or about. */
+/** The person to whom the paper is addressed, or whom it is about. */
 export const person = ({ say }: Paper, { name, details = [] }: Person) =>
   html`<div class="person"><b><bdi>${say(name)}</bdi></b>${details.map((one) => one && html` <bdi>${one}</bdi>`)}</div>`
 
@@ -22,20 +22,20 @@ export const heading = ({ say }: Paper, text: Text) => html`<h3>${say(text)}</h3
 
 export const paragraph = ({ say }: Paper, text: Text) => html`<p class="text" dir="auto">${say(text)}</p>`
 
-/** What nobody may overlook: "Deleted", "Sold as faulty". */
+/** A text that nobody may overlook: "Deleted", "Sold as faulty". */
 export const stamp = ({ say }: Paper, text: Text) => html`<p class="stamp">${say(text)}</p>`
 
-/** The last line: what it all comes to, in words. */
+/** The last line: the result in words. */
 export const result = ({ say }: Paper, text: Text) => html`<p class="result">${say(text)}</p>`
 
-/** The amount that the paper is about, in figures and in words. */
+/** The main amount of the paper, in figures and in words. */
 export const largeAmount = (paper: Paper, paisa: Paisa, { gone = false } = {}) =>
   html`<div class="amount${gone && ' gone'}"><b>${ltr(paper.money(paisa))}</b><p>${amountInWords(paisa, paper.lang)}</p></div>`
 
-/** Names with their values; on A4 in two columns. */
+/** Names with their values, on A4 in two columns. */
 export const facts = (paper: Paper, all: (Figure | false)[]) => listShown(paper, 'facts', all)
 
-/** The sums under a bill's lines. The one that counts is `strong`. */
+/** The sums below a bill's lines. Mark the most important one `strong`. */
 export const totals = (paper: Paper, all: (Figure | false)[]) => listShown(paper, 'totals', all)
 
 const listShown = (paper: Paper, look: string, all: (Figure | false)[]) =>
@@ -49,7 +49,7 @@ export function renderFigures(paper: Paper, look: string, shown: Figure[]): Html
   return html`<dl class="${look}">${shown.map(write)}</dl>`
 }
 
-/** The lines of a bill. On a roll the first column has a line to itself when the others would squeeze it. */
+/** The lines of a bill. On a roll, the first column gets a line of its own if the columns don't fit side by side. */
 export function lineTable(paper: Paper, wanted: Table): Html {
   const [shown] = filterVisible(paper, [wanted])
   if (!shown) return html``
@@ -60,7 +60,7 @@ export function lineTable(paper: Paper, wanted: Table): Html {
     return html`${title}${runWithoutPause(renderTable(paper, whole, isRoll ? pageWidths.thermal : pageWidths.a4, 12))}`
   const stacked: Table = {
     ...shown,
-    // What stays of the first column is empty, and of a kind that is not left out for that.
+    // Keep the first column, which is empty now: `code` columns are not removed when they are empty.
     columns: shown.columns.map((column, at) => (at ? column : { ...column, kind: 'code' })),
     lines: [...shown.lines].flatMap((line): Line[] => {
       const [first, ...rest] = line.cells
@@ -75,15 +75,18 @@ export function lineTable(paper: Paper, wanted: Table): Html {
   return html`${title}${runWithoutPause(renderTable(paper, measured, pageWidths.thermal, 12))}`
 }
 
-/** A picture of the shop's files. `printPage` puts it into the page once the transaction is over; a lost one is left out. */
+/**
+ * A placeholder for a stored picture. `printPage` inserts the picture after the transaction, and leaves it out if the file is
+ * missing.
+ */
 export const storedPicture = (path: string | null | undefined, heightMm: number) =>
   path && html`<img data-stored="${path}" style="max-height:${heightMm}mm" alt="">`
 
 export interface Signature {
   name: Text
-  /** The path of a signature that was given on the screen. */
+  /** The path of a signature that was drawn on the screen. */
   picture?: string | null
-  /** A box for a thumb instead of a line. */
+  /** Prints a box for a thumbprint instead of a line. */
   thumb?: boolean
 }
 

@@ -1,7 +1,8 @@
 import { pageWidths } from './tables.ts'
 
-// Devices cut long pages where they are white from side to side, so no line runs down a table, no row has a ground, and a
-// row keeps a little white below the line above it. Sizes in `px` and `em`: the picture that a device draws has another root.
+// The CSS of printed pages. When a device makes a PDF, it cuts long pages where a horizontal strip is white. So tables have no
+// vertical lines, rows have no background, and each row has some white space at the top. Use `px` and `em`: in the device's
+// drawing, `rem` has another size.
 export const pageStyle = `
 * { box-sizing: border-box; margin: 0 }
 body { background: #fff; color: #111; font: 12px Inter, 'Noto Nastaliq Urdu', sans-serif; -webkit-print-color-adjust: exact }
@@ -23,7 +24,7 @@ h3, h4 { font-size: 13px; margin: 16px 0 4px; break-after: avoid }
 h3.section { font-size: 17px; margin-top: 32px; padding-bottom: 5px; border-bottom: 2px solid #111 }
 .person { display: flex; flex-wrap: wrap; align-items: baseline; column-gap: 14px; margin-bottom: 8px }
 .person b { font-size: 22px }
-/* Nastaliq rises above its line, and a name would touch the heading's. */
+/* Nastaliq letters rise above their line, and would touch the heading. */
 [lang=ur] .person { padding-top: 8px }
 .note { color: var(--quiet); margin: 4px 0 }
 .text { margin: 8px 0 }
@@ -42,10 +43,10 @@ th { font-weight: 600; border-bottom-color: #111; vertical-align: bottom; overfl
 th small { font-size: 0.9em; font-weight: 400; color: var(--quiet) }
 td { white-space: pre }
 td.long { white-space: pre-line }
-/* Printing browsers align cells by their top, not by their words. */
+/* When printing, browsers align cells by their top instead of by their text. */
 [lang=ur] td { line-height: 2.1; padding-block: 0.5em 0 }
 [lang=ur] th { padding-top: 0.6em }
-/* Rupees stand under rupees: on the right in Urdu too. */
+/* Align amounts on the right, also in Urdu, so that the digits are below each other. */
 .end { text-align: right; font-variant-numeric: tabular-nums }
 [dir=ltr] .end + :not(.end) { padding-left: 1.2em }
 [dir=rtl] th.end:last-child { width: 1%; white-space: nowrap }
@@ -65,7 +66,7 @@ dl > div { break-inside: avoid }
 .figures { display: flex; flex-wrap: wrap; gap: 10px 32px; margin: 10px 0 14px }
 .figures dt { font-size: 10.5px; font-weight: 400 }
 .figures dd { font-size: 16px; font-weight: 700 }
-/* Nastaliq rises above its line: at the top of a page, the tip of a title would stay behind on the page before. */
+/* Nastaliq letters rise above their line: at the top of a page, the tips of a title would be printed on the page before. */
 [lang=ur] h3.section { margin-top: 20px; padding-top: 12px }
 [lang=ur] .section ~ h4 { margin-top: 8px; padding-top: 8px }
 .section ~ .figures { column-gap: 16px; align-items: flex-end }
@@ -83,7 +84,7 @@ dl > div { break-inside: avoid }
 .strong dt { color: inherit }
 .goods { margin: 14px 0 0 }
 .goods td small { display: block; font-size: 0.9em; color: var(--quiet) }
-/* Side by side where there is room, or two phones push the signatures on to a second sheet. */
+/* Print IMEIs side by side if there is room. Otherwise two phones would push the signatures to a second sheet. */
 .a4 .goods td small { display: inline-block; margin-inline-end: 1.2em }
 .a4 .goods td.long > b { display: block }
 .goods .numbers small { display: inline-block; margin-inline-end: 1.2em; font-variant-numeric: tabular-nums }
@@ -113,7 +114,7 @@ footer { text-align: center; padding-top: 10px; margin-top: 12px; border-top: 1p
 .a4 footer div + div { flex: none }
 .thermal footer svg { margin-top: 12px }
 
-/* Printers of 80 mm rolls reach 72 mm of them, and know no grey. */
+/* Printers with rolls of 80 mm print only 72 mm, and have no grey. */
 .thermal { max-width: ${pageWidths.thermal}px; padding: 8px 0 16px; --quiet: #111; --rule: #888 }
 .thermal :is(header, .facts) { display: block }
 .thermal :is(header, .what, .person, .result) { text-align: center; max-width: none }

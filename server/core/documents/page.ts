@@ -11,31 +11,31 @@ import type { Paper, Text } from './paper.ts'
 
 export interface Page {
   title: Text
-  /** Under the title: the paper's number, or the days that it is about. */
+  /** The document number, or the period of a report. */
   subtitle?: string | undefined
   body: Html
   landscape?: boolean
-  /** "3 / 18" at the foot of each printed page: a report is filed, and must be seen to be whole. */
+  /** Prints "3 / 18" at the foot of each page, so that a missing page of a filed report is noticed. */
   numbered?: boolean
-  /** Closes with the shop's terms, bank account and greeting: on what a customer takes home. */
+  /** For papers that a customer takes home: adds the shop's terms, bank account and greeting. */
   forCustomer?: boolean
-  /** Further shops whose pictures stand on it. */
+  /** Other branches whose pictures are on the page. */
   branches?: string[]
-  /** What the QR code at its foot says. */
+  /** The content of the QR code at the foot of the page. */
   qr?: string
-  /** Where the user chooses its lines: whose paper it is, and when it was printed, may be left off. */
+  /** For papers whose fields the user chooses: leaves out the shop's name or the print date. */
   without?: { shop: boolean; date: boolean }
-  /** Under the code: why one would scan it. */
+  /** Printed below the QR code: why somebody should scan it. */
   qrSays?: Text | undefined
 }
 
-/** Answers a page under the shop's own heading: a roll of 80 mm when the paper's format is `thermal`, else A4. */
+/** Returns a page with the shop's heading: a roll of 80 mm for the format `thermal`, otherwise A4. */
 export const printPage = (paper: Paper, page: Page) =>
   new DeferredAnswer((files) => renderPage(paper, page, files))
 
 export async function renderPage(paper: Paper, page: Page, files: FileStore): Promise<FileAnswer> {
   const size = paper.format === 'thermal' ? 'thermal' : page.landscape ? 'landscape' : 'a4'
-  // A customer signs the last of its sheets: each says whose bill it is, and which of how many.
+  // Print the bill's number and the page count on each sheet, because the customer signs only the last one.
   const whose = page.forCustomer && size === 'a4' && joined([shopName(paper), page.subtitle])
   const sheet = {
     thermal: 'margin: 0',
@@ -59,13 +59,16 @@ ${page.forCustomer && writeFoot(paper, page)}
 const inTheMargin = `font: 10px Inter, 'Noto Nastaliq Urdu', sans-serif; color: #555`
 const pageNumber = `@bottom-center { content: counter(page) ' / ' counter(pages); direction: ltr; ${inTheMargin} }`
 
-/** The text is somebody's: written as a style, no sign of it may end the text. */
+/**
+ * Builds the CSS for the text at the foot of each page. Escape everything except letters and digits, because users typed the
+ * text, and it must not end the CSS string.
+ */
 const pageName = (text: string) =>
   `@bottom-left { content: '${text.replace(/[^\p{L}\p{M}\d .·-]/gu, (sign) => `\\${sign.codePointAt(0)!.toString(16)} `)}'; ${inTheMargin} }`
 
 /**
- * All that is printed stands by itself, since devices draw it into a PDF: pictures lie in it, and only the fonts are asked
- * for. `size` tells the device which pages to make, and `whose` what to write under each.
+ * Builds the complete HTML page. Pictures are embedded, and only the fonts are loaded, because a device turns the page into a
+ * PDF. `size` tells the device the page size, `whose` the text below each page.
  */
 export const renderDocument = (
   { lang }: Paper,
@@ -105,7 +108,7 @@ const policy = [
   "form-action 'none'",
 ].join('; ')
 
-// Only `storedPicture` can have written this: in a typed text the bracket is escaped.
+// Only `storedPicture` can have written this tag: in typed text the bracket is escaped.
 const stored = /<img data-stored="([^"]*)"([^>]*)>/g
 
 async function embedPictures({ pieces }: Html, shops: string[], files: FileStore): Promise<Html> {
@@ -124,7 +127,7 @@ async function embedPictures({ pieces }: Html, shops: string[], files: FileStore
   return new Html(...(await mapInTimeSlices(pieces, (piece) => piece.replace(stored, embed))))
 }
 
-/** The text in the page's language, or in the only one that the shop has written. */
+/** Returns the text in the page's language, or in the other one if the shop has filled in only that. */
 const pick = ({ lang }: Paper, english: string | null, urdu: string | null) =>
   lang === 'ur' ? urdu || english : english || urdu
 
@@ -173,7 +176,7 @@ const businessTypes = {
   other: '',
 }
 
-/** The business details that have no switch: each is printed once it is filled in. */
+/** Business details that are printed whenever they are filled in. */
 function aboutTheShop({ settings: shop, say }: Paper) {
   const { business_type: type, registration_no: no, established_year: year } = shop
   return [

@@ -10,24 +10,27 @@ import { readShopSettings } from '../shop-settings.ts'
 /** A text in both languages of documents. */
 export type Words = Record<DocumentLanguage, string>
 
-/** Our own words, or what somebody typed. */
+/** A text of the system, or one that a user typed. */
 export type Text = Words | string
 
-/** What every document begins with: whose it is, who asked for it, in which language and form. */
+/** What every document needs: the shop, the user who prints it, the language and the format. */
 export interface Paper {
   shop: string
   settings: ShopSettings
   lang: DocumentLanguage
   format: DocumentFormat
   printed: { at: Date; by: string }
-  /** Whether cost and profit may stand on it. A copy for customers turns it off for the owner too. */
+  /** Whether cost and profit may be printed. Always false on a copy for customers. */
   showsSecrets: boolean
-  /** What the shop trades when it trades no phones. */
+  /** What the shop sells, if it sells no phones. */
   goods?: OtherGoods | undefined
   say(text: Text): string
-  /** With the currency, which no line's end parts from it: for sentences. Tables name it once, in the column's head. */
+  /**
+   * Formats an amount with its currency, without a line break between them. For sentences: tables have the currency in the
+   * heading.
+   */
   money(paisa: Paisa): string
-  /** The same of an amount as answers have it. */
+  /** The same for an amount in rupees. */
   rupees(amount: Rupees): string
 }
 
@@ -52,19 +55,22 @@ export async function createPaper(
   }
 }
 
-/** A record's name in both languages, as far as it has two. */
+/** Returns a record's name in both languages. Without an Urdu name, both are equal. */
 export const bothNames = (name: string, urdu: string | null): Words => ({ en: name, ur: urdu || name })
 
 export interface Secrecy {
-  /** Cost or profit: left out for salesmen and technicians, with all that stands in it. */
+  /** Cost or profit: left out for salesmen and technicians, with everything inside. */
   secret?: boolean
-  /** Why something that sounds like cost or profit is for everybody. */
+  /** Why everybody may see something that sounds like cost or profit. */
   noSecret?: string
 }
 
 const soundsSecret = /\b(cost|profit|margin|cogs|stock value)/i
 
-/** Whether this reader may see it. What sounds like a secret and has no mark is a fault, whoever asks: so it shows at once. */
+/**
+ * Whether the reader may see a part. Throws an error if a name sounds like cost or profit and has no mark, whoever the reader is,
+ * so that the developer notices it immediately.
+ */
 export function canShow(paper: Paper, name: Text | undefined, { secret, noSecret }: Secrecy): boolean {
   if (secret === undefined && !noSecret && typeof name === 'object' && soundsSecret.test(name.en))
     throw new Error(`"${name.en}" on a document must say who may see it: secret, or noSecret`)

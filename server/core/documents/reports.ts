@@ -11,15 +11,15 @@ import { canShow, type Paper, type Secrecy, type Text, type Words } from './pape
 import { renderCsv, renderWorkbook } from './spreadsheets.ts'
 import { type MeasuredTable, measureTable, pageWidths, renderTable, tableFontSize } from './tables.ts'
 
-/** A list or report that can leave the shop: on paper, as a workbook or as plain text. */
+/** A list or report that can be printed or exported as a workbook or CSV file. */
 export interface Report extends Secrecy {
-  /** The file's name, without its ending. */
+  /** The file name without its extension. */
   file: string
   title: Words
-  /** The days that it covers, either end open; or the day whose state it shows. */
+  /** The period of the report, whose ends may be open, or the day whose state it shows. */
   period?: { date_from?: Day | undefined; date_to?: Day | undefined } | { as_of: Day }
   person?: Person
-  /** What else the reader must know first: a filter, an account. */
+  /** What else the reader must know first: filters, an account. */
   about?: (Text | false | null | undefined)[]
   content: (Block | Section | false)[]
   /** The last line: who owes whom, what was spent. */
@@ -27,7 +27,7 @@ export interface Report extends Secrecy {
   signatures?: Signature[]
 }
 
-/** Answers the report in the paper's format, without what its reader may not see. */
+/** Returns the report in the paper's format, without the parts that the reader may not see. */
 export function exportReport(paper: Paper, report: Report): DeferredAnswer {
   if (!canShow(paper, report.title, report)) throw new Refusal('forbidden')
   const wanted = report.content.filter((part) => part !== false)
@@ -67,14 +67,14 @@ function periodWords(period: NonNullable<Report['period']>): Text {
   if ('as_of' in period)
     return { en: `As on ${formatDay(period.as_of)}`, ur: `${formatDay(period.as_of)} تک` }
   const [from, to] = [period.date_from, period.date_to].map((day) => day && formatDay(day))
-  // The marks keep a day's figures in their order behind an Urdu word.
+  // Add direction marks, so that the digits of a day keep their order after an Urdu word.
   if (from && to)
     return from === to ? from : { en: `${from} to ${to}`, ur: `\u200f${from} سے \u200e${to}\u200f تک` }
   if (from) return { en: `From ${from}`, ur: `${from} سے` }
   return to ? { en: `Up to ${to}`, ur: `${to} تک` } : { en: 'From the beginning', ur: 'شروع سے اب تک' }
 }
 
-/** What a page says in its heading, for the top of a workbook's sheets. */
+/** Returns the heading of a page as text, for the top of a workbook's sheets. */
 function listHeadLines(paper: Paper, { person }: Report, { title, period, about }: Shown): string[] {
   const lines = [
     [shopName(paper), title],
@@ -89,7 +89,7 @@ async function layOut(paper: Paper, report: Report, shown: Shown): Promise<Page>
   const tables = new Map<Block, MeasuredTable>()
   for (const block of shown.parts.flatMap((part) => (part.is === 'section' ? part.blocks : part)))
     if (block.is === 'table') tables.set(block, await runInTimeSlices(measureTable(paper, block)))
-  // A page on its side holds a third fewer lines: worth it only when they would wrap all the time.
+  // Print in landscape only if many lines would wrap otherwise, because a landscape page has a third fewer lines.
   const landscape = [...tables.values()].some(({ wanted }) => wanted * tableFontSize > pageWidths.a4 * 1.15)
 
   const write = async (part: Block | Section): Promise<Html> => {

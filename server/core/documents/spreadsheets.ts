@@ -14,7 +14,7 @@ import {
 import type { Paper, Text } from './paper.ts'
 import { dateValue, type Look, type Sheet, type SheetCell, writeWorkbook as writeSheets } from './workbook.ts'
 
-/** A line of a workbook or CSV. Numbers are numbers, money is rupees, days and moments are written the ISO way. */
+/** A row of a workbook or CSV file. Numbers stay numbers, money is in rupees, and days and timestamps are in ISO format. */
 interface Row {
   look?: Line['look'] | 'title' | 'head' | 'sentence'
   values: (string | number | null)[]
@@ -31,7 +31,7 @@ function toValue({ say }: Paper, kind: Kind, cell: Cell): string | number | null
 const gap: Row = { values: [] }
 const sentence = (text: string): Row => ({ look: 'sentence', values: [text] })
 
-/** One by one, so that whoever writes them can let others come in between. */
+/** Generates the rows one by one, so that other requests can be handled in between. */
 function* toRows(paper: Paper, part: Block | Section): Generator<Row> {
   if (part.title) yield { look: 'title', values: [paper.say(part.title)] }
   if (part.is === 'section') return yield* stack(paper, part.blocks)
@@ -50,7 +50,7 @@ function* toRows(paper: Paper, part: Block | Section): Generator<Row> {
   }
 }
 
-/** One below the other, with an empty line between. */
+/** Puts several parts below each other, with an empty row between them. */
 function* stack(paper: Paper, parts: (Block | Section)[]): Generator<Row> {
   for (const [at, part] of parts.entries()) {
     if (at) yield gap
@@ -60,22 +60,25 @@ function* stack(paper: Paper, parts: (Block | Section)[]): Generator<Row> {
 
 const standsAlone = ({ is }: Block | Section) => is === 'table' || is === 'section'
 
-/** For other programs to read: a list begins with the names of its columns, and what else there is comes below it. */
+/**
+ * Creates a CSV file that other programs can read: it begins with the column names of the list, and everything else comes below
+ * the list.
+ */
 export async function renderCsv(paper: Paper, parts: (Block | Section)[]): Promise<string> {
   const [list, second] = parts.filter(standsAlone)
   const isList = list?.is === 'table' && !second
   const rows = stack(paper, isList ? [list, ...parts.filter((part) => part !== list)] : parts)
   const write = (value: Row['values'][number]) => {
     if (typeof value === 'number') return String(value)
-    // A spreadsheet would run a text that begins like a formula.
+    // Put an apostrophe before a text that begins like a formula: a spreadsheet would execute it.
     const text = (value ?? '').replace(/^(?=[=+\-@\t\r])/, "'")
     return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text
   }
-  // With the mark in front, spreadsheets read the Urdu.
+  // Begin with a byte order mark, so that spreadsheets display the Urdu correctly.
   let text = '\uFEFF'
   let isFirst = true
   for await (const { values } of inTimeSlices(rows)) {
-    // A list's title is no column's name.
+    // Skip the list's title, which isn't a column name.
     if (!(isFirst && isList && list.title)) text += `${values.map(write).join(',')}\r\n`
     isFirst = false
   }
@@ -84,7 +87,7 @@ export async function renderCsv(paper: Paper, parts: (Block | Section)[]): Promi
 
 interface Workbook {
   title: string
-  /** The lines with which every sheet begins. */
+  /** The first lines of every sheet. */
   head: string[]
   parts: (Block | Section)[]
   result: string | undefined
@@ -92,7 +95,7 @@ interface Workbook {
 
 const summary = { en: 'Summary', ur: 'خلاصہ' }
 
-/** A sheet for each table or section. Where there are several, what stands outside of them has a sheet in front. */
+/** Creates a workbook with a sheet for each table or section. If there are several, a first sheet contains everything else. */
 export async function renderWorkbook(
   paper: Paper,
   { title, head, parts, result }: Workbook,
@@ -121,14 +124,17 @@ export async function renderWorkbook(
       name: nameSheet(name, names),
       rows: toCells(rows(), paper.settings.currency.decimals),
       widths,
-      // The names of the columns stay in sight, unless what stands above them would fill the window.
+      // Keep the column names visible when scrolling, unless the rows above them would fill the window.
       frozenRows: heads.length === 1 && heads[0]! <= 10 ? heads[0] : undefined,
     })
   }
   return writeSheets(sheets, paper.lang === 'ur')
 }
 
-/** Where the columns' names stand, and how wide the columns are. Titles and sentences run on over the empty cells beside them. */
+/**
+ * Finds the rows with column names, and the width of each column. Titles and sentences don't count, because they run over the
+ * empty cells beside them.
+ */
 async function measure(rows: Iterable<Row>) {
   const widths: number[] = []
   const heads: number[] = []
@@ -145,7 +151,7 @@ async function measure(rows: Iterable<Row>) {
   return { widths, heads }
 }
 
-/** Excel refuses a workbook in which a sheet's name is long, has certain signs or comes twice. */
+/** Makes a valid sheet name: Excel refuses a workbook with long or duplicate names, or with certain characters. */
 function nameSheet(wanted: string, taken: Set<string>) {
   const plain = wanted.replace(/[[\]/\\:*?'\s]+/g, ' ').trim()
   let name = plain.slice(0, 31)
@@ -168,7 +174,7 @@ const looks: Record<NonNullable<Row['look']>, Look> = {
 }
 
 function* toCells(rows: Iterable<Row>, decimals: number): Generator<SheetCell[]> {
-  // A workbook has a few dozen looks, however many cells.
+  // Reuse equal formats: a workbook has a few dozen of them, however many cells it has.
   const known = new Map<string, Look>()
   const lookOf = (look: Row['look'], more: Look) => {
     const key = JSON.stringify([look, more])

@@ -7,21 +7,21 @@ import { renderDocument } from './page.ts'
 import { canShow, type Paper, type Secrecy, type Text } from './paper.ts'
 import { estimateWidth } from './tables.ts'
 
-/** One thing that a sticker can say about a record. */
+/** A field that can be printed on a sticker. */
 export interface StickerField<Row> extends Secrecy {
-  /** `title`, `large` and `line` have a line each; `small` ones that follow each other share theirs. */
+  /** `title`, `large` and `line` get a line each. Consecutive `small` fields share a line. */
   look: keyof typeof scales | 'barcode'
-  /** Nothing, where the record has nothing to say. */
+  /** Returns nothing if the record has no value for this field. */
   text: (row: Row) => Text | false | null | undefined
-  /** Stays on a sticker under 22 mm, which has room for little. */
+  /** Also printed on stickers below 22 mm, which have room for little. */
   essential?: true
-  /** Printed without being asked for: that a phone is locked. */
+  /** Always printed, even if the user didn't choose the field. For example, that a phone is locked. */
   always?: true
 }
 
 /**
- * Answers stickers for these records: one a page for a sticker printer, or 65 on an A4 sheet. Of the fields, by the names
- * that the query asks for them, come those that were asked for: in their own order, or in that of the query.
+ * Prints stickers: one per page for a sticker printer, or 65 on an A4 sheet. The fields of the query are printed in the order of
+ * `fields`, or with `inAskedOrder` in the order of the query.
  */
 export function printStickers<Row extends { id: string }>(
   paper: Paper,
@@ -60,14 +60,14 @@ export function printStickers<Row extends { id: string }>(
   })
 }
 
-/** In millimetres. */
+/** The size of a sticker in millimetres. */
 interface Size {
   width: number
   height: number
   isSheet: boolean
 }
 
-/** The common sheet of 65: five across with a gap between them, thirteen down without. */
+/** The common A4 sheet of 65 stickers: five columns with a gap between them, and thirteen rows without. */
 const sheet = { width: 38.1, height: 21.2, gap: 2.5, top: 10.7, across: 5, holds: 65 }
 
 function measureSticker({ size, w, h }: z.output<typeof StickerQuery>): Size {
@@ -89,12 +89,12 @@ interface StickerLine {
 }
 
 const scales = { large: 1.4, title: 1.15, line: 1, small: 0.9 }
-/** Stickers never run through a printer quite straight. */
+/** A margin, because stickers never run through a printer quite straight. */
 const edge = 1
 const smallestLetters = 1.1
 const leadingOf = (text: string) => (/\p{Script=Arabic}/u.test(text) ? 2 : 1.15)
 
-/** The letters are as large as lets everything fit, and the barcode takes the height that they leave. */
+/** Draws a sticker. It uses the largest letters with which everything fits, and gives the barcode the remaining height. */
 function writeSticker(all: StickerLine[], { width, height }: Size, symbol: CodeSymbol): Html {
   const lines: StickerLine[] = []
   for (const line of all) {
@@ -123,11 +123,14 @@ function writeSticker(all: StickerLine[], { width, height }: Size, symbol: CodeS
   return html`<div class="sticker" style="font-size:${letters.toFixed(2)}mm">${lines.map(write)}</div>`
 }
 
-/** A browser breaks a day at its dashes, and after an Urdu word turns it round. */
+/** Marks days, so that the browser doesn't break them at their hyphens or reverse them after an Urdu word. */
 const keepDaysWhole = (text: string) =>
   text.split(/(\d\d-\d\d-\d{4})/).map((piece, at) => (at % 2 ? html`<time dir="ltr">${piece}</time>` : piece))
 
-/** How many lines a text takes where so many `em` fit into one. A word that must be broken counts as far too many. */
+/**
+ * Estimates the number of lines for a text if `room` em fit into one. A word that doesn't fit counts as far too many lines, so
+ * that smaller letters are chosen.
+ */
 function countLines(text: string, room: number): number {
   let [lines, used] = [1, 0]
   for (const word of text.replaceAll('\n', ' · ').split(' ')) {
@@ -139,7 +142,8 @@ function countLines(text: string, room: number): number {
   return lines
 }
 
-// Black only: a sticker printer knows no grey. Where too much was chosen, the texts are cut short and never the barcode.
+// The CSS of a sticker. It uses only black, because sticker printers have no grey. If the user chose too many fields, texts are
+// cut off, but never the barcode.
 const writeStyle = ({ width, height, isSheet }: Size) => `
 @page { size: ${isSheet ? 'A4' : `${width}mm ${height}mm`}; margin: 0 }
 * { box-sizing: border-box; margin: 0 }

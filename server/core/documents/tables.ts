@@ -5,7 +5,7 @@ import { formatDay, formatNumber, formatTimestamp } from './format.ts'
 import { Html, html, ltr } from './html.ts'
 import type { Paper, Text } from './paper.ts'
 
-/** A value as it is printed. Money comes without its currency. */
+/** Formats a value for printing. Amounts have no currency. */
 export function cellText({ say, settings }: Paper, kind: Kind, cell: Cell, withDecimals = false): string {
   if (isEmpty(cell)) return ''
   switch (kind) {
@@ -28,22 +28,23 @@ export function cellText({ say, settings }: Paper, kind: Kind, cell: Cell, withD
   }
 }
 
-/** Notes are written in either script, and each reads in its own direction. */
+/** Isolates typed text, so that English and Urdu notes are each read in their own direction. */
 export const renderValue = (kind: Kind, text: string) =>
   kind === 'text' ? text && html`<bdi>${text}</bdi>` : ltr(text)
 
-/** A table with its texts written out, and the room that it asks for, in letters' heights (`em`). */
+/** A table with formatted texts, and the width that it needs, in `em`. */
 export interface MeasuredTable extends Pick<Table, 'columns'> {
   lines: Line[]
   texts: string[][]
-  /** By column: the least width of one that may wrap, nothing for one that never does. */
+  /** The minimum width of each column that may wrap. `undefined`: never wrap it. */
   wraps: (number | undefined)[]
-  /** With which nine lines in ten stay whole, and below which it does not go. */
+  /** `wanted`: the width at which nine of ten lines don't wrap. `least`: the minimum width. */
   wanted: number
   least: number
 }
 
-// No browser is at hand to measure. These are a little wider than the faces are, so what is reckoned to fit does.
+// Estimates the width of a text, because the server has no browser to measure it. The result is slightly too large, so that a
+// text which seems to fit really does.
 export const estimateWidth = (text: string) =>
   text.length * 0.52 +
   (text.match(/[A-Z\dmw]/g)?.length ?? 0) * 0.14 +
@@ -54,7 +55,7 @@ const longText = 20
 const byHand: Partial<Record<Kind, number>> = { tick: 1.5, blank: 6 }
 
 export function* measureTable(paper: Paper, table: Table): PausableWork<MeasuredTable> {
-  // A column of texts in which nothing stands would only take room from the others.
+  // Leave out text columns without any text: they would take width from the others.
   const all: Line[] = []
   for (const line of table.lines) {
     all.push(line)
@@ -70,7 +71,8 @@ export function* measureTable(paper: Paper, table: Table): PausableWork<Measured
     lines.push(line)
     yield
   }
-  // Where one amount has paisa all of its column show them, so that rupees stand under rupees. Percentages alike.
+  // If one amount of a column has paisa, print decimals in the whole column, so that the digits are below each other. The same
+  // for percentages.
   const hasDecimals = columns.map(({ kind }, at) =>
     lines.some(({ cells }) => Number(cells[at]) % (kind === 'money' ? 100 : 1)),
   )
@@ -101,19 +103,19 @@ export function* measureTable(paper: Paper, table: Table): PausableWork<Measured
   }
 }
 
-/** In pixels: of the letters in a report's tables, and of the paper between its margins. */
+/** In pixels: the font size of tables, and the width of each paper between its margins. */
 export const tableFontSize = 10.5
 export const pageWidths = { thermal: 272, a4: 718, landscape: 1047 }
 
-/** In letters. */
+/** The length of a piece of the page, in characters. */
 const longPiece = 100_000
 
-/** A table of so few lines, a statement or a top ten, is read at one glance and stays on one page. */
+/** Tables with fewer lines than this stay on one page. */
 const shortTable = 13
 
 const nothing = { en: 'Nothing to show.', ur: 'کوئی اندراج نہیں۔' }
 
-/** Letters get smaller only where the table would otherwise run over the edge. */
+/** Writes a table as HTML. The letters get smaller only if the table would be wider than the paper. */
 export function* renderTable(
   paper: Paper,
   table: MeasuredTable,
@@ -146,11 +148,11 @@ export function* renderTable(
     const text = writeLine(line, row).pieces.join('')
     piece.push(text)
     length += text.length
-    // A list of years would be in memory twice.
+    // Free the texts that were written, or a list of years would be in memory twice.
     texts[row] = []
     yield
     if (length < longPiece && row < lines.length - 1) continue
-    // Added up with `+=`, its thousand small texts would stay in memory until it leaves.
+    // Join the texts at once: added with `+=`, thousands of small strings would stay in memory.
     rows.push(piece.join(''))
     piece = []
     length = 0

@@ -3,19 +3,19 @@ import { inTimeSlices } from '../time-slices.ts'
 import { type Entry, zip } from '../zip.ts'
 import { escapeHtml } from './html.ts'
 
-/** An Excel workbook, as far as this house needs one. */
+/** Writes Excel workbooks, with just the features that this application needs. */
 export interface Sheet {
-  /** At most 31 letters, without []/\:*?' and unlike every other's. */
+  /** At most 31 characters, without []/\:*?' and different from all other names. */
   name: string
   rows: Iterable<SheetCell[]>
-  /** Of the columns, in letters. */
+  /** The column widths in characters. */
   widths: number[]
-  /** They stay in sight. */
+  /** The number of rows at the top that stay visible when scrolling. */
   frozenRows?: number | undefined
   dropDowns?: DropDown[]
 }
 
-/** Typed as a text, it is none of the workbook's formulas, whatever it begins with. */
+/** A text is always stored as text, so it never becomes a formula, whatever it begins with. */
 export type SheetCell = { value: string | number | null; look?: Look | undefined } | null
 
 export interface Look {
@@ -25,27 +25,29 @@ export interface Look {
   /** A colour, such as `FFF2A8`. */
   fill?: string
   line?: 'top' | 'bottom'
-  /** How a number shows: `#,##0`. */
+  /** A number format, such as `#,##0`. */
   format?: string
   align?: 'left' | 'right' | undefined
   atTop?: boolean
   wrap?: boolean
 }
 
-/** They offer and don't refuse what is typed. Both are places such as `A2:A100`. */
+/** A list of suggestions for some cells. Other values are still allowed. Both fields are ranges such as `A2:A100`. */
 interface DropDown {
   cells: string
   source: string
 }
 
-/** A day, or a day and its clock, as a workbook counts it. It knows no time zones: the shop's clock goes in as it reads. */
+/**
+ * Converts a day or a local time to the number that workbooks use. Workbooks have no time zones, so pass the shop's local time.
+ */
 export const dateValue = (iso: string) => Date.parse(`${iso.replace(' ', 'T')}Z`) / 86_400_000 + 25_569
 
-/** `A`, `Z`, `AA`. */
+/** Returns the name of a column: `A`, `Z`, `AA`. */
 export const columnName = (at: number): string =>
   (at < 26 ? '' : columnName(Math.floor(at / 26) - 1)) + String.fromCharCode(65 + (at % 26))
 
-/** Written stretch by stretch, with the tills in between: years of sales are half a million cells. */
+/** Writes the workbook in pieces, with pauses for other requests: years of sales have half a million cells. */
 export async function writeWorkbook(sheets: Sheet[], isUrdu: boolean): Promise<Buffer> {
   const looks: Look[] = [{}]
   function* entries(): Generator<Entry> {
@@ -56,7 +58,7 @@ export async function writeWorkbook(sheets: Sheet[], isUrdu: boolean): Promise<B
     yield { path: 'xl/_rels/workbook.xml.rels', pieces: [relations(...parts, ['styles', 'styles.xml'])] }
     for (const [at, sheet] of sheets.entries())
       yield { path: `xl/worksheets/sheet${at + 1}.xml`, pieces: writeSheet(sheet, isUrdu, looks) }
-    // Last: by now all looks are known.
+    // Write the styles last, because only then all formats are known.
     yield { path: 'xl/styles.xml', pieces: [styles(looks)] }
   }
   return buffer(zip(entries()))
@@ -89,7 +91,7 @@ async function* writeSheet(
       const place = `r="${columnName(at)}${no}"${look ? ` s="${numberOf(look)}"` : ''}`
       if (value === null || value === '') text += `<c ${place}/>`
       else if (typeof value === 'number') text += `<c ${place}><v>${value}</v></c>`
-      // A cell holds no more letters.
+      // Cut the text off: a cell can't contain more characters.
       else
         text += `<c ${place} t="inlineStr"><is><t xml:space="preserve">${escapeHtml(value.slice(0, 32_000))}</t></is></c>`
     }
@@ -138,7 +140,10 @@ const workbook = (sheets: Sheet[]) =>
     .map(({ name }, at) => `<sheet name="${escapeHtml(name)}" sheetId="${at + 1}" r:id="rId${at + 1}"/>`)
     .join('')}</sheets></workbook>`
 
-/** Each look has its own font, fill, border and format under its number. The first two fills are the format's own. */
+/**
+ * Writes the styles. Each format has its own font, fill, border and number format, at the same index. The file format reserves
+ * the first two fills.
+ */
 function styles(looks: Look[]) {
   const list = (name: string, all: string[]) => `<${name} count="${all.length}">${all.join('')}</${name}>`
   const side = (name: string, isDrawn: boolean) =>

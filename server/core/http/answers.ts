@@ -8,13 +8,13 @@ import { inTimeSlices } from '../time-slices.ts'
 import { isWorthCompressing } from './compression.ts'
 import { Refusal } from './refusal.ts'
 
-/** An answer that is no JSON: a page to print, or a file. With a `name` the browser saves it. */
+/** An answer that isn't JSON: a page to print, or a file. With `name`, the browser saves it. */
 export class FileAnswer {
   readonly type: string
   readonly content: string | string[] | Buffer | Readable
   readonly name: string | undefined
 
-  /** A page may come in pieces. */
+  /** A page can consist of several pieces. */
   constructor(type: string, content: string | string[] | Buffer | Readable, name?: string) {
     this.type = type
     this.content = content
@@ -22,7 +22,7 @@ export class FileAnswer {
   }
 }
 
-/** A file that takes its time: written when the transaction is over, so that no other request waits for it. */
+/** A file that takes time to write. It is written after the transaction, so that no other request has to wait. */
 export class DeferredAnswer {
   readonly write: (files: FileStore) => Promise<FileAnswer>
 
@@ -31,17 +31,20 @@ export class DeferredAnswer {
   }
 }
 
-/** An answer that the database has written: a list of thousands. Its columns are the fields of the contract. */
+/**
+ * An answer that the database has already written as JSON, for lists of thousands of rows. Its columns must match the contract's
+ * fields.
+ */
 export class JsonAnswer {
   readonly pieces: string[]
 
-  /** The lists of `listJsonChunks` as one. */
+  /** Joins the lists of `listJsonChunks`. */
   constructor(lists: string[], before = '', after = '') {
     const rows = lists.map((list, at) => `${at ? ',' : ''}${list.slice(1, -1)}`)
     this.pieces = [`${before}[`, ...rows, `]${after}`]
   }
 
-  /** Such a list as one more field of a record that has others. */
+  /** Adds such a list as one field to an object. */
   static beside(others: object, field: string, lists: string[]) {
     return new JsonAnswer(lists, `{${JSON.stringify(field)}:`, `,${JSON.stringify(others).slice(1)}`)
   }
@@ -52,8 +55,8 @@ export class JsonAnswer {
 }
 
 /**
- * A long text leaves piece by piece: joined and encoded, it would be in memory three times. A fast network takes all pieces at
- * once, and the tills have their turn in between.
+ * Sends a long text piece by piece: joined and encoded, it would be in memory three times. Other requests are handled between the
+ * pieces.
  */
 function inPieces(pieces: string[]) {
   const isLong = pieces.length > 1 && sumOf(pieces, ({ length }) => length) > 200_000
@@ -61,8 +64,8 @@ function inPieces(pieces: string[]) {
 }
 
 /**
- * Answers a request. The next one at the till must find nothing of it in the browser: only a long list that every role may
- * read (`isForAll`) is kept there, under the token of who asked.
+ * Sends an answer. The browser must not cache it, because the next user of the till could find it there. Exception: long lists
+ * that every role may read (`isForAll`) are cached per access token.
  */
 export function sendAnswer(reply: FastifyReply, result: unknown, isForAll: boolean) {
   reply.header('cache-control', 'no-store')
@@ -75,8 +78,8 @@ export function sendAnswer(reply: FastifyReply, result: unknown, isForAll: boole
 }
 
 /**
- * Each time the app is opened it asks for its long lists anew, and mostly nothing in them has changed. The browser keeps the
- * last answer under its tag. While this asker would get the same, letter by letter, it doesn't travel again.
+ * Checks whether the browser has the same answer in its cache (ETag). The app requests its long lists each time it is opened, and
+ * usually nothing has changed, so they needn't be sent again.
  */
 function isKnown(reply: FastifyReply, pieces: string[]) {
   const { request } = reply
@@ -85,28 +88,29 @@ function isKnown(reply: FastifyReply, pieces: string[]) {
   const hash = createHash('sha1')
   for (const piece of pieces) hash.update(piece)
   const tag = `W/"${hash.digest('base64url')}"`
-  // Nobody is shown what the browser kept of another user or shop, not even for a moment, nor by a script that asks for it.
+  // The browser must ask the server each time, and never use an answer that belongs to another user or shop.
   reply.header('vary', 'authorization, x-shop-id').header('cache-control', 'private, no-cache')
   reply.header('etag', tag)
   return request.headers['if-none-match'] === tag
 }
 
-/** Starts printing by itself when the address asks for it (`autoprint=1`): the only script that a page may run. */
+/** The script that starts printing if the URL contains `autoprint=1`. Printed pages may run no other script. */
 export const printStart = "addEventListener('load', () => print())"
 
 function sendFile(reply: FastifyReply, { type, content, name }: FileAnswer) {
   if (name) reply.header('content-disposition', `attachment; filename="${plainFileName(name)}"`)
   reply.header('x-content-type-options', 'nosniff').type(type)
-  // The faces of printed pages: the same for everybody, and large.
+  // Let browsers cache the fonts of printed pages: they are large, and the same for everybody.
   if (type.startsWith('font/')) reply.header('cache-control', 'public, max-age=2592000')
   if (!Array.isArray(content)) return reply.send(content)
-  // A printed page has a policy of its own: stricter than the screens', but it may start printing.
+  // Printed pages have their own content security policy. It is stricter than that of the screens, but allows the script that
+  // starts printing.
   reply.raw.removeHeader('content-security-policy')
   const printsItself = (reply.request.query as { autoprint?: string }).autoprint === '1'
   return reply.send(inPieces(printsItself ? [...content, `<script>${printStart}</script>`] : content))
 }
 
-/** A name that fits into a header and any file system: people's names end up in file names. */
+/** Makes a file name that is valid in an HTTP header and on every file system. Names of people can be part of it. */
 const plainFileName = (name: string) =>
   name
     .normalize('NFKD')
@@ -115,7 +119,7 @@ const plainFileName = (name: string) =>
 
 function sendRefusal(reply: FastifyReply, { status, body }: Refusal) {
   reply.code(status).header('cache-control', 'no-store')
-  // A person who opened the address itself, by a document's link, reads the sentence; the client reads the record.
+  // If somebody opens the URL in a browser tab, answer with the sentence instead of JSON.
   if (reply.request.headers.accept?.startsWith('text/html')) {
     return reply.type('text/plain; charset=utf-8').send(`${body.message_en}\n\n${body.message_ur}`)
   }
@@ -129,12 +133,15 @@ export function registerErrorHandlers(server: FastifyInstance) {
 
 type Failure = Error & { code?: string; statusCode?: number }
 
-/** Refusals become answers. Anything else is a fault: logged once under a number, answered without its inside. */
+/**
+ * Sends refusals as answers. Any other error is a bug: it is logged once under a number, and the answer contains only that
+ * number.
+ */
 export function handleError(error: Failure, request: FastifyRequest, reply: FastifyReply) {
   const refusal = error instanceof Refusal ? error : findOutsideRefusal(error)
   if (refusal) return sendRefusal(reply, refusal)
   const number = randomInt(100_000, 1_000_000)
-  // Never the request's content, nor the database's detail line: they can hold a PIN or a customer's data.
+  // Never log the request's content or the database's detail line: they can contain a PIN or a customer's data.
   request.log.error(
     {
       fault: number,
@@ -148,17 +155,17 @@ export function handleError(error: Failure, request: FastifyRequest, reply: Fast
   return sendRefusal(reply, new Refusal('fault', { number }))
 }
 
-// What the database refuses through no fault of ours, by PostgreSQL's codes.
+// PostgreSQL error codes that aren't bugs, with their refusals.
 const databaseRefusals: Record<string, 'in_progress' | 'conflict'> = {
-  // Waited too long for a row that another request holds, or lost against it three times.
+  // The request waited too long for a row that another request had locked, or lost against it three times.
   '55P03': 'in_progress',
   '40001': 'in_progress',
   '40P01': 'in_progress',
-  // Two writes of the same new thing at once.
+  // Two requests created the same record at the same time.
   '23505': 'conflict',
 }
 
-/** What fails before a rule is reached (the server's own reading of the request) or below it. */
+/** Finds the refusal for errors that come from Fastify or the database instead of a rule. */
 function findOutsideRefusal(error: Failure): Refusal | undefined {
   const { code = '', statusCode = 500 } = error
   if (isDiskFull(error)) return diskFullRefusal()

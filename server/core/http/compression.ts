@@ -3,17 +3,17 @@ import { buffer } from 'node:stream/consumers'
 import { constants, createBrotliCompress, createGzip } from 'node:zlib'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 
-// At their quickest: inside the shop's own network more packing takes longer than it saves.
+// Use the fastest level: inside the shop's own network, better compression would take longer than it saves.
 const packers: Record<string, () => Transform> = {
   br: () => createBrotliCompress({ params: { [constants.BROTLI_PARAM_QUALITY]: 1 } }),
   gzip: () => createGzip({ level: 1 }),
 }
 
-/** Less travels in a few packets anyway, and a browser on this same machine gets it sooner as it is. */
+/** Skip short answers, which fit into a few packets, and browsers on this machine. */
 export const isWorthCompressing = ({ ip }: Pick<FastifyRequest, 'ip'>, length: number) =>
   length >= 10_000 && !(ip === '::1' || /^(::ffff:)?127\./.test(ip))
 
-/** Sends long lists and pages packed: ten thousand people reach a phone as a sixth of their size. */
+/** Compresses long answers. A list of ten thousand people shrinks to a sixth of its size. */
 export function registerCompression(server: FastifyInstance) {
   server.addHook('onSend', async (request, reply, answer) => {
     const comesInPieces =
@@ -27,7 +27,7 @@ export function registerCompression(server: FastifyInstance) {
     const vary = [reply.getHeader('vary'), 'accept-encoding'].flat().filter(Boolean).join(', ')
     reply.header('content-encoding', way).header('vary', vary)
     const packer = packers[way]!()
-    // A failure ends the packer too, and with it the answer.
+    // If the stream fails, the compressor and the answer end, too.
     return comesInPieces ? pipeline(answer, packer, () => {}) : buffer(packer.end(answer))
   })
 }

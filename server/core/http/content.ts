@@ -5,7 +5,7 @@ import { Refusal } from './refusal.ts'
 import type { Upload } from './requests.ts'
 import { validationRefusal } from './validation-refusal.ts'
 
-/** All that a request brings, as the address's schemas give it. What does not fit is refused, naming the field. */
+/** Reads and validates everything that a request contains. If something is invalid, the refusal names the field. */
 export function readContent(request: FastifyRequest, address: Address, upload: Upload | undefined): object {
   const values = cleanTexts(request.params) as Record<string, string>
   for (const [name, value] of Object.entries(values)) {
@@ -15,7 +15,7 @@ export function readContent(request: FastifyRequest, address: Address, upload: U
   }
   const read = (schema: Address['body'], sent: unknown) =>
     schema ? (fitInto(schema, cleanTexts(sent ?? {})) as object) : {}
-  // What the path names comes last: a body can't point the request at another record.
+  // Values from the path come last, so that a body can't redirect the request to another record.
   return {
     ...read(address.query, request.query),
     ...read(address.body, upload ? upload.fields : request.body),
@@ -24,7 +24,7 @@ export function readContent(request: FastifyRequest, address: Address, upload: U
   }
 }
 
-/** The content as its schema has it. A rule asks this too, for a record that was put together from a saved one and its changes. */
+/** Validates content against a schema. Rules also use it, for a record that consists of saved fields and changes. */
 export function fitInto<Schema extends z.ZodType>(schema: Schema, content: unknown): z.output<Schema> {
   const { data, error } = schema.safeParse(content, { reportInput: true })
   if (error) throw validationRefusal(error)
@@ -33,17 +33,17 @@ export function fitInto<Schema extends z.ZodType>(schema: Schema, content: unkno
 
 export const isId = (text: string) => /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i.test(text)
 
-// PostgreSQL refuses a NUL and half an emoji, and other control characters break receipts and spreadsheets.
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is taken out
+// Characters to remove: PostgreSQL refuses NUL and incomplete emojis, and other control characters break receipts and spreadsheets.
+// biome-ignore lint/suspicious/noControlCharactersInRegex: this pattern removes control characters
 const unwritable = /[\u0000-\u0008\u000B\u000C\u000E-\u001F\u007F\p{Surrogate}]/gu
 
 export function cleanTexts(sent: unknown, depth = 0): unknown {
   if (typeof sent === 'string') return sent.replace(unwritable, '')
   if (!sent || typeof sent !== 'object') return sent
-  // No form of ours is so deep, and far deeper ones would end in a fault.
+  // No form is nested that deeply, and much deeper content would cause a stack overflow.
   if (depth > 20) throw new Refusal('unreadable')
   if (Array.isArray(sent)) return sent.map((value) => cleanTexts(value, depth + 1))
-  // Some forms are kept as they came, names and all.
+  // Clean field names as well, because some forms are saved exactly as they were sent.
   return Object.fromEntries(
     Object.entries(sent).map(([name, value]) => [cleanTexts(name), cleanTexts(value, depth + 1)]),
   )
@@ -60,7 +60,7 @@ export async function readUpload(request: FastifyRequest, megabytes: number): Pr
       else fields[part.fieldname] = String(part.value)
     }
   } catch (error) {
-    // A form that breaks off halfway (a lost connection) carries no status of its own.
+    // If the connection broke during the upload, the error has no status of its own.
     throw (error as { statusCode?: number }).statusCode ? error : new Refusal('unreadable')
   }
   if (!file) throw new Refusal('no_file')

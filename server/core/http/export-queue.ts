@@ -1,12 +1,13 @@
 import { Refusal } from './refusal.ts'
 
 /**
- * Exports hold all their rows in memory, so only a few are made at a time and the others wait before they read anything.
- * A business has one place at most and then goes to the back: sixty exports of one keep no other waiting.
+ * Limits how many exports run at the same time, because each of them has all its rows in memory. The others wait before they read
+ * anything. Each business has at most one running export, and then goes to the end of the queue, so that sixty exports of one
+ * business don't delay the others.
  */
 export function createQueue({ places = 3, longest = 100 } = {}) {
   const working = new Set<string>()
-  // In the order in which the businesses have their turns.
+  // Ordered by when each business gets its next turn.
   const waiting = new Map<string, (() => void)[]>()
 
   function callNext() {

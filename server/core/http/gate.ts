@@ -23,14 +23,16 @@ import {
 } from './requests.ts'
 import { countUpload } from './uploads.ts'
 
-/** What a request shows of its sign-in: an access token and the shop to work in, or a link's token, good for one address. */
+/** The credentials of a request: an access token and the chosen shop, or the token of a link, which is valid for a single URL. */
 interface Pass {
   token: string
   shop: string | null
   opens: string | null
 }
 
-/** Who holds the pass: null once the sign-in is over. `shop` is set when he may work in the shop he names. */
+/**
+ * Finds the user of a pass. Returns null if the sign-in has ended. `shop` is only set if the user may work in the chosen shop.
+ */
 export type Identify = (
   tx: Transaction,
   pass: Pass,
@@ -38,23 +40,23 @@ export type Identify = (
   (Pick<SignedIn, 'user' | 'signInId'> & Partial<Pick<Asker, 'shop' | 'business' | 'goods'>>) | null
 >
 
-/** What the gate works with. The floors above it know who holds a pass, and which days the books still take. */
+/** What the gate needs from the folders above it, and the services that it uses. */
 interface House {
   database: Database
   files: FileStore
   identify: Identify
-  /** Somebody who works in the shop, or did until he was dismissed. */
+  /** Finds a user who works in the shop, or worked there before he was dismissed. */
   findStaff: (tx: Transaction, shop: string, id: string) => Promise<SignedIn['user'] | undefined>
-  /** Refuses while this machine can't keep books. */
+  /** Refuses writes while the machine's clock is wrong or its disk is full. */
   checkMachine: CheckMachine
   dateLateEntry: (tx: Transaction, asker: Asker, madeAt: Date) => Promise<Date>
-  /** Holds every answer to the contract: too slow for a till, right for a test. */
+  /** Compares every answer with the contract. Only for tests, because it is slow. */
   checksAnswers: boolean
 }
 
 /**
- * The one way in for every request: who asks, may he, does the content fit, was it answered before; then the
- * subject's rule in one transaction, and its answer without what he may not see.
+ * Registers all routes. Every request passes the same steps: who is the user, may he do this, is the content valid, was the
+ * request already answered? Then the route's rule runs in one transaction, and the secrets are removed from its answer.
  */
 export function registerEndpoints(server: FastifyInstance, house: House, endpoints: Endpoint[]) {
   const inTurn = createQueue()
@@ -78,14 +80,15 @@ export function registerEndpoints(server: FastifyInstance, house: House, endpoin
       return house.database.snapshot((tx) => admit(tx, house.identify, route, visitor, pass))
     }
     const makeInTurn = async (request: FastifyRequest) => {
-      // Strangers get no place in the queue.
+      // Check the user first, so that anonymous requests don't get a place in the queue.
       const { business } = await letIn(request)
       return inTurn(business ?? '', () => make(request))
     }
     const onRequest = async (request: FastifyRequest) => {
       if (!isLong(request)) return
       await letIn(request).catch(async (refusal) => {
-        // Answered halfway, it would break off: a proxy then tells of that, and the client buys no new access token.
+        // Read the rest of the request before refusing it. Otherwise the connection would break, a proxy would return its own
+        // error, and the client would not renew its access token.
         await finished(request.raw.resume()).catch(() => {})
         throw refusal
       })
@@ -105,8 +108,8 @@ export function registerEndpoints(server: FastifyInstance, house: House, endpoin
 }
 
 /**
- * In bytes. Two megabytes of brackets take up to a second to read, in which no till is served: a longer text is read only from
- * somebody who may ask.
+ * The maximum length of an anonymous request in bytes. Parsing two megabytes of brackets can block the server for a second, so
+ * longer requests are read only from users who may make them.
  */
 export const maxAnonymousBytes = 64 * 1024
 
@@ -124,13 +127,13 @@ async function serve(
   const { database } = house
   const pass = readPass(request)
   const writes = method !== 'GET' || route.preview === true
-  // A read sees one moment, so that the cash and the khatas of one answer agree.
+  // A read sees a single moment, so that cash and khatas in one answer agree.
   const open: Database['transaction'] = writes
     ? database.transaction
     : (work) => database.snapshot(work, route.ofYears)
   const findAsker = (tx: Transaction) => admit(tx, house.identify, route, readVisitor(request, pass), pass)
 
-  // Who may not ask is told so before his file is taken in. Pictures must not use up the room that the books need.
+  // Check the user and the free disk space before receiving a file. Pictures must not use up the space that the database needs.
   const admitSender = async (tx: Transaction) => {
     const asker = await findAsker(tx)
     await house.checkMachine(tx, asker.business)
@@ -205,8 +208,8 @@ async function serve(
 }
 
 /**
- * The one lock. The writes of a business run one after the other, its branches included, so no rule has to think about
- * two tills at once, and none can wait for another in a circle. Other businesses go on beside it.
+ * Locks a business for a write. This is the only lock: all writes of a business, including its branches, run one after the other.
+ * So rules needn't consider parallel writes, and there are no deadlocks. Other businesses are not affected.
  */
 export const lockBusiness = (tx: Transaction, business: string) =>
   tx.run(sql`select from business where id = ${business} for no key update`)
@@ -220,11 +223,14 @@ async function takeTurn(
   if (who.needs !== 'shop') return
   if (!onAnyClock) await checkMachine(tx, asker.business)
   await lockBusiness(tx, asker.business)
-  // Who had to wait writes later than the one before him.
+  // Update the timestamp after waiting, so that it is later than that of the previous write.
   Object.assign(asker, momentOf(new Date()))
 }
 
-/** The asker as far as the route needs one: on a route for anybody he has neither user nor shop. */
+/**
+ * Returns the user if he may use the route, and refuses him otherwise. On an anonymous route the result has neither user nor
+ * shop.
+ */
 async function admit(
   tx: Transaction,
   identify: Identify,
@@ -244,7 +250,7 @@ async function admit(
   return { ...visitor, ...known } as Asker
 }
 
-/** A copy of the answer as the client would read it. */
+/** Returns a copy of the answer as the client will read it. */
 const asSent = (result: unknown): unknown =>
   result === undefined
     ? result
@@ -283,9 +289,9 @@ function readVisitor({ headers, ip, host }: FastifyRequest, pass: Pass | null): 
 const momentOf = (at: Date) => ({ at, day: shopDay(at) })
 
 /**
- * A write that waited on a phone counts as its maker's, with his rights and under his name, whoever is signed in when it
- * leaves. Only an owner or manager may send what another one made, and what an owner made only an owner: else anybody who
- * manages could take money in his name.
+ * Assigns a late write to the user who made it, with his name and his rights, whoever is signed in when the device sends it. Only
+ * an owner or manager may send another user's write, and only an owner that of an owner. Otherwise every manager could enter
+ * payments in the owner's name.
  */
 async function nameMaker(tx: Transaction, { findStaff }: House, asker: Asker, { headers }: FastifyRequest) {
   const id = headers['x-made-by']
@@ -300,7 +306,7 @@ async function nameMaker(tx: Transaction, { findStaff }: House, asker: Asker, { 
 
 const longestWait = 60 * 86_400_000
 
-/** A write that waited on a phone says when it was made. A clock that is plainly wrong counts for nothing. */
+/** Reads when a late write was made. Ignores a time that is obviously wrong. */
 function readMadeAt({ headers }: FastifyRequest): Date | undefined {
   const made = new Date(String(headers['x-made-at'] ?? ''))
   const age = Date.now() - made.getTime()

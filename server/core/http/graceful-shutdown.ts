@@ -3,18 +3,18 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { FastifyInstance } from 'fastify'
 
 /**
- * To be called before the server listens. What it returns ends the server while shops work with it: everybody who has
- * asked is answered, to the last byte.
+ * Call this function before the server listens. It returns a function that stops the server without losing requests: all requests
+ * that have arrived are answered completely.
  */
 export function prepareShutdown(app: FastifyInstance): () => Promise<unknown> {
   const { server } = app
   let isClosing = false
-  // Else a till sends its next sale over a connection that is about to be closed.
+  // Tell clients to open a new connection. Otherwise a till would send its next sale over one that is about to be closed.
   app.addHook('onSend', async (_, reply) => {
     if (isClosing) reply.header('connection', 'close')
   })
 
-  // Browsers hold their connections for a minute after the last answer.
+  // Connections without a request. Browsers keep them open for a minute after the last answer.
   const idle = new Set<Socket>()
   server.on('request', ({ socket }, answer) => {
     idle.delete(socket)
@@ -24,7 +24,7 @@ export function prepareShutdown(app: FastifyInstance): () => Promise<unknown> {
     })
   })
   server.on('connection', (socket) => socket.once('close', () => idle.delete(socket)))
-  // Node's own, which `close` calls, cuts off an answer that is written but not yet read to its end.
+  // Replace Node's function, which also closes connections whose answer is written but not yet received.
   server.closeIdleConnections = () => {
     for (const socket of idle) socket.destroy()
   }
@@ -32,7 +32,7 @@ export function prepareShutdown(app: FastifyInstance): () => Promise<unknown> {
   return async () => {
     isClosing = true
     await takeWaiting(app)
-    // Nobody waits for a photo that crawls in.
+    // Limit the waiting time, in case a photo is still being uploaded very slowly.
     setTimeout(() => server.closeAllConnections(), longestAnswer).unref()
     await app.close()
   }
@@ -41,7 +41,10 @@ export function prepareShutdown(app: FastifyInstance): () => Promise<unknown> {
 const longestAnswer = 20_000
 const longestTaking = 5_000
 
-/** Node takes one new connection a turn. Those that wait while the door closes are thrown away with what they have asked. */
+/**
+ * Accepts the connections that are already waiting. Node accepts one at a time, and closing the server would drop the others with
+ * their requests.
+ */
 async function takeWaiting({ server }: FastifyInstance) {
   let hasTaken = true
   server.on('connection', () => {

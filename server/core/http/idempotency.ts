@@ -5,12 +5,12 @@ import { cleanTexts } from './content.ts'
 import { Refusal } from './refusal.ts'
 import type { Upload } from './requests.ts'
 
-/** A request's idempotency key, and what tells its content from another that comes under the same key. */
+/** A request's idempotency key, with a fingerprint of its content, to detect other content under the same key. */
 export interface IdempotencyKey {
   shop: string
   key: string
   fingerprint: string
-  /** It comes from a form that was filled in anew, whose user has not read what became of the first one. */
+  /** The user has filled in the form again without seeing the result of the first request. */
   isTypedAnew: boolean
 }
 
@@ -32,9 +32,9 @@ export function readIdempotencyKey(
 }
 
 /**
- * Runs the rule at most once for a shop's key: a repeated request gets the first answer again. The key is written in the
- * rule's own transaction, so that it counts only when the rule's work is saved. A second request with the same key waits
- * at the gate's lock until the first has ended.
+ * Runs the rule at most once per shop and key. A repeated request gets the first answer again. The key is saved in the same
+ * transaction as the rule's work, so it counts only if that work is saved. A parallel request with the same key waits at the
+ * gate's lock until the first one has ended.
  */
 export async function runOnce(
   tx: Transaction,
@@ -44,7 +44,7 @@ export async function runOnce(
   const first = await findSavedAnswer(tx, key)
   if (first) return first.answer
   const answer = await rule()
-  // A refusal that keeps what it wrote still leaves the key free: the form corrects its input and sends it again.
+  // Don't save a refusal: the user corrects the form and sends it again with the same key.
   if (answer instanceof Refusal) return answer
   await saveAnswer(tx, key, answer)
   return answer
@@ -62,18 +62,22 @@ export async function findSavedAnswer(
   const first = await tx.find<{ fingerprint: string; answer: unknown }>(sql`
     select fingerprint, answer from answered_request where shop_id = ${shop} and key = ${key}`)
   if (first && first.fingerprint !== fingerprint) throw new Refusal('key_reused', {}, nameOf(first.answer))
-  // The same entry, or one like it: the first answer would say "saved" of what may never have been booked.
+  // Ask the user instead of returning the first answer. He may mean another entry with the same content, which would then be
+  // reported as saved without being booked.
   if (first && isTypedAnew) throw new Refusal('saved_before', {}, nameOf(first.answer))
   return first && { answer: first.answer ?? undefined }
 }
 
-/** What the form needs to lead to the record: the answer itself may hold what not everybody may see. */
+/** Returns only what the form needs to open the record: the whole answer can contain something that this user may not see. */
 function nameOf(answer: unknown) {
   const { id, no } = (answer ?? {}) as { id?: unknown; no?: unknown }
   return { id, no }
 }
 
-/** No device repeats a request after months. A thousand at a time: the tills have their turn in between. */
+/**
+ * Deletes answers after four months, when no device repeats a request any more. It deletes a thousand rows at a time, so that the
+ * tills can work in between.
+ */
 export async function deleteOldAnswers(database: Database) {
   const forget = () =>
     database.transaction((tx) =>
@@ -84,10 +88,10 @@ export async function deleteOldAnswers(database: Database) {
   while (await forget());
 }
 
-/** No part of it: a few digits, or a weak password, are quickly found from any fast hash that holds them. */
+/** These fields are left out of the fingerprint: a short PIN or a weak password could be found from a fast hash. */
 const secrets = ['approval_pin', 'pin', 'password']
 
-/** The same content may arrive with its fields in another order. */
+/** Serializes the content with sorted fields, because equal content can arrive in another order. */
 const inOneOrder = (content: unknown) =>
   JSON.stringify(content, (name, value) => {
     if (secrets.includes(name)) return undefined

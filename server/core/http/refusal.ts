@@ -2,24 +2,27 @@ import type { Activity } from '../../../contract/activity.ts'
 import { type RefusalBody, type RefusalCode, refusals, refusalsOfGoods } from '../../../contract/refusals.ts'
 import { adaptToGoods, type OtherGoods } from '../../../contract/words/other-goods.ts'
 
-/** The names in a sentence that are filled in: `{{name}}`. */
+/** The placeholders in a sentence: `{{name}}`. */
 type NamesIn<Sentence extends string> = Sentence extends `${string}{{${infer Name}}}${infer Rest}`
   ? Name | NamesIn<Rest>
   : never
-/** What both sentences of a refusal ask for: one that lacks would stand before the user as `{{name}}`. */
+/**
+ * The values that both sentences of a refusal need. The type check reports a missing one, which the user would otherwise read as
+ * `{{name}}`.
+ */
 type ValuesOf<Code extends RefusalCode> = Record<
   NamesIn<(typeof refusals)[Code]['en' | 'ur']>,
   string | number
 >
 
 /**
- * An answer the shop can act on, worded for its users. Thrown, it undoes the request's work. Returned by a route's
- * rule, it is answered just the same, but what was written stays: a counted wrong PIN, a device that now waits.
+ * An expected error, with a message for the user. If it is thrown, everything that the request has written is rolled back. If a
+ * rule returns it, the answer is the same, but the writes are saved: a counted wrong PIN, a device that now waits for approval.
  */
 export class Refusal<Code extends RefusalCode = RefusalCode> extends Error {
   readonly status: number
   readonly body: RefusalBody
-  /** What the owner reads of it. The gate writes it when everything else is undone. */
+  /** An entry for the owner's security list. The gate saves it after the rollback. */
   activity?: Activity
   readonly #fill: Record<'en' | 'ur', (text: string) => string>
 
@@ -32,7 +35,7 @@ export class Refusal<Code extends RefusalCode = RefusalCode> extends Error {
     const { status, en, ur } = refusals[code]
     const known: Record<string, string | number> = { ...values }
     const fill = (text: string) => text.replace(/\{\{(\w+)\}\}/g, (_, name) => String(known[name]))
-    // Without the marks around it, a date between Urdu words reads backwards.
+    // Isolate dates with direction marks. Otherwise they would be reversed between Urdu words.
     const fillUrdu = (text: string) =>
       text.replace(/\{\{(\w+)\}\}/g, (whole) =>
         fill(whole).replace(/^\d[\d :-]*-[\d :-]*\d$/, '\u2068$&\u2069'),
@@ -48,7 +51,7 @@ export class Refusal<Code extends RefusalCode = RefusalCode> extends Error {
     }
   }
 
-  /** Words it anew for a shop that trades no phones. What is filled in stays as it was typed. */
+  /** Adapts the message to a shop that sells no phones. Inserted values stay unchanged. */
   speakOf(goods: OtherGoods | undefined) {
     if (!goods || !(this.body.code in refusalsOfGoods)) return
     const { en, ur } = adaptToGoods(refusals[this.body.code], goods)

@@ -1,13 +1,13 @@
 import { z } from 'zod'
 import { findSecretMark, marks, partsOf } from '../../../contract/answers.ts'
 
-/** Takes the secrets out of a value, in place. */
+/** Removes the secrets from a value, in place. */
 type Keeper = (value: unknown, userId: string | undefined) => void
 type Fields = Record<string, unknown>
 
 /**
- * What keeps cost and profit from those who may not see them: a function that takes every field marked `secret` out of an
- * answer of this shape. Nothing, when the shape holds none.
+ * Creates a function that removes every field marked `secret` from answers with this schema. Returns undefined if the schema has
+ * no secrets.
  */
 export function createSecretRemover(schema: z.ZodType) {
   const keep = keeperOf(schema)

@@ -10,7 +10,7 @@ import type { Database, Transaction } from '../database/database.ts'
 import type { DeferredAnswer, FileAnswer, JsonAnswer } from './answers.ts'
 import type { Refusal } from './refusal.ts'
 
-/** The routes of one subject, below `/api/v1`. What each takes and answers stands in `contract/api.ts`. */
+/** Declares the routes of one subject below `/api/v1`. `contract/api.ts` has their requests and answers. */
 export function defineRoutes(declare: (on: Routes) => void): Endpoint[] {
   const endpoints: Endpoint[] = []
   const add = (method: Method) => (path: string, route: AnyRoute, rule: Endpoint['rule']) =>
@@ -29,56 +29,60 @@ export function defineRoutes(declare: (on: Routes) => void): Endpoint[] {
 interface Route<A extends Visitor, Request> {
   who: Who<A>
   /**
-   * Honours `Idempotency-Key`: the same key with the same content has one effect, and gets the first answer again. With
-   * `ownTransactions` the rule calls `asker.keepAnswer` in the last of them.
+   * Supports `Idempotency-Key`: a repeated request has no second effect, and gets the first answer again. With `ownTransactions`,
+   * the rule must call `asker.keepAnswer` in its last transaction.
    */
   once?: true
-  /** A write that leaves no activity entry. Every other one must call `logActivity`, or it fails. */
+  /** A write without an activity entry. All other writes must call `logActivity`, or they fail. */
   quiet?: true
   /**
-   * The rule does the real write in order to tell what it would change. It waits its turn like a write, also behind a GET,
-   * and nothing that it wrote is kept.
+   * Shows what a write would change: the rule really does the write, and the gate rolls it back. It waits for other writes, even
+   * behind a GET.
    */
   preview?: true
   /**
-   * A new sale, purchase, payment or expense, which may have waited on a phone for days. Only here `asker.at` and
-   * `asker.day` follow the device's clock, and only as far as the books allow (books/days.ts), and `asker.user` may be
-   * another than the one who is signed in: its maker.
+   * A new sale, purchase, payment or expense that may have waited on a device for days. `asker.at` and `asker.day` are then the
+   * time on the device, if that day is still open (`books/days.ts`), and `asker.user` is the user who made it.
    */
   late?: true
-  /** Also while this machine's clock stands before the last entry. */
+  /** Allowed even if the machine's clock is behind the last saved entry. */
   onAnyClock?: true
-  /** The browser then drops what it has kept of this site's answers. */
+  /** Tells the browser to delete its cached answers. */
   endsSession?: true
-  /** Needs much memory, and waits for one of a few places (export-queue.ts). Whatever offers `format=xlsx` does so unasked. */
+  /**
+   * Needs much memory, so it waits for one of a few places (`export-queue.ts`). Routes with `format=xlsx` do so automatically.
+   */
   heavy?: true
-  /** Takes a picture or file (a multipart part `file`) of at most so many megabytes. */
+  /** Accepts a picture or file (the multipart part `file`) up to this size. */
   uploadMegabytes?: number
   /**
-   * What has to wait for something else before the transaction opens: hashing a PIN, reading a workbook. The rule is given
-   * its result as a fourth value. A request whose key was answered before does not come here again.
+   * Slow work that must finish before the transaction opens: hashing a PIN, reading a workbook. The rule gets its result as
+   * fourth argument. It is skipped if the request was already answered.
    */
   before?: (database: Database, asker: A, request: Request) => Promise<unknown>
   /**
-   * The rule is given the database and opens its transactions itself: for work that waits for something else between
-   * them (the disk, another server).
+   * The rule gets the database and opens its own transactions, because it waits for something in between (the disk, another
+   * server).
    */
   ownTransactions?: true
-  /** Reads years, such as a list for a file: on the embedded database it goes on when a till saves something meanwhile. */
+  /**
+   * Reads years of data, for example for an export. On the embedded database, the read continues if a till saves something
+   * meanwhile, instead of starting again.
+   */
   ofYears?: true
 }
 
-/** Who may make a request. The role is the one that the database holds at that moment. */
+/** Who may use a route. The role is read from the database with each request. */
 export interface Who<A extends Visitor> {
   needs: 'nothing' | 'signIn' | 'shop' | 'provider'
   roles?: Role[]
-  /** Only for the type of the asker that the rule is given. */
+  /** Only for the type check: the type of the asker that the rule gets. */
   asker?: A
 }
 export const anonymous: Who<Visitor> = { needs: 'nothing' }
-/** Signed in, with a shop or without one. */
+/** Any signed-in user, with or without a shop. */
 export const signedIn: Who<SignedIn> = { needs: 'signIn' }
-/** The software provider's own staff. No role in any shop gives this right. */
+/** The provider's own staff. No role in a shop gives this right. */
 export const provider: Who<SignedIn> = { needs: 'provider' }
 export const shopStaff: Who<Asker> = { needs: 'shop' }
 export const ownerOrManager: Who<Asker> = { needs: 'shop', roles: managers }
@@ -87,56 +91,56 @@ export const owner: Who<Asker> = { needs: 'shop', roles: ['owner'] }
 export const canManage = ({ user }: Pick<SignedIn, 'user'>) => manages(user.role)
 
 export interface Visitor {
-  /** The phone or computer he uses. `key` names the browser profile; files and documents are asked for without it. */
+  /** The user's device. `key` identifies the browser profile. It is missing when a file or document is requested. */
   browser: { key: string | null; agent: string | null; ip: string }
-  /** The host, with its port, in the address by which he reached this server. */
+  /** The host and port in the URL that the user opened. */
   host: string
-  /** What he shows of his sign-in, looked at or not. */
+  /** The access token, which may not have been checked. */
   token: string | null
-  /** The moment at which the request counts: now, unless its route is `late`. */
+  /** The time at which the request counts: now, or on a `late` route when the record was made. */
   at: Date
-  /** The shop's day of that moment. */
+  /** The day of `at` in the shop. */
   day: Day
 }
 
 export interface SignedIn extends Visitor {
   user: { id: string; name: string; phone: string; role: Role; is_superuser: boolean }
   signInId: string
-  /** The shop he names, when he may work in it. */
+  /** The chosen shop, if the user may work in it. */
   shop?: string
 }
 
-/** A user at work in one of his shops. */
+/** A user who works in one of his shops. */
 export interface Asker extends SignedIn {
   shop: string
   business: string
-  /** What the shop trades when it trades no phones: its papers and refusals speak of that. */
+  /** What the shop sells if it sells no phones. Papers and refusals adapt their words to it. */
   goods?: OtherGoods | undefined
-  /** On a `late` route: who sent it, where `user` made it on a device and another one is signed in there by now. */
+  /** Only on a `late` route: the user who sent the record, if it isn't the one who made it (`user`). */
   sender?: SignedIn['user']
-  /** On a `late` route: when the device says that it was made, whether the books take that day or not. */
+  /** Only on a `late` route: when the record was made according to the device, even if that day is closed. */
   madeAt?: Date
-  /** Old bills brought in from a sheet are no news: no message is written about them. */
+  /** Write no messages: old bills are being imported from a spreadsheet. */
   tellsNobody?: true
   /** Set by `logActivity`. */
   hasLogged?: true
-  /** Keeps the answer for a repeated request: in the transaction with which the work is whole. */
+  /** Saves the answer for a repeated request. Call it in the transaction that completes the work. */
   keepAnswer?: (tx: Transaction, answer: unknown) => Promise<unknown>
 }
 
-/** A file that came with the request; `fields` are the texts sent beside it. */
+/** An uploaded file. `fields` are the texts that were sent with it. */
 export interface Upload {
   name: string
   bytes: Buffer
   fields: Record<string, string>
 }
 
-/** All that was sent to an address, in one record: the values in the path, the query and the body as their schemas give them. */
+/** Everything that a request contains, in one object: the validated values from the path, the query and the body. */
 export type RequestTo<Name extends keyof Api> = PathValues<Name> &
   (Api[Name] extends { query: infer Query extends z.ZodType } ? z.output<Query> : unknown) &
   (Api[Name] extends { body: infer Body extends z.ZodType } ? z.output<Body> : unknown)
 
-/** The subject's own rule: check, compute, save. What it returns is the answer. */
+/** The function of a route: check, compute, save. Its result is the answer. */
 type Rule<Name extends keyof Api, R> = (
   work: R extends { ownTransactions: true } ? Database : Transaction,
   asker: R extends { who: Who<infer A> } ? A : never,
@@ -151,7 +155,9 @@ type Result<At> = At extends { answer: typeof file }
     : // biome-ignore lint/suspicious/noConfusingVoidType: a rule that returns nothing
       void
 
-/** `/parties/:id/units` brings `{ id: string }`; names in the path that end in `id` are checked to be ids. */
+/**
+ * The parameters in a path: `/parties/:id/units` gives `{ id: string }`. The gate checks that parameters ending in `id` are ids.
+ */
 type PathValues<Path extends string> = Path extends `${string}:${infer Name}/${infer Rest}`
   ? { [K in Name]: string } & PathValues<`/${Rest}`>
   : Path extends `${string}:${infer Name}`

@@ -3,16 +3,16 @@ import rateLimit from '@fastify/rate-limit'
 import type { FastifyInstance } from 'fastify'
 import { Refusal } from './refusal.ts'
 
-/** What every answer says to browsers about pages and scripts, and how much one visitor may ask. */
+/** Sets the security headers of every answer, and limits the number of requests per visitor. */
 export async function registerSecurity(server: FastifyInstance) {
   await server.register(helmet, {
     contentSecurityPolicy: {
       useDefaults: false,
       directives: {
         defaultSrc: ["'self'"],
-        // The scanner and the reader of ID cards are WebAssembly.
+        // The barcode scanner and the reader of identity cards are WebAssembly.
         scriptSrc: ["'self'", "'wasm-unsafe-eval'"],
-        // Printed pages bring their own styles, and stand under this policy in the window that the client opens.
+        // Printed pages contain their own styles, and this policy applies to them in the window that the client opens.
         styleSrc: ["'self'", "'unsafe-inline'"],
         imgSrc: ["'self'", 'blob:', 'data:'],
         mediaSrc: ["'self'", 'blob:'],
@@ -26,14 +26,14 @@ export async function registerSecurity(server: FastifyInstance) {
         frameAncestors: ["'self'"],
       },
     },
-    // A shop's own server is reached without https inside the shop. Whoever adds https decides about this.
+    // Don't force https: inside a shop, its own server is used without. Whoever adds https can add this header, too.
     strictTransportSecurity: false,
   })
-  // Far above what a busy shop with ten tills behind one address asks. Sign-in counts its tries by itself.
+  // Much more than a busy shop with ten tills behind one IP address needs. Sign-in attempts are limited separately.
   await server.register(rateLimit, {
     max: 3000,
     timeWindow: '1 minute',
-    // Behind a proxy on this machine that TRUST_PROXY doesn't name, all shops would be one visitor.
+    // Don't limit this machine: behind a local proxy without TRUST_PROXY, all shops would count as one visitor.
     allowList: ['127.0.0.1', '::1'],
     errorResponseBuilder: () => new Refusal('too_many_requests'),
   })

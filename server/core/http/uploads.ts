@@ -1,10 +1,12 @@
 import { sql, type Transaction } from '../database/database.ts'
 import { Refusal } from './refusal.ts'
 
-// Devices make their photos small before they send them: this is a hundred ID checks in an hour, and more.
+// Enough for more than a hundred ID checks per hour: devices shrink photos before they upload them.
 const hourly = { files: 1000, bytes: 250 * 1024 * 1024 }
 
-/** Counts a file against the shop's hour, and refuses it when that is used up: no shop may fill the disk of all. */
+/**
+ * Counts an upload, and refuses it if the shop has reached its hourly limit, so that no shop can fill the disk that all share.
+ */
 export async function countUpload(tx: Transaction, shop: string, size: number) {
   await tx.run(sql`delete from upload_tally where shop_id = ${shop} and since < now() - interval '1 hour'`)
   const { files, bytes, minutes } = await tx.one<Record<'files' | 'bytes' | 'minutes', number>>(sql`

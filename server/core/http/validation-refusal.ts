@@ -3,7 +3,7 @@ import { Refusal } from './refusal.ts'
 
 type Issue = z.core.$ZodIssue
 
-/** The refusal of a request whose content does not fit, told by its first wrong field. */
+/** Creates the refusal for an invalid request. It names the first invalid field. */
 export function validationRefusal(error: z.ZodError): Refusal {
   const issue = error.issues[0] as Issue
   const field = String(issue.path.findLast((step) => typeof step === 'string') ?? '')
@@ -17,7 +17,7 @@ export function validationRefusal(error: z.ZodError): Refusal {
   )
 }
 
-/** What a wrong field is called on the screens, in English and Urdu. A field that is not here shows its own name. */
+/** The names of fields on the screens, in English and Urdu. If a field is missing here, its technical name is shown. */
 const fields: Record<string, [string, string]> = {
   account_no: ['Account number', 'اکاؤنٹ نمبر'],
   address: ['Address', 'پتہ'],
@@ -144,7 +144,7 @@ const fields: Record<string, [string, string]> = {
   whatsapp: ['WhatsApp number', 'واٹس ایپ نمبر'],
 }
 
-/** Problems that schemas name by a key (`refine(…, 'future')`). */
+/** The messages that schemas refer to by key: `refine(…, 'future')`. */
 const named: Record<string, [string, string]> = {
   day: ['this is no date.', 'یہ تاریخ درست نہیں۔'],
   tooEarly: ['no shop is that old: look at the year.', 'اتنی پرانی کوئی دکان نہیں: سال دیکھ لیں۔'],
@@ -157,7 +157,7 @@ const named: Record<string, [string, string]> = {
   twoDecimals: ['use at most two decimals.', 'اعشاریہ کے بعد زیادہ سے زیادہ دو ہندسے لکھیں۔'],
 }
 
-/** What is wrong with the field: what its schema names, or what every schema can say. */
+/** Describes what is wrong with a field: by the schema's own message, or by the general ones. */
 function sayProblem(issue: Issue): [string, string] {
   const known = named[issue.message]
   if (known) return known
