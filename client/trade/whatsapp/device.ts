@@ -1,78 +1,51 @@
 import type { DeviceCondition, PtaStatus } from '../../../contract/stock/values.ts'
-import { nahi, readerOf } from './words.ts'
 
 /* What a message says of the phone itself: its condition, PTA status and memory. */
 
-const parts = 'battery|panel|body|glass|lcd|screen|display|housing|casing|back|charger|cable|cover|adapter'
-const meaningsOf = readerOf({
-  nonPta: 'n(?:on?|ot)?[ .-]*pta|(?:without|bina|ba?gh?ai?r|نان|بغیر) pta|pta k[ey]* (?:bina|ba?gh?ai?r)',
-  pta: 'pta',
-  jv: 'jv|جے وی',
-  cpid: 'cp ?-?id',
-  openBox: 'open ?box|box (?:pack )?open|unbox(?:ed)?',
-  // As good as new is not new.
-  used: '(?:like|as|almost|nearly|jais[aei]) (?:new|naya)|used?|purana|second|refurb\\p{L}*|open(?:ed)?|activated|پران[ایے]|استعمال شدہ|یوزڈ',
-  // One of these that is new was put into a phone that isn't.
-  part: `(?:${parts}) (?:new|naya)|(?:new|naya) (?:${parts})`,
-  unsealed: 'unsealed|unused',
-  boxPack: '(?:box|seal|pin|dabba) ?pack|sealed|new|naya|سیل پیک|ڈبہ پیک|نی[او]|نئی',
-  patched: 'patch(?:ed)?|پیچ',
-  // "Not" is said of the word behind it, "nahi" of the one before.
-  not: 'not|no|non|un|never',
-  nahi: `${nahi}|na|[❌✖✗✘]|🚫`,
-  pending: '(?:tax )?(?:pending|due|baqi|باقی|پینڈنگ)|block(?:ed)?',
-  approved: 'approved?|tax (?:paid|done|clear)|paid|done|clear(?:ed)?|reg\\p{L}*|yes|haa?n|ok|hai|[✅✔]',
-  // Not for good, or not yet.
-  unsure:
-    'b[au]nd|expired?|tax|unofficial|official|temporary|time|ho|kar\\p{L}*|ٹیکس|منظور|غیر|بلاک|\\d+ (?:days?|din|months?|mahin\\p{L}*)|[?؟]',
-  end: '[,;،۔()]',
-  word: '[\\p{L}\\p{N}]+',
-})
-const shapeOf = (text: string) =>
-  meaningsOf(text.toLowerCase().replace(/\s+/g, ' '))
-    .map(({ means }) => means)
-    .join(' ')
-
-/** The first that fits counts. */
+/** Finds the first value whose pattern fits. */
 const firstOf =
-  <Value extends string>(tests: Record<Value, RegExp>) =>
-  (shape: string) =>
-    (Object.keys(tests) as Value[]).find((value) => tests[value].test(shape))
+  <Value extends string>(patterns: Record<Value, RegExp>) =>
+  (text: string) =>
+    (Object.keys(patterns) as Value[]).find((value) => patterns[value].test(text))
 
-const conditionOf = firstOf<DeviceCondition>({
-  open_box: /openBox/,
-  patched: /patched/,
-  used: /used/,
-  box_pack: /boxPack/,
+const findCondition = firstOf<DeviceCondition>({
+  open_box: /open ?box|box (pack )?open|unbox/i,
+  patched: /patch/i,
+  used: /\b(like|as|almost) new|\bused?\b|purana|second|refurb|پران[ایے]|استعمال شدہ/i,
+  box_pack: /(box|seal|pin|dabba) ?pack|\bsealed|\bnew\b|\bnaya|سیل پیک|ڈبہ پیک|نی[او]/i,
 })
-/** "Not used" and "patch nahi" don't say what the phone is, and a patched PTA says nothing of it. */
-export const detectCondition = (text: string) =>
-  conditionOf(shapeOf(text).replace(/not \w+|\w+ nahi|pta patched|patched pta/g, ''))
-export const saysState = (text: string) => /openBox|patched|used|boxPack|unsealed|part/.test(shapeOf(text))
-
-const ptaOf = firstOf<Exclude<PtaStatus, 'unknown'>>({
-  non_pta: /nonPta|pta( end)?( approved)* (nahi|not|pending)( approved)*($| end)|pta not approved/,
-  jv: /(^|\b(?!not )\w+ )jv/,
-  cpid: /cpid/,
-  // Of "PTA approved nahi khula" nobody can tell what it is said of.
-  pta_approved: /(^|\b(?!patched )\w+ )pta( approved)*(?! (approved|nahi|unsure|patched|pending))/,
-})
-export const detectPtaStatus = (text: string) => ptaOf(shapeOf(text))
-
-const fits = (test: RegExp) => (text: string) => test.test(text.toLowerCase().replace(/عدد|پیس/g, 'pcs'))
-const makers =
-  '(iphone|samsung|galaxy|redmi|xiaomi|poco|vivo|oppo|realme|infinix|tecno|itel|nokia|honor|oneplus|آئی فون|سام ?سنگ|ریڈمی|ویوو|اوپو)'
-/** "A15 x 5", "A15 aur Redmi 13C": the price may be for all of them. But "iPhone 13, battery 87%" is one. */
-export const saysSeveral = fits(
-  new RegExp(
-    [
-      // Up to 49: there is an iPhone X 64.
-      String.raw`\d(gb)?\s*x\s*\d+\s*$|(\d.*|\b(x[rs]?|se|max)\s+)\bx\s*([2-9]|[1-4]\d)\s*$|^\d+\s*x\s|^(?!1\d\s+iphone(?!\s+(1\d|x[rs]?|se)\b))([2-9]|\d\d)\s+([a-z]+\d|${makers})|\(([2-9]|\d\d)\)\s*$|\bqty\W*([2-9]|\d\d)|\bexchange`,
-      String.raw`([2-9]|\d\d|\b(do|teen|cha+r|pa+nch)|دو|تین|چار|پانچ)\s*(pcs?|pieces?|sets|adad)\b`,
-      String.raw`\d.*(\b(aur|and) |اور |[,،&+]\s*)([a-z]\d{1,3}[a-z]?\b|${makers})`,
-    ].join('|'),
-  ),
+const part = '(?:battery|panel|body|glass|lcd|screen|display|housing|back|charger|cable|cover)'
+/** These say nothing of the phone: what it isn't, a part that is new, and a patched PTA. */
+const ofNoCondition = new RegExp(
+  `\\b(?:not? |un(?!box))\\w+|\\w+ nahi|${part} (?:new|naya)|(?:new|naya) ${part}|pta patch\\w*|patch\\w* pta`,
+  'gi',
 )
+export const detectCondition = (text: string) => findCondition(text.replace(ofNoCondition, ''))
+
+const no = 'na?hi?n?|not?|non|pending|due|baqi|block(?:ed)?|❌|نہیں|پینڈنگ'
+const approved = '(?: tax| approved| منظور)*'
+/** Not for good, or not yet. */
+const unsure = String.raw`${no}|tax|patch\p{L}*|b[au]nd|expired?|ho|kar\p{L}*|time|\d+ (?:day|month|din|mah)\p{L}*`
+export const detectPtaStatus = firstOf<Exclude<PtaStatus, 'unknown'>>({
+  non_pta: new RegExp(
+    String.raw`(?<!\p{L})(?:non?|not|n|without|bina|نان|بغیر)[ .-]*pta|pta${approved} (?:${no}|k bina)(?: approved| hai)*(?=$|[,;،)])|\bnon$`,
+    'iu',
+  ),
+  jv: /(?<!non? |not )\bjv\b/i,
+  cpid: /cp ?-?id/i,
+  pta_approved: new RegExp(String.raw`pta(?!${approved}(?: (?:${unsure})(?!\p{L})| ?\?))`, 'iu'),
+})
+
+const maker = '(?:iphone|samsung|galaxy|redmi|xiaomi|poco|vivo|oppo|realme|infinix|tecno|itel|nokia)'
+const several = [
+  String.raw`(?:\d|x[rs]).* x ?(?:[2-9]|[1-4]\d)$`,
+  String.raw`^\d+ ?(?:x |${maker})`,
+  String.raw`\d ?(?:pcs|pieces?|sets?|adad|عدد)(?!\p{L})`,
+  String.raw`(?:\+|&|,| and| aur| اور) ?(?:[a-z]\d{2}|${maker})`,
+  'exchange',
+].map((pattern) => new RegExp(pattern, 'iu'))
+/** "A15 x 5", "5 Samsung", "A15 2 pcs", "A15 aur Redmi 13C": the price may be for one or for all of them. */
+export const saysSeveral = (text: string) => several.some((pattern) => pattern.test(text))
 
 /** From "8/128" both, from "128 GB" the storage. "10/10" is how good it looks. */
 export function readRamStorage(text: string): { ram?: number; storage?: string } {

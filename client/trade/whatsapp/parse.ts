@@ -1,162 +1,138 @@
-import { foldDigits } from '../../../contract/search.ts'
 import { findImeis } from '../../../contract/typed/imeis.ts'
-import { saysSeveral } from './device.ts'
-import { type Facts, factsOf, isMoneyField, ptaOf, saysMore } from './facts.ts'
-import { fieldMeant, findKind, isHeading, kindOf, lendDirOf, lengthOfFirst } from './kinds.ts'
-import { type Field, isOfSeveral, type Line, linesOf } from './lines.ts'
+import { isValidPhone } from '../../foundation/format/index.ts'
+import { type Facts, factsOf } from './facts.ts'
+import { detectEntryKind, isHeading } from './kinds.ts'
+import type { Field } from './labels.ts'
+import { type Line, linesOf } from './lines.ts'
 import { baseOf, type EntryKind, type EntryValues, isTrade, restOf } from './message.ts'
-import { findMobileNumber, speaksOfMoney } from './words.ts'
-
-/*
- * Each line of a message tells facts, as the tables below say, and the first to tell a fact counts. A line that fits no table, or
- * whose facts the finished entry doesn't hold, is not read: it is named, and if it speaks of money, nothing counts as paid but
- * what another line calls so.
- */
+import { has, hasOnly, speaksOfMoney, wordsOf } from './words.ts'
 
 export interface ParsedEntry extends EntryValues {
   kind: EntryKind | null
   imeis: string[]
-  /** The lines that were not understood. */
+  /** The lines that were not read. */
   unknown: string[]
-  /** One of them matters: nobody should pass it over. */
+  /** One of them may change the entry: the desk marks them. */
   isUnclear?: true
   storage?: string
   ram?: number
 }
 
-interface ReadLine extends Line {
-  /** What its label means in this kind of entry. */
-  meant: Field | undefined | null
-  facts: Facts | undefined
-  /** Nothing of it was passed over. */
-  isWhole: boolean
-}
-
-/** Reads a message, whether the desk wrote it, somebody filled in a blank form, or typed it his own way. `chosen`: its kind, picked by hand. */
+/**
+ * Reads a message, whether the desk wrote it, somebody filled in a blank form, or typed it his own way. `chosen`: its kind, picked
+ * by hand.
+ *
+ * A message is split into lines (`lines.ts`), and each line tells facts (`facts.ts`). The first line that tells a fact counts. A
+ * line isn't read if it isn't understood, or says something else than the finished entry. If such a line is about money, only what
+ * another line says counts as paid.
+ */
 export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry {
-  const lines = linesOf(text)
-  const ofAnother = lines.splice(lengthOfFirst(lines))
-  const kind = chosen ?? findKind(lines, isOfSeveral(text))
-  const read = lines.map((line, at): ReadLine => {
-    const meant = fieldMeant(line, kind)
-    const hasNumber = findMobileNumber(foldDigits(line.value)) !== undefined
-    const isDoubtful = hasNumber && isOfAnother(lines, at)
-    const isLost = meant === null || (hasNumber && isOfShop(lines, at)) || (isDoubtful && !line.field)
-    const facts = isLost ? undefined : factsOf(line, meant, kind)
-    const isWhole = !!facts && !isDoubtful && !saysMore(line, meant, kind)
-    return { ...line, meant, facts: facts ?? besides(line, lines), isWhole }
-  })
-  // 5,000 cash and 5,000 online are two sums.
-  const ofPaid = read.filter(({ facts }) => facts?.paid)
-  const counted = ofPaid.find(({ field }) => field) ?? ofPaid[0]
-  for (const line of ofPaid) line.isWhole &&= line === counted
-  const told = { ...firstOfEach(read), kind }
-  if (kind === 'lending') told.lendDir ??= lines.map(({ words }) => lendDirOf(words)).find(Boolean)
+  const all = linesOf(text)
+  const next = all.findIndex((line, at) => startsNextMessage(line, all.slice(0, at)))
+  const lines = next < 0 ? all : all.slice(0, next)
+  const kind = chosen ?? findKind(lines)
+  const read = all.map((line, at) => ({
+    ...line,
+    facts: at < lines.length && !isNumberOfAnother(lines, at) ? factsOf(line, kind) : undefined,
+  }))
+  const told: Facts = Object.assign({}, ...read.map(({ facts = {} }) => defined(facts)).reverse())
+  const unreadIn = (entry: Facts) => read.filter(({ facts }) => !facts || !agrees(facts, entry))
+  // A note is shown as it is, and may be about money, too.
+  const notes = lines.filter(({ field }) => field === 'note')
+  const entry = complete(told, kind, [...unreadIn(told), ...notes].some(concernsPayment))
+  const unread = unreadIn(entry)
+  const isPaymentTold = (told.amount ?? told.hasPaid ?? told.owes) !== undefined
+  const isUnclear = notes.some(concernsPayment) || unread.some((line) => !isHarmless(line, isPaymentTold))
 
-  // Money below a bill may be what was paid of it, and no other entry.
-  const next = ofAnother.find(({ field }) => field !== 'sent')
-  const isOpen =
-    read.some((line) => !isRead(line, told) && hangsOn(line)) ||
-    (!!next && !next.field && !isTrade(kindOf(next.words)))
-  const entry = complete(told, isOpen)
-  const unread = [...read.filter((line) => !isRead(line, entry)), ...ofAnother]
-  const { came, left, ...values } = entry
+  const { hasPaid, owes, ...values } = defined(entry)
   return {
-    ...(Object.fromEntries(Object.entries(values).filter(([, value]) => value !== undefined)) as EntryValues),
+    ...(values as EntryValues),
     kind,
-    imeis: [...new Set(lines.flatMap(({ line }) => findImeis(line)))],
-    // A note is shown by itself.
-    unknown: [...new Set(unread.flatMap(({ field, line }) => (field === 'note' ? [] : line)))],
-    ...(unread.some((line) => matters(line, entry)) && { isUnclear: true }),
+    imeis: [...new Set(lines.flatMap(({ text }) => findImeis(text)))],
+    unknown: [...new Set(unread.map(({ text }) => text))],
+    ...(isUnclear && { isUnclear }),
   }
 }
 
-/** A line's own matter counts before what others mention beside theirs, and a sentence last. */
-function firstOfEach(lines: ReadLine[]): Facts {
-  const facts = lines.flatMap(({ field, meant, facts = {} }) =>
-    Object.entries(facts)
-      .filter(([, value]) => value !== undefined)
-      .map(([name, value]) => ({ name, value, rank: name === meant ? 0 : field ? 1 : 2 })),
-  )
-  const lastFirst = facts.sort((one, other) => one.rank - other.rank).reverse()
-  return Object.fromEntries(lastFirst.map(({ name, value }) => [name, value]))
+const defined = (facts: Facts): Facts =>
+  Object.fromEntries(Object.entries(facts).filter(([, value]) => value !== undefined))
+const agrees = (facts: Facts, entry: Facts) =>
+  Object.entries(defined(facts)).every(([name, value]) => entry[name as keyof Facts] === value)
+
+/** Whether another message begins, copied with the first one: by another sender, with a second heading, or for another customer. */
+function startsNextMessage(line: Line, before: Line[]): boolean {
+  const isBill = ({ field, words }: Line) =>
+    !field && isHeading(words) && has(words, 'sale', 'purchase', 'lending')
+  const senderOf = ({ text }: Line) => text.replace(/^.*?(\]| -)/, '')
+  if (line.field === 'sent')
+    return before.some((one) => one.field === 'sent' && senderOf(one) !== senderOf(line))
+  if (line.field === 'person')
+    return before.some(({ field, value }) => field === 'person' && value !== line.value)
+  return isBill(line) && before.some(isBill)
 }
 
-const isRead = ({ facts, isWhole }: ReadLine, entry: Facts) =>
-  isWhole &&
-  Object.entries(facts!).every(([name, value]) => value === undefined || entry[name as keyof Facts] === value)
+/** Finds the kind that a message tells. Null: it tells none or two, and the desk asks. */
+function findKind(lines: Line[]): EntryKind | null {
+  // "Paise mil gaye" (money received) beside a phone and its price is said of a sale.
+  const isBill = lines.some(({ field }) => field && billFields.includes(field))
+  const kindsIn = (lines: Line[]) =>
+    lines
+      .map(({ text }) => detectEntryKind(wordsOf(text)))
+      .filter((kind) => kind && !(isBill && (kind === 'received' || kind === 'paid')))
+  const firstLabel = lines.findIndex(({ field }) => field && field !== 'sent')
+  // A heading stands above the first label. Without one, other sentences count, and then "Received from: Kashif".
+  const told = [
+    lines.slice(0, firstLabel < 0 ? undefined : firstLabel),
+    lines.filter(({ field }) => !field),
+    lines.filter(({ field }) => field === 'from' || field === 'to'),
+  ]
+  const [kind = null, another] = new Set(told.map(kindsIn).find(({ length }) => length))
+  return another ? null : kind
+}
+const billFields: Field[] = ['mobile', 'imeis', 'cost', 'price', 'salePrice']
 
-/** Works out what no line said. A bill of which nothing is said was paid in full. */
-function complete(told: Facts, isOpen: boolean): Facts {
-  const { kind = null, price, udhaar, left } = told
+/** A phone number belongs to the name above it: that of a guarantor, a salesman or the shop isn't the customer's. */
+function isNumberOfAnother(lines: Line[], at: number): boolean {
+  const isCustomer = ({ field }: Line) => field === 'person' || field === 'from' || field === 'to'
+  const isName = (line: Line) =>
+    isCustomer(line) ||
+    line.field === 'by' ||
+    (!line.field &&
+      has(line.words, 'unknown', 'method') &&
+      hasOnly(line.words, 'unknown', 'chatter', 'method'))
+  const isNumber = lines[at]!.field === 'phone' || isValidPhone(lines[at]!.text)
+  const above = lines.slice(0, at).findLast(isName)
+  return isNumber && !!above && !isCustomer(above) && lines.filter(isName).length > 1
+}
+
+/** Works out what no line says. A bill was paid in full, unless a line says otherwise or its payment is open. */
+function complete(told: Facts, kind: EntryKind | null, isPaymentOpen: boolean): Facts {
   if (kind && !isTrade(kind)) {
-    const amount = told.amount ?? told.paid ?? (isOpen ? undefined : price)
-    if (kind === 'lending') return { ...told, amount }
-    // "Method: udhaar": nothing came. What is left, and until when, is no matter of a payment.
-    const hasCome = !left || udhaar !== undefined || told.due
-    return {
-      ...told,
-      price: price && amount,
-      amount: hasCome ? amount : undefined,
-      udhaar: undefined,
-      due: undefined,
-    }
+    // "Total: 5,000" is the amount, unless another line may be.
+    const amount = told.amount ?? (isPaymentOpen ? undefined : told.price)
+    return { ...told, amount, price: told.price && amount }
   }
   const base = baseOf(kind, told as EntryValues)
-  const isUnpaid = left ?? isOpen
-  const paid =
-    told.paid ?? (udhaar === undefined ? (isUnpaid ? 0 : undefined) : Math.max(0, (base ?? 0) - udhaar))
+  const paidOfRest = told.udhaar === undefined ? undefined : Math.max(0, (base ?? 0) - told.udhaar)
+  const paid = told.paid ?? paidOfRest ?? ((told.owes ?? isPaymentOpen) ? 0 : undefined)
   const rest = restOf(base, paid)
   return {
     ...told,
     paid,
-    udhaar: udhaar && (rest ?? 0),
-    // Without a price nobody knows.
-    came: base === undefined && paid ? undefined : paid !== 0,
-    left: !!rest || paid === 0,
+    udhaar: told.udhaar && (rest ?? 0),
+    // Without a price nobody knows what a sum has paid.
+    hasPaid: base === undefined && paid ? undefined : paid !== 0,
+    owes: !!rest || paid === 0,
   }
 }
 
-/** Whether what was paid hangs on this line. */
-const hangsOn = ({ field, value }: Line) =>
-  isMoneyField(field) ||
-  field === 'due' ||
-  (field === 'mobile' && saysSeveral(value)) ||
-  (field !== 'sent' && speaksOfMoney(value))
+/** Whether an unread line leaves open what was paid. */
+const concernsPayment = ({ field, words }: Line) =>
+  speaksOfMoney(words) || ['price', 'total', 'cost', 'amount', 'mobile', 'due'].includes(field ?? '')
 
-/** A greeting may be passed over, but no sum, no other day, no number with a slip in it, and no PTA status: a phone opens as approved. */
-const matters = (line: Line, { pta }: Facts) =>
-  hangsOn(line) ||
-  line.field === 'sent' ||
-  line.words.some(({ means }) => means === 'slip' || means === 'past') ||
-  (!pta && /pta/i.test(line.line))
-
-// ---- Whose number it is
-
-/** What a sentence tells that isn't understood otherwise. */
-function besides({ line, field }: Line, lines: Line[]): Facts | undefined {
-  const isAlone = lines.every((one) => one.line === line || !isName(one))
-  return field
-    ? undefined
-    : { pta: ptaOf(line), phone: isAlone ? findMobileNumber(foldDigits(line)) : undefined }
-}
-
-/** It may be a name: of a person, or of a shop above its heading. */
-const isName = ({ field, words }: Line) =>
-  field
-    ? field === 'by' || field === 'person'
-    : words.some(({ means }) => means === 'word') &&
-      words.every(({ means }) => means === 'word' || means === 'phone')
-/** A number below "By: Hamza", "Guarantor: Kashif" or "Easypaisa" may be theirs. */
-function isOfAnother(lines: Line[], at: number): boolean {
-  const above = lines[at - 1]
-  if (!above || above.field === 'person') return false
-  const isOfWay = !above.field && above.words.some(({ method }) => method === 'online')
-  return (
-    isOfWay || (isName(above) && lines.some((line, other) => other !== at && line !== above && isName(line)))
-  )
-}
-/** Above the heading and his name stands the shop's own. */
-const isOfShop = (lines: Line[], at: number) =>
-  lines.findIndex(({ field }) => field === 'person') > at &&
-  lines.slice(at + 1).some(({ field, words }) => !field && isHeading(words))
+/** Whether an unread line needs no mark. While no other line tells the payment, a sentence in unknown words may be about it. */
+const isHarmless = ({ field, text, words }: Line, isPaymentTold: boolean) =>
+  !field &&
+  !speaksOfMoney(words) &&
+  !has(words, 'number') &&
+  (isPaymentTold ? !text.includes(':') : has(words, 'chatter') && !has(words, 'unknown'))

@@ -1,91 +1,81 @@
-import { type Day, daysBetween } from '../../../contract/days.ts'
+import type { Day } from '../../../contract/days.ts'
 import { foldDigits } from '../../../contract/search.ts'
 import { amountPattern, parseAmount } from '../../../contract/typed/amounts.ts'
 import { parseDay } from '../../../contract/typed/days.ts'
 import { findImeis } from '../../../contract/typed/imeis.ts'
-import { localDate, phoneForApi } from '../../foundation/format/index.ts'
+import { localDate } from '../../foundation/format/index.ts'
 import type { EntryMethod } from './message.ts'
 
-/* What the words of a message mean, in English, Roman Urdu and Urdu. Each spelling stands once. */
-
-export const nahi = 'na?hi?n?|nai|ni|نہیں'
-const udhaar = 'u[dh]{1,3}a[ah]*ra?|ادھار'
-const rest = 'ba+[qk]i|baqaya|rest|remaining|balance|باقی|بقایا|بیلنس'
-const goods = 'charger|box|cover|glass|cable|warranty|sim|time|months?|pta|tax|exchange'
-// Without its 0 it has to be grouped as one: 30000 50000 are two amounts.
-const mobile = String.raw`(?:(?:00)?92[\s-]*0?|0)[\s-]*(3\d\d(?:[\s-]*\d){7})|(3\d\d(?:\d{7}|[\s-]+\d(?:[\s-]*\d){6}))`
-const dayOfMonth = String.raw`(?:0?[1-9]|[12]\d|3[01])`
-
-/** The first that fits counts: phrases stand before the words in them. */
+/*
+ * The words of messages by what they mean, in English, Roman Urdu and Urdu. To teach the reader a new wording, add its word here.
+ * If a text fits two meanings, the upper one counts.
+ */
 const vocabulary = {
-  phone: String.raw`(?:(?:phone|ph|mob(?:ile)?|cell|contact|number|no)[\s.:#-]*)*(?:\+?(?:${mobile})|0\d{2,4}[ -]?\d{5,}|\+\d[\d -]*\d)(?!\d)`,
-  // With a slip in it an IMEI is none, and the last digits of an account are no sum.
-  slip: String.raw`\d(?:[ -]?\d){13,}|bank \d{4}`,
-  // How good a phone looks, the hour, and the number of a receipt.
-  said: String.raw`\d+\/10(?!\/)|\d\d?(?::\d\d)+(?: ?[ap]m)?|(?:\b(?:no|number|id|ref|invoice)|#)[ .:#-]*\d{4,8}|\d{9,}|\p{L}+ ki [qk]ist`,
+  /** Phone numbers, accounts, identity cards, mistyped IMEIs. */
+  number: String.raw`\+?\d(?:[\s-]*\d){8,}|(?:bank|account|tid|trx|id|no|#)[ .:#]*\d{4}`,
+  /** What is said of the phone, greetings, and a name that sounds like money. */
+  chatter: [
+    // Memory, looks and model names, so that their numbers are no sums.
+    String.raw`\d\d?[ /](?:8|16|32|64|128|256|512)(?: ?gb)?|\d+ ?(?:gb|tb|mp|mah|%)|(?:[5-9]|10)/10|nokia \d+`,
+    String.raw`(?!rs)[a-z]{1,2}\d+[a-z]*|\d+[a-jm-z]`,
+    'iphone|samsung|galaxy|redmi|xiaomi|poco|vivo|oppo|realme|infinix|tecno|itel|nokia|honor|oneplus|pixel|pro|max|plus|note',
+    'mobile|phone|set|box|charger|cable|cover|glass|panel|display|battery|camera|sim|warranty|condition|used|new|exchange|free|sath',
+    'pta(?: tax)?(?: (?:pending|baqi|not paid|paid))?|data transfer|check(?:ing|ed| warranty| kar| ok)|no return|سیل پیک',
+    'shukri?ya|thanks?|jazak ?allah|ma ?sha ?allah|bhai|شکریہ|abdul ba[qk]i',
+  ].join('|'),
   day: [
-    String.raw`\d+[/.-]\d+[/.-]\d+`,
-    `${dayOfMonth}[/-](?:0?[1-9]|1[0-2])`,
+    String.raw`\d{1,4}[/-]\d\d?[/-]\d+|\d\d?\.\d\d?\.\d+|\d\d?/\d\d?|\d\d? (?:ko|tak|tareekh|کو|تک|تاریخ)`,
     String.raw`\d\d?(?:st|nd|rd|th)?[ -]?(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]*(?:[ -]20\d\d)?`,
-    `${dayOfMonth} (?:ko|tak|tareekh|کو|تک|تاریخ)`,
   ].join('|'),
-  // "iPhone 13 128" is no 13,128.
-  memory: String.raw`\d\d? (?:64|128|256|512)(?: ?gb)?`,
-  // Of the price, and not of what was paid: "50,000 me diya", "Discount: 500".
-  ofPrice: `${amountPattern} (?:me|mein|m|ka|ki) di(?:y[ae])?|discount|commission|kam|extra|alag|short`,
   sum: amountPattern,
-  // Of the phone, however much it sounds like money.
-  ofPhone: [
-    `(?:no )?(?:${goods})(?: (?:${nahi}|not|${rest}|baad|pending|paid|mein|hai|approved))*`,
-    String.raw`\d+ (?:months?|mahin[aey]|days?|din|weeks?|haft[aey]+|saal|years?)`,
-    'checked|checking|(?:full|sab|days?|din|week) check|check (?:ok|ho|k[ai]?r|k[ai]|war|gu?ar)|چیک (?:ک[ری]|وار|ہو)',
-    'data transfer|jazz ki|nokia \\d+|cash memo',
-  ].join('|'),
-  clear: `(?:no|zero|0|nil|koi|kuch|کوئی|کچھ) (?:${udhaar}|${rest}|hisaa?b)(?: (?:${nahi}))?|(?:${udhaar}|${rest}|hisaa?b) (?:(?:koi|kuch) )?(?:clear|nil|zero|khatam|complete|صاف|ختم|${nahi})`,
+
   lending: 'len ?-?den|lending|qarz|قرض|لین ?دین',
   purchase: 'purchased?|bought|buy|khar(?:e?ed|id)[aei]?|خرید(?:[اےی]|اری)?',
-  sale: 'sale|sold|sell|bech[aei]|farokht|فروخت|سیل(?! پیک)',
-  later: [
-    'kal|pars[ou]+n?|agl[aei]y?|next|haft[aey]+|baad|later|tomorrow|week|mahin[aey]|will|(?:mon|tues|wednes|thurs|fri|satur|sun)day|eid|salary|jumm?a|pehli|pending|on delivery|cod|bounced?|fail(?:ed)?|cancel(?:led)?|unpaid',
-    String.raw`(?:\p{L}+ )?g[aei]|(?:de|ho|aa) ?(?:ga|gi|ge)|\p{L}+[eou]n?g[aei]|کل(?! ?\d)|پرسوں|اگل[ایے]|ہفت[ےہ]|بعد|\p{L}+ گ[ایے]|پینڈنگ`,
-  ].join('|'),
-  part: 'advance|token|half|aa?dh[ai]|ایڈوانس|آدھ[اےی]',
-  udhaar: `${udhaar}|credit(?! card)|on account|khat[ae]y?|khaty|likh[aeo]?(?: d[eo])?|[qk]ist(?:on|ein)?|installments?|قسط\\p{L}*|کھات\\p{L}*`,
-  rest,
-  cheque: 'cheque|check|چیک',
+  sale: 'sale|sold|sell|bech[aei]|farokht|فروخت|سیل',
+  received: 'received|recieved|rcvd|w[au]so+li?|mil[aei]?|aa? ?ga?y[aei]|aaye|وصولی?|مل[ےی]?',
+  paid: 'paid(?: ?now)?|jama|adaigi|ada|ادا|ادائیگی',
+  gave: '(?:de )?di(?:y?[ae])?|de ga?y[aei]|gave|given|sent|bhej[ae]?|(?:دے )?دی[ےا]?',
+  took: '(?:le )?li(?:y?[ae])?|le ga?y[aei]|took|taken|(?:لے )?لی[ےا]?',
+
+  cash: 'cash|na[qk]a?d|نقد|کیش',
   online: [
-    'online|bank|j[aeu]?z+ ?cash|jazz|mobi ?cash|easy ?paisa|ibft|transfer|raast|sadapay|nayapay|آن ?لائن|بینک|جاز ?کیش|ایزی ?پیسہ|ٹرانسفر',
-    // What only a transfer has.
-    'hbl|ubl|mcb|meezan|alfalah|allied|abl|bop|account|screenshot|(?:tid|trx|txn)(?:[ .:#-]*\\d+)?',
+    'online|bank|j[ae]z+(?: ?cash)?|easy ?paisa|ibft|transfer|raast|sadapay|nayapay|hbl|ubl|mcb|meezan|alfalah|account',
+    'آن ?لائن|بینک|جاز ?کیش|ایزی ?پیسہ|ٹرانسفر',
   ].join('|'),
-  cash: 'cash|naqa?d|نقد|کیش',
-  received:
-    'received|recieved|rcvd|w[au]so+li?|mil[aei]?|mil ga(?:y[aei]|i)|aa? ?ga?y[aei]|aaye|وصولی?|مل[ےی]?|مل گئ[ےی]',
-  paid: 'paid|adaigi|ada|gave|ادا|ادائیگی',
-  gave: '(?:de |kar |bhej )?di(?:y?[ae])?|given|lent|(?:دے )?دی[ےا]?',
-  took: '(?:le )?li(?:y[ae])?|took|taken|borrowed|(?:لے )?لی[ےا]?',
-  moved: '(?:ho )?ga(?:y[aei]|i)|ho|kiy[ae]|bhej[ae]?|ہو|گئ[ےی]|گیا|کی[ےا]',
-  done: 'done|ok|clear|complete|mukamm?al|مکمل|[✅✔]',
-  all: 'fully?|all|sab|saa?r[aie]|p(?:oo|u)r[aie]|yes|haa?n|پور[اےی]|سار[اےی]|ہاں',
-  // "Do lakh 50 hazar" is no 50,000.
-  number:
-    'do|teen|cha+r|pa+nch|sa+[rd]h[aeiy]+|sawa|pa?[ou]n[ae]y?|de+rh|dha+i|(?:sa+re|ساڑھے|سوا|ڈیڑھ|ڈھائی|دو|تین|چار|پانچ)(?= ?\\d)',
-  none: `nil|none|zero|nothing|n/a|(?:kuch|koi|کوئی|کچھ) (?:${nahi})`,
-  not: `not|no|na|${nahi}|[❌✖✗✘]|🚫`,
-  asked: '[?؟]',
-  pay: 'pa[iy]s[ae]y?|pay|payment|amount|raqam|پیس[ےہا]|پیمنٹ|رقم',
-  back: 'wap[ai]?si?|return|returned|refund|واپسی?',
-  by: 'n[ey]|nay|نے',
+  cheque: 'cheque|check|چیک',
+
+  rest: [
+    'on account|u[dh]{1,3}a+r|credit|khat[ae]y?|qist(?:on|ein)?|installments?|ba+[qk]i|baqaya|rest|remaining|bal(?:ance)?|pending|unpaid|short',
+    'due|wap[ai]?si|reht[ae]|ادھار|کھات[ےہ]|قسط|باقی|بقایا|بیلنس|واپسی',
+  ].join('|'),
+  later: [
+    'kal|pars[ou]n|agl[aei]|next|baad|later|tomorrow|will|(?:mon|tues|wednes|thurs|fri|satur|sun)day|eid|salary|pehli|jumm?a',
+    String.raw`(?:\p{L}*[eiou]n?)?g[aei]|کل(?! ?\d)|پرسوں|اگل[ےیا]|بعد|جمعہ|\p{L}+ گ[اےی]`,
+  ].join('|'),
+  period: 'days?|din|weeks?|haft[aey]+|months?|mahin[aey]+|years?|saal|دن|ہفت[ےہ]|مہین[ےہ]',
+  part: 'advance|token|down ?payment|ایڈوانس',
+  all: 'full|all|sab|saa?r[aie]|p(?:oo|u)r[aie]|yes|haan|پور[اےی]|سار[اےی]',
+  clear: 'clear|complete|khatam|mukammal|مکمل',
+  done: 'done|ok|[✅✔]',
+  /** "Paid: -" says so, too. */
+  not: 'not?|na?hi?n?|nil|none|zero|نہیں|[❌✖✗✘]|[–-]$',
+  undone: 'return(?:ed)?|refund|cancel(?:led)?|bounced?|wapa?s|[?؟]',
+  money: 'pa[iy]s[ae]y?|payment|amount|raqam|hisaa?b|پیس[ےہا]|پیمنٹ|رقم|حساب',
+
+  by: 'n[ey]|by|نے',
   to: 'k[ea]y? liye|ko|to|کے لیے|کو',
-  from: 'se|sy|from|سے',
-  // They say nothing of the money.
-  filler:
-    'by|in|is|was|has|been|only|sirf|bas|final|total|fixed|abhi|ab|aaj|mein|me|ka|ki|ke|hai|hain|kar|bhi|pe|par|and|aur|or|status|spot|counter|hand|ji|wala|on|at|via|date|tareekh|till|tak|entry|rs|آج|کی|میں|ہے|ہیں|اور|صرف|بذریعہ|کل',
-  word: String.raw`[\p{L}\p{N}][\p{L}\p{M}\p{N}]*`,
+  from: 'se|from|سے',
+  /** These tell nothing, and are left out. */
+  filler: [
+    'payment ?method|method|via|mode|tar(?:ee|i)qa|zariya|type|kind|entry|qisam|status|total|final|only|now|abhi|aaj|kuch|koi',
+    'in|is|has|been|hand|mein|me|ki|ke|kar|ho|ga?y[aei]|hai|hain|pe|par|and|aur|on|rs',
+    'طریقہ|آج|کل|کی|میں|ہے|ہیں|اور|صرف|کوئی|کچھ|گئ[ےی]',
+  ].join('|'),
+  unknown: String.raw`[\p{L}\p{N}][\p{L}\p{M}\p{N}]*`,
 }
 
-/** Words of one meaning for the tables, and what single ones tell. */
-export type Meaning = keyof typeof vocabulary | 'way' | 'few' | 'past'
+/** `few`: an amount below 500, by which dealers may mean thousands. */
+export type Meaning = keyof typeof vocabulary | 'method' | 'few'
 export interface Word {
   means: Meaning
   method?: EntryMethod
@@ -93,101 +83,58 @@ export interface Word {
   day?: Day
 }
 
-const whole = (spellings: string) => `(?:${spellings})(?![\\p{L}\\p{N}])`
-/** Reads a text in small letters word by word, by what each means. */
-export function readerOf<Name extends string>(vocabulary: Record<Name, string>) {
-  const names = Object.keys(vocabulary) as Name[]
-  const all = new RegExp(names.map((name) => `(?<${name}>${whole(vocabulary[name])})`).join('|'), 'gu')
-  return (text: string) =>
-    [...text.matchAll(all)].map(({ 0: said, groups }) => ({
-      said,
-      means: names.find((name) => groups![name] !== undefined)!,
-    }))
-}
-const read = readerOf(vocabulary)
-/** "12k 15 jan", "50,000 0300 1234567": the second number is no part of the sum. */
-const ofNoSum = new RegExp(
-  `(^|[^\\p{L}\\d.,])(${whole([vocabulary.phone, vocabulary.day, vocabulary.memory].join('|'))})`,
+const names = Object.keys(vocabulary) as (keyof typeof vocabulary)[]
+const anyWord = new RegExp(
+  names.map((name) => `(?<${name}>(?:${vocabulary[name]})(?![\\p{L}\\p{N}]))`).join('|'),
   'gu',
 )
 
-/** What a text says, word by word. */
+const beforeDay = new RegExp(` (?=${vocabulary.day})`, 'g')
+
+/** Splits a text into its words, each with its meaning. IMEIs are left out. */
 export function wordsOf(text: string): Word[] {
-  const plain = withoutImeis(foldDigits(text.toLowerCase()))
+  const plain = foldDigits(text.toLowerCase())
     .replace(/\s+/g, ' ')
     .replace(/(\d)[٬،](?=\d)/g, '$1,')
-    .replace(/(\d)(?=cash|online)/g, '$1 ')
-    .replace(ofNoSum, '$1;$2;')
-  return read(plain).map(({ said, means }) => {
-    if (means === 'sum') return sumOf(said)
-    if (means === 'day') return dayOf(said)
+    // "20,000 15 jan" are two numbers.
+    .replace(beforeDay, ' ; ')
+  const withoutImeis = findImeis(plain).reduce(
+    (rest, imei) => rest.replace(new RegExp([...imei].join('[\\s-]*')), ';'),
+    plain,
+  )
+  return [...withoutImeis.matchAll(anyWord)].flatMap(({ 0: said, groups }): Word[] => {
+    const means = names.find((name) => groups![name] !== undefined)!
+    if (means === 'filler') return []
+    if (means === 'sum') return [wordOfSum(said)]
+    if (means === 'day') return wordOfDay(said)
     return means === 'cash' || means === 'online' || means === 'cheque'
-      ? { means: 'way', method: means }
-      : { means }
+      ? [{ means: 'method', method: means }]
+      : [{ means }]
   })
 }
 
-const withoutImeis = (text: string) =>
-  findImeis(text).reduce((rest, imei) => rest.replace(new RegExp([...imei].join('[\\s-]*')), ';'), text)
-
-/** Dealers also write 20 for 20,000. "150,00" is a slip, and a long number that isn't round is that of a cheque or an account. */
-function sumOf(said: string): Word {
+function wordOfSum(said: string): Word {
   const amount = parseAmount(said)
-  if (amount === 0) return { means: 'none' }
-  if (amount === undefined || /,00$/.test(said) || /^\d{5,}[1-9]$/.test(said)) return { means: 'slip' }
-  return { means: amount < 1_000 ? 'few' : 'sum', amount: Math.round(amount) }
+  // "150,00" is a slip.
+  if (amount === undefined || /,00$/.test(said)) return { means: 'unknown' }
+  if (amount === 0) return { means: 'not', amount }
+  return { means: amount < 500 ? 'few' : 'sum', amount: Math.round(amount) }
 }
 
-/** Without its year it is the nearest one of that name. */
-function dayOf(said: string): Word {
+/** Only a day to come is one: today's tells nothing, and money of a past day isn't that of this entry. */
+function wordOfDay(said: string): Word[] {
   const today = localDate()
-  const [last, next] = [parseDay(said, { until: today }), parseDay(said, { from: today })]
-  const day = last && next && daysBetween(last, today) < daysBetween(today, next) ? last : next
-  if (!day) return { means: 'slip' }
-  if (day === today) return { means: 'filler' }
-  return day > today ? { means: 'day', day } : { means: 'past' }
+  const day = parseDay(said, { from: today })
+  if (day === today) return []
+  return [day && day > today ? { means: 'day', day } : { means: 'unknown' }]
 }
 
-export const isOneOf =
-  (...meanings: Meaning[]) =>
-  ({ means }: Word) =>
-    meanings.includes(means)
+export const has = (words: Word[], ...meanings: Meaning[]) =>
+  words.some(({ means }) => meanings.includes(means))
+export const hasOnly = (words: Word[], ...meanings: Meaning[]) =>
+  words.every(({ means }) => meanings.includes(means))
 
-export const clausesOf = (text: string) => text.split(/[,;،۔(](?!\d)|\.\s/).map(wordsOf)
-
-/** The one test of what matters: unread, such a line is marked, and leaves it open what was paid. */
-export const speaksOfMoney = (text: string) => clausesOf(text).some(isOfMoney)
-export const isOfMoney = (words: Word[]) => {
-  const says = (...meanings: Meaning[]) => words.some(isOneOf(...meanings))
-  const hasMoved = says('moved', 'gave', 'took', 'received', 'paid')
-  return (
-    says('sum', 'ofPrice', 'way', 'udhaar', 'lending', 'pay', 'later', 'part', 'day') ||
-    (says('rest') && says('few', 'slip')) ||
-    (hasMoved && !says('ofPhone') && (says('not') || !says('word', 'memory', 'phone', 'few')))
-  )
-}
-
-const mobileNumber = new RegExp(String.raw`(?:^|\D)(?:${mobile})(?!\d)`)
-
-/** Two phone numbers are whose? */
-export const saysMoreNumbers = (text: string) => withoutImeis(foldDigits(text)).replace(/\D/g, '').length > 14
-
-/** As 03001234567, however it was written. Of several the first. */
-export function findMobileNumber(text: string): string | undefined {
-  // The end of an IMEI looks like a number once in ten times, and so does that of a mistyped one.
-  const [, whole, bare] = withoutImeis(text).match(mobileNumber) ?? []
-  const number = whole ?? bare
-  return number && `0${number.replace(/\D/g, '')}`
-}
-
-const isNumber = (value: string) => /^\+?[\d\s()-]+$/.test(foldDigits(value))
-
-/**
- * Whose number it is decides whose khata is meant. So it counts from any keyboard and country, and also with a digit too few:
- * passed over, it would leave that to his name, and the money might go to a namesake.
- */
-export function findNumberOfPerson(value: string): string | undefined {
-  const number = foldDigits(value)
-  const isWhole = isNumber(value) && /^\d{7,14}$/.test(number.replace(/\D/g, ''))
-  return isWhole ? phoneForApi(number) : findMobileNumber(number)
-}
+/** Whether a text is about money. "Charger diya" (gave a charger) isn't, "nahi diye" (hasn't given) is. */
+export const speaksOfMoney = (words: Word[]) =>
+  has(words, 'sum', 'method', 'rest', 'later', 'part', 'money', 'paid', 'received', 'undone') ||
+  (has(words, 'gave', 'took') && has(words, 'not'))

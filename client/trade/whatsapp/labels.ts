@@ -1,0 +1,64 @@
+import type { EntryKind } from './message.ts'
+
+/* The labels of a message, and what each one means in an entry of each kind. */
+
+/** All labels but those of payments, as `normaliseKey` leaves them. */
+const labels = {
+  mobile: 'mobile model set device handset mobilemodel phonemodel mob موبائل ماڈل',
+  imeis: 'imei imei1 imei2 imeino imeinumber imeis',
+  person:
+    'customer customername gahak gahk grahak name naam party partyname person banda dealer dealername supplier client گاہک نام ڈیلر',
+  from: 'from seller bechnewala boughtfrom purchasefrom receivedfrom',
+  to: 'to buyer kharidar khareedar soldto saleto paidto givento خریدار',
+  phone:
+    'phone phoneno phonenumber number no mobileno mobilenumber cell contact fon whatsapp ph customernumber نمبر فون موبائلنمبر',
+  cnic: 'cnic idcard id shanakhti nic شناختی',
+  price: 'price rate qeemat qimat keemat sale قیمت',
+  total: 'total totalprice totalamount bill ٹوٹل کلقیمت',
+  cost: 'cost costprice purchaseprice khareed kharid buyprice purchase خرید قیمتخرید',
+  salePrice: 'saleprice sellprice sellingprice',
+  asking: 'asking askingprice bechna farokht demand',
+  amount: 'amount raqam rakam rupay rupees rs paise رقم',
+  condition: 'condition halat haalat حالت',
+  pta: 'pta ptastatus',
+  battery: 'battery bh batteryhealth bat بیٹری',
+  storage: 'storage memory rom gb space',
+  ram: 'ram',
+  due: 'wapsi returndate due duedate واپسی',
+  date: 'date tareekh تاریخ',
+  by: 'by staff salesman bheja entryby سیلزمین',
+  note: 'note notes remarks detail details nota نوٹ',
+}
+/** `sent`: the day that WhatsApp writes before each message when several are copied. */
+export type Field = keyof typeof labels | 'sent'
+
+const fieldOfKey = new Map(
+  Object.entries(labels).flatMap(([field, keys]) => keys.split(' ').map((key) => [key, field as Field])),
+)
+export const fieldOfLabel = (label: string) => fieldOfKey.get(normaliseKey(label))
+
+/** Only letters and digits count: "Phone No." is "phoneno". */
+export const normaliseKey = (text: string) => text.toLowerCase().replace(/[^a-z0-9\u0600-\u06ff]/g, '')
+
+/** Only a purchase has a cost and an asking price. */
+const notPurchase = { total: 'price', salePrice: null, cost: null, asking: null } as const
+/** What a label means in an entry of each kind, where that isn't its own name. Null: such an entry has no place for it. */
+const fieldsByKind = {
+  sale: { ...notPurchase, from: 'by', to: 'person', salePrice: 'price', amount: 'price' },
+  purchase: { from: 'person', to: 'by', total: 'cost', price: 'cost', amount: 'cost', salePrice: 'asking' },
+  received: { ...notPurchase, from: 'person', to: 'by' },
+  paid: { ...notPurchase, from: 'by', to: 'person' },
+  lending: { ...notPurchase, from: 'person', to: 'person', mobile: null, imeis: null },
+  unknown: { from: 'person', to: 'person', total: 'price', salePrice: 'asking' },
+} satisfies Record<
+  EntryKind | 'unknown',
+  Record<KindDependentField, EntryField | null> & Partial<Record<Field, EntryField | null>>
+>
+
+type KindDependentField = 'from' | 'to' | 'total' | 'salePrice'
+export type EntryField = Exclude<Field, KindDependentField>
+
+export function fieldInEntry(kind: EntryKind | null, field: Field): EntryField | null {
+  const fields: Partial<Record<Field, EntryField | null>> = fieldsByKind[kind ?? 'unknown']
+  return field in fields ? fields[field]! : (field as EntryField)
+}
