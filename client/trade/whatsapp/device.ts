@@ -28,10 +28,10 @@ const approved = '(?: tax| approved| منظور)*'
 const unsure = String.raw`${no}|tax|patch\p{L}*|b[au]nd|expired?|ho|kar\p{L}*|time|\d+ (?:day|month|din|mah)\p{L}*`
 export const detectPtaStatus = firstOf<Exclude<PtaStatus, 'unknown'>>({
   non_pta: new RegExp(
-    String.raw`(?<!\p{L})(?:non?|not|n|without|bina|نان|بغیر)[ .-]*pta|pta${approved} (?:${no}|k bina)(?: approved| hai)*(?=$|[,;،)])|\bnon$`,
+    String.raw`(?:^|[^\p{L}])(?:non?|not|n|without|bina|نان|بغیر)[ .-]*pta|pta${approved} (?:${no}|k bina)(?: approved| hai)*(?=$|[,;،)])|\bnon$`,
     'iu',
   ),
-  jv: /(?<!non? |not )\bjv\b/i,
+  jv: /^(?!.*\bno[nt]? jv).*\bjv\b/i,
   cpid: /cp ?-?id/i,
   pta_approved: new RegExp(String.raw`pta(?!${approved}(?: (?:${unsure})(?!\p{L})| ?\?))`, 'iu'),
 })
