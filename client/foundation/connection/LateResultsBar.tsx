@@ -9,10 +9,13 @@ import { isRetryable } from './entries.ts'
 import { clearLateResults, type LateResult, recordPagePath, useLateResults } from './lateResults.ts'
 import { useSession } from './session.ts'
 
-/** In milliseconds: the customer may still wait for his receipt. A refusal stays until it is read. */
+/**
+ * In milliseconds. A success stays this long, because the customer may wait for his receipt. A refusal stays until the user has
+ * read it.
+ */
 const longEnough = 120_000
 
-/** Tells what became of entries whose forms were closed by then, and leads to them. */
+/** Shows the result of entries whose forms were closed before the answer came, with links to their pages. */
 export function LateResultsBar() {
   const { pick, cls, dir, ur } = useUiLanguage()
   const navigate = useNavigate()
@@ -21,7 +24,7 @@ export function LateResultsBar() {
   const isRefused = news.some(({ error }) => error)
   function wordsOf({ label, error }: LateResult) {
     const why = error && (ur ? error.messageUr : error.messageEn)
-    // It may have been saved after all.
+    // Don't say that the entry was not saved, because that isn't known.
     if (isRetryable(error)) return [label, why].filter(Boolean).join(': ')
     if (!label) return fill(pick('offline.refusedChange'), { why: why! })
     return why
@@ -41,7 +44,7 @@ export function LateResultsBar() {
   }, [news, text, isRefused])
 
   function open({ path, saved, error, shopId }: LateResult) {
-    // A record of another branch is found there alone.
+    // Link only to records of the active shop: another branch's page would not be found.
     const isThere = (saved || isRetryable(error)) && shopId === useSession.getState().activeShopId
     const page = isThere && recordPagePath(path, saved ?? {})
     setOpen(false)

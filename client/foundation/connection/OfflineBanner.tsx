@@ -18,7 +18,7 @@ const tones = {
   neutral: 'bg-surface text-ink',
 }
 
-/** Says whether the shop is offline and what waits here to be sent. While it is shown, it also does the sending. */
+/** Shows whether the shop is offline, and how many writes wait to be sent. While it is mounted, it also sends them. */
 export function OfflineBanner() {
   const { cls, dir } = useUiLanguage()
   const online = useOnline()
@@ -60,7 +60,10 @@ export function OfflineBanner() {
   )
 }
 
-/** Each state is heard once: sending is tried every half minute. What was saved is heard each time. */
+/**
+ * Announces each state to the screen reader only once, because sending is retried every half minute. Every newly saved write is
+ * announced.
+ */
 function useTold(text: string | undefined, justQueued: boolean) {
   const lastQueuedAt = useOutbox((outbox) => outbox.lastQueuedAt)
   const told = useRef(new Set<string>())
@@ -85,7 +88,10 @@ function useMessage(waiting: OutboxItem[], justQueued: boolean): { text: string;
   return { text: fill(pick('offline.pendingN'), { n: waiting.length }), tone: 'neutral' }
 }
 
-/** What concerns the signed-in user: his own entries and those of his shops. Others on this device are not his to see. */
+/**
+ * The waiting writes that concern the signed-in user: his own and those of his shops. He may not see those of other users on this
+ * device.
+ */
 function useWaiting(): OutboxItem[] {
   const queue = useOutbox((outbox) => outbox.queue)
   const me = useSession((session) => session.me)
@@ -107,7 +113,7 @@ function useJustQueued(): boolean {
   return lastQueuedAt !== null && Date.now() - lastQueuedAt < 6_000
 }
 
-/** Sends what waits: at once, whenever the connection returns, and every half minute. */
+/** Sends the waiting writes immediately, whenever the connection returns, and every half minute. */
 function useSending() {
   const cache = useQueryClient()
   const online = useOnline()

@@ -11,7 +11,7 @@ import { useOnline } from './online.ts'
 import { needsPin, type OutboxItem, useOutbox } from './outbox.ts'
 import { permissionsFor, sendOutboxItem } from './sendOutbox.ts'
 
-/** What waits on this device: whose it is, why it still waits, and what can be done about it. */
+/** Lists the waiting writes: who made them, why they still wait, and what the user can do. */
 export function WaitingList({ items }: { items: OutboxItem[] }) {
   if (!items.length) return <EmptyNote text="offline.empty" />
   return (
@@ -27,7 +27,7 @@ export function WaitingList({ items }: { items: OutboxItem[] }) {
   )
 }
 
-/** A refused one waits for somebody, and so does another user's. */
+/** Whether a write is sent automatically. Refused writes and those of other users need somebody's decision. */
 const goesByItself = (item: OutboxItem) => {
   const { isOwn, inShop } = permissionsFor(item)
   return item.error === null && isOwn && inShop
@@ -105,7 +105,7 @@ const whose = ({ userName, byOwner }: OutboxItem): TextValue =>
     ? withValues(byOwner ? 'offline.ofOwner' : 'offline.ofColleague', { name: userName })
     : 'offline.ofUnknown'
 
-/** The PIN goes along with the sale, and is kept nowhere. */
+/** The field for the owner's PIN. The PIN is sent with the sale and stored nowhere. */
 function OwnersWord({ item: { id, refusal } }: { item: OutboxItem }) {
   const cache = useQueryClient()
   const sending = useOutbox((outbox) => outbox.sending)

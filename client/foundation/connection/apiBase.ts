@@ -1,2 +1,2 @@
-/** Where the shop server stands. Empty: where these pages come from. A build for another place sets it. */
+/** The URL of the shop server. Empty: the server that delivered this page. */
 export const apiBase: string = (import.meta.env.VITE_API_BASE ?? '').replace(/\/$/, '')

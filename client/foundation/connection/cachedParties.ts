@@ -11,8 +11,8 @@ import { digitsOnly } from '../format/numbers.ts'
 import { findCachedLists } from './queries.ts'
 
 /**
- * Looks for people in all lists that this device holds: a sale or a payment that is written down without a connection
- * needs its customer, too. Undefined when there is no list at all.
+ * Searches all cached lists of parties, because a sale or payment needs its customer offline, too. Returns undefined if no list
+ * is cached.
  */
 export function findCachedParties({
   q = '',
@@ -21,7 +21,7 @@ export function findCachedParties({
   with_balance,
   as_written,
 }: PartyFilter = {}): Party[] | undefined {
-  // The newest last: its balances hold.
+  // The newest list comes last, so its balances win.
   const parties = findCachedLists<Party>('/api/v1/parties').flat()
   if (!parties.length) return undefined
   const words = searchWords(q)

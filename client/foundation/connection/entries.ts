@@ -14,19 +14,19 @@ import { useSession } from './session.ts'
 import { addUnconfirmed, findUnconfirmed, removeUnconfirmed } from './unconfirmed.ts'
 
 /*
- * An entry counts once, however often it is sent: the server knows it by its key. The key lives as long as the form, or its
- * draft. Where the form was lost before anybody read what became of its entry, the same typed anew is the same entry.
+ * Makes sure that an entry is saved only once, however often it is sent. Its idempotency key lives as long as the form or its
+ * draft. If the page was closed before the user saw the result, the same content typed again is treated as the same entry.
  */
 
-/** What a form is about to save. */
+/** What one form saves. */
 export interface Entry {
-  /** One for all tries, also when something was changed in between. */
+  /** The idempotency key. It stays the same for all tries, even if the user changes something in between. */
   key: string
-  /** It is saved, or waits on this device: what the form sends next is another one. */
+  /** Ends the entry once it is saved or queued: what the form sends next is a new entry. */
   end: () => void
-  /** Its draft keeps the key, and finds it again after a reload. */
+  /** The form's draft stores the key, so a reload doesn't lose it. */
   isDraft?: true
-  /** The key is that of an earlier form whose answer nobody read: only the user knows whether this one holds the same entry. */
+  /** The key belongs to an earlier form whose result nobody saw. Only the user knows whether he means the same entry. */
   isTypedAnew?: boolean
 }
 
@@ -40,10 +40,13 @@ function newEntry(): Entry {
   }
 }
 
-/** Of a form that can save at several addresses. */
+/** For a form that can save to several URLs. */
 export const useEntry = () => useState(newEntry)[0]
 
-/** Where one screen saves different things: an entry for each, by whatever tells them apart. Of a change, also what it says. */
+/**
+ * For a screen that saves several things: returns an entry for each `name`. For the change of a record, another content
+ * (`change`) is a new entry.
+ */
 export function useEntries() {
   const entries = useRef(new Map<string, { entry: Entry; change: string | undefined }>())
   return (name: string, change?: string) => {
@@ -63,11 +66,11 @@ interface Write {
   timeout?: number | undefined
 }
 
-/** It says how a record is to be, and adds nothing: with other content it is another write, no second try of the last one. */
+/** Whether a write sets the state of an existing record. With other content it is a new write, not a retry of the last one. */
 const isChange = ({ method, path }: Write) => method !== 'POST' || path.endsWith('/status')
 export const fingerprintOfChange = (write: Write) => (isChange(write) ? contentOf(write) : undefined)
 
-/** Who waits for an answer. */
+/** Tells whether the component that waits for an answer is still mounted. */
 export interface MountedRef {
   current: boolean
 }
@@ -85,11 +88,11 @@ export function useIsMounted(): MountedRef {
 
 interface Ways<Answer> {
   isMounted?: MountedRef
-  /** What its form still waits for before it tells that the entry is saved. Who leaves it meanwhile was told nothing. */
+  /** What the form waits for before it shows the entry as saved. If the user leaves before that, he hasn't seen the result. */
   until?: (() => Promise<unknown>) | undefined
-  /** Names it to the user where all its forms are closed by the time of the answer. A new entry has a name anyway. */
+  /** Names the entry in the late results, if its form is closed when the answer comes. New entries have a name by default. */
   label?: string
-  /** What else can become of a write that failed, such as a place in the waiting list. */
+  /** Handles a failed write in another way, for example by adding it to the outbox. */
   orElse?: (error: unknown, key: string) => Promise<Answer>
 }
 
@@ -97,17 +100,20 @@ interface UnderWay {
   path: string
   /** The server's own answer. */
   asked: Promise<unknown>
-  /** What its readers wait for. */
+  /** What the forms wait for. */
   answer: Promise<unknown>
   readers: Set<MountedRef>
 }
-/** By key: who comes back to his form, or fills it in anew, waits for the same answer. */
+/** Running writes by key. If the user returns to the form or fills it in again, he waits for the same answer. */
 const underWay = new Map<string, UnderWay>()
 
-/** Known at the tap itself. The form is drawn as locked a moment later, on a slow phone after the next scan. */
+/**
+ * Whether the entry is being sent. Known immediately at the tap, while the form is drawn as locked a moment later, on a slow
+ * phone after the next scan.
+ */
 export const isBeingSent = ({ key }: Entry) => underWay.has(key)
 
-/** Who left his form while it was being saved, and comes back, waits there for the answer. */
+/** If the user left the form while it was being saved and comes back, waits there for the answer. */
 export function useResumeIfSending(entry: Entry, send: () => void) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the form opens
   useEffect(() => {
@@ -115,7 +121,7 @@ export function useResumeIfSending(entry: Entry, send: () => void) {
   }, [])
 }
 
-/** Sends an entry, or waits for the answer to the same one that is on its way. */
+/** Sends an entry, or waits for the answer if it is already being sent. */
 export async function sendEntry<Answer>(
   entry: Entry,
   write: Write,
@@ -126,14 +132,15 @@ export async function sendEntry<Answer>(
     orElse,
   }: Ways<Answer> = {},
 ): Promise<Answer> {
-  // Two drafts are two entries, whatever they hold: the next customer may buy the same cable. And a change of a record may be
-  // made again within minutes. So only a new entry without a draft is known by what it holds.
+  // Recognize repeated entries by their content only if they are new and have no draft. Two drafts are always two entries,
+  // because the next customer may buy the same cable. The same change of a record can be made twice within minutes.
   const content = label && !entry.isDraft ? contentOf(write) : undefined
   const key = (content && findUnconfirmed(content)) ?? entry.key
   if (key !== entry.key) entry.isTypedAnew = true
-  // Also where it is the same: a draft that is being sent is no old one.
+  // Set the key even if it is unchanged: an entry that is already being sent is not an old one.
   entry.key = key
-  // Sent as that one it would be told as saved, and the waiting list would still hold a single entry.
+  // The earlier entry still waits in the outbox. Ask the user, because sending this one under the same key would report it as
+  // saved, although the outbox has only one.
   if (entry.isTypedAnew && useOutbox.getState().queue.some(({ id }) => id === key)) {
     removeUnconfirmed(key)
     throw new AlreadySavedError(waitsAlready(), '', entry)
@@ -145,7 +152,8 @@ export async function sendEntry<Answer>(
     const user = useSession.getState().me?.user.id
     const isRead = () => [...readers].some(({ current: isMounted }) => isMounted)
     const tellUnread = (news: Pick<LateResult, 'saved' | 'error'>) => {
-      // What was saved without a name, such as a price, stands on its page. A refusal would be known to nobody.
+      // Report a success only if the entry has a name: other changes, such as a price, are visible on their page. Always report a
+      // refusal.
       if (!isRead() && (label || news.error)) addLateResult({ key, label, path, shopId, ...news }, user)
     }
     if (content) addUnconfirmed(content, key)
@@ -156,7 +164,7 @@ export async function sendEntry<Answer>(
         idempotencyKey: key,
         isTypedAnew: entry.isTypedAnew,
       })
-    // Of two changes of a record the later one counts, so it must not arrive first.
+    // Wait for earlier changes of the same record, so that they can't arrive later and overwrite this one.
     const before = [...underWay.values()].filter((other) => isChange(write) && other.path === path)
     const asked = before.length ? Promise.allSettled(before.map(({ asked }) => asked)).then(ask) : ask()
     async function send() {
@@ -172,7 +180,7 @@ export async function sendEntry<Answer>(
     }
     const answer = send().then(
       (answer) => {
-        // Who goes on to the next entry has read what became of the last one.
+        // A user who continues with the next entry has seen the result of the last one.
         if (isRead()) {
           removeUnconfirmed(key)
           clearSavedResults()
@@ -200,7 +208,7 @@ export async function sendEntry<Answer>(
   }
 }
 
-/** For a form that does more than one thing at a time. Every other one has `useShopMutation`. */
+/** For a form that saves several things at a time. All other forms use `useShopMutation`. */
 export const postEntry = <Path extends string>(
   entry: Entry,
   path: KnownPath<'POST', Path>,
@@ -213,7 +221,7 @@ export const postEntry = <Path extends string>(
     shopId: useSession.getState().activeShopId,
   })
 
-/** The server has not judged the write itself: no answer, an ended sign-in, too many at once, a server in trouble. */
+/** Whether the server hasn't decided about the write: no answer, an expired sign-in, too many requests, or a server error. */
 export const isRetryable = (error: unknown) =>
   error instanceof ApiError &&
   ([0, 401, 408, 429].includes(error.status) || error.status >= 500 || error.code === 'in_progress')
@@ -229,11 +237,11 @@ const waitsAlready = () =>
     'ایسا ہی ایک اندراج اس ڈیوائس پر پہلے سے انتظار میں ہے اور بھیج دیا جائے گا۔ اگر یہ وہی ہے تو اب کچھ کرنے کی ضرورت نہیں۔',
   )
 
-/** An earlier try was saved after all, and the form has been changed or filled in anew since. */
+/** An earlier try of the entry was saved, and the form was changed or filled in again since. */
 export class AlreadySavedError extends ApiError {
   readonly saved: SavedRecord
   readonly path: string
-  /** The user says that what stands in the form is another entry. */
+  /** The user confirms that the form contains another entry. */
   readonly treatAsNew: () => void
   constructor({ status, code, messageEn, messageUr, details }: ApiError, path: string, entry: Entry) {
     super(status, code, messageEn, messageUr, details)
@@ -246,7 +254,10 @@ export class AlreadySavedError extends ApiError {
   }
 }
 
-/** Tells two entries apart, and holds neither names nor costs. A PIN is no part of it: few digits are soon found. */
+/**
+ * Returns a hash that identifies an entry's content without revealing names or costs. PINs are left out, because a few digits
+ * could be found from the hash.
+ */
 function contentOf({ method, path, body, shopId }: Write): string {
   const user = useSession.getState().me?.user.id
   const text = JSON.stringify([user, shopId, method, path, body], (name, value) =>

@@ -3,7 +3,7 @@ import { ApiError, type Failure, fetchWithSession } from './requests.ts'
 
 export type UploadPurpose = 'misc' | 'cnic' | 'seller' | 'device' | 'thumb' | 'signature'
 
-/** Stores a file for the shop; the records that it belongs to keep the path that comes back. */
+/** Uploads a file for the shop, and returns the path that the record stores. */
 export async function uploadFile(file: File, purpose: UploadPurpose = 'misc'): Promise<string> {
   const path = `/api/v1/files?purpose=${encodeURIComponent(purpose)}`
   const answer = await sendFile(path, file, file.name, uploadFailed, sendWatched)
@@ -12,7 +12,10 @@ export async function uploadFile(file: File, purpose: UploadPurpose = 'misc'): P
 
 const longestStandstill = 60_000
 
-/** As `fetch`, which can't tell whether a photo still moves: one that has not for a minute has lost its connection. */
+/**
+ * Works like `fetch`, but aborts an upload that made no progress for a minute. `fetch` can't tell whether a slow upload is still
+ * moving.
+ */
 function sendWatched(address: string, { method, headers, body }: RequestInit): Promise<Response> {
   return new Promise((resolve, reject) => {
     const request = new XMLHttpRequest()
@@ -37,7 +40,7 @@ function sendWatched(address: string, { method, headers, body }: RequestInit): P
   })
 }
 
-/** A local address at which a picture can show a stored file. The caller revokes it when done. */
+/** Loads a stored file and returns a local URL for displaying it. The caller must revoke the URL. */
 export async function fileBlobUrl(path: string, shopId?: string): Promise<string> {
   const answer = await fetchWithSession(`/api/v1/files/${path}`, shopId ? { shopId } : {})
   return URL.createObjectURL(await answer.blob())
@@ -46,8 +49,8 @@ export async function fileBlobUrl(path: string, shopId?: string): Promise<string
 const longestSide = 2000
 
 /**
- * A photo as the shop keeps it, drawn anew: small, since somebody waits while it goes up, yet with a card's small print still to be
- * read, and without the place where it was taken. Fails for half a picture.
+ * Re-encodes a photo: small enough for a quick upload, large enough to read the small print of an identity card, and without the
+ * place where it was taken. Throws if the photo is incomplete.
  */
 export async function shrinkPhoto(photo: File): Promise<File> {
   const picture = await createImageBitmap(photo).catch(() => null)
@@ -57,13 +60,13 @@ export async function shrinkPhoto(photo: File): Promise<File> {
   canvas.width = Math.max(1, Math.round(picture.width * scale))
   canvas.height = Math.max(1, Math.round(picture.height * scale))
   const pen = canvas.getContext('2d')!
-  // What is see-through would be black.
+  // Draw on white: transparent areas would become black.
   pen.fillStyle = 'white'
   pen.fillRect(0, 0, canvas.width, canvas.height)
   pen.drawImage(picture, 0, 0, canvas.width, canvas.height)
   picture.close()
   const small = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/jpeg', 0.85))
-  // Safari counts the canvases that lie about unused, and soon gives no more.
+  // Free the canvas: Safari limits the memory of unused ones, and soon refuses new ones.
   canvas.width = 0
   if (!small) throw unreadable()
   return new File([small], 'photo.jpg', { type: 'image/jpeg' })
@@ -77,7 +80,7 @@ const unreadable = () =>
     'یہ تصویر پڑھی نہیں جا سکتی۔ دوبارہ لیں۔',
   )
 
-/** Offered only where the server can read photos (`useAiStatusQuery`). */
+/** Reads a photo on the server. Offer it only if the server supports this (`useAiStatusQuery`). */
 export async function readPhotoWithAi<Kind extends keyof PhotoReadings>(
   photo: File,
   kind: Kind,

@@ -1,4 +1,7 @@
-/** In a bazaar the connection breaks every few minutes, and is back a moment later. */
+/**
+ * Loads a module and retries for some seconds, because in a bazaar the connection breaks every few minutes and returns a moment
+ * later.
+ */
 export async function importWithRetry<Module>(load: () => Promise<Module>): Promise<Module> {
   let ask = load
   for (let pause = 500; ; pause *= 2) {
@@ -12,15 +15,15 @@ export async function importWithRetry<Module>(load: () => Promise<Module>): Prom
   }
 }
 
-/** A file of the screens didn't come, as Chrome and Firefox say it, and Safari. */
+/** Whether an error means that a module could not be loaded. Chrome, Firefox and Safari word it differently. */
 export const isImportError = (error: unknown) =>
   /dynamically imported module|Importing a module script/.test(String(error))
 
 let tries = 0
 
 /**
- * Chrome never asks again for a file that has failed once, as long as the page is open: it has to have another address. The own
- * one is fetched as well, for the next time that the page is opened without internet.
+ * Retries with another URL, because Chrome never requests a failed module again while the page is open. Also fetches the original
+ * URL, so that it is cached for the next visit without internet.
  */
 function elsewhere<Module>(error: unknown) {
   const address = /dynamically imported module: ([^\s?]+)/.exec(String(error))?.[1]

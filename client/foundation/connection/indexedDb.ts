@@ -1,7 +1,7 @@
 /*
- * What a power cut must not take. Browsers write local storage to the disk when it suits them: seconds later, and for a shop
- * with thousands of items many minutes later. IndexedDB has it there at once. So what exists on this device alone, a sale that
- * waits for the internet or a count under way, is kept in both, entry by entry, and whoever reads it joins the two.
+ * Stores data that must survive a power cut. Browsers write local storage to the disk seconds or even minutes later, IndexedDB
+ * immediately. So data that exists only on this device, such as a sale that waits for the internet or a running stock count, is
+ * stored in both places, and readers merge the two.
  */
 
 const store = 'kept'
@@ -13,7 +13,7 @@ function open(): Promise<IDBDatabase> {
     asked.onupgradeneeded = () => asked.result.createObjectStore(store)
     asked.onerror = () => fail(asked.error)
     asked.onsuccess = () => {
-      // The browser closes it when the user clears the site's data.
+      // The browser closes the database when the user clears the site's data.
       asked.result.onclose = () => (opened = undefined)
       take(asked.result)
     }
@@ -23,7 +23,7 @@ function open(): Promise<IDBDatabase> {
 
 const allOf = (listKey: string) => IDBKeyRange.bound([listKey], [listKey, []])
 
-/** `null` takes the entry away. Where a browser has no such disk, local storage is all there is. */
+/** Stores entries of a list. `null` deletes an entry. Some browsers have no IndexedDB: there only local storage is used. */
 export function writeToDisk(listKey: string, entries: [id: string, value: unknown][]) {
   change((kept) => {
     for (const [id, value] of entries)
@@ -31,7 +31,9 @@ export function writeToDisk(listKey: string, entries: [id: string, value: unknow
   })
 }
 
-/** In one step: a power cut leaves all that was kept there, or this alone. */
+/**
+ * Replaces all entries of a list by one, in a single transaction, so that a power cut leaves either the old state or the new one.
+ */
 export function replaceOnDisk(listKey: string, id: string, value: unknown) {
   change((kept) => {
     kept.delete(allOf(listKey))
@@ -44,10 +46,10 @@ type Change = (kept: IDBObjectStore) => void
 const changes: Change[] = []
 let writing: Promise<void> | undefined
 
-/** What was kept so far has reached the disk. */
+/** Resolves when everything stored so far is on the disk. */
 export const waitForDisk = () => withTimeout(1, writing)
 
-/** Some browsers' disk never answers: that keeps nobody at the till waiting. */
+/** Stops waiting after some seconds, because IndexedDB never answers in some browsers. */
 export const withTimeout = <Answer>(seconds: number, answer: Promise<Answer> | undefined) =>
   Promise.race([answer, new Promise<undefined>((late) => setTimeout(late, seconds * 1_000, undefined))])
 
@@ -56,7 +58,7 @@ function change(by: Change) {
   writing ??= writeChanges().finally(() => (writing = undefined))
 }
 
-/** An old disk takes its time for each flush: what comes meanwhile goes in one piece with the next. */
+/** Writes all pending changes in one transaction, because each flush takes time on an old disk. */
 async function writeChanges() {
   while (changes.length) {
     const next = changes.splice(0)

@@ -3,7 +3,7 @@ import { readText, writeText } from './localStorage.ts'
 const keyPlace = 'veltora.device'
 let knownKey: string | undefined
 
-/** Names this browser to the server, for the owner who decides which devices his staff may use. */
+/** Identifies this browser to the server, so that the owner can decide which devices his staff may use. */
 export function deviceKey(): string {
   knownKey ??= readDeviceKey()
   return knownKey
@@ -18,10 +18,10 @@ function readDeviceKey(): string {
 }
 
 export function newUuid(): string {
-  // Browsers keep `randomUUID` for pages that come over HTTPS; a till in the shop's own network may not.
+  // `randomUUID` only exists on https pages, but a till in the shop's own network may use http.
   if (crypto.randomUUID) return crypto.randomUUID()
   const bytes = crypto.getRandomValues(new Uint8Array(16))
-  // The marks of a random one (version 4).
+  // Mark the UUID as random (version 4).
   bytes[6] = (bytes[6]! & 0x0f) | 0x40
   bytes[8] = (bytes[8]! & 0x3f) | 0x80
   const hex = Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')

@@ -5,19 +5,19 @@ import type { ApiError } from './requests.ts'
 import { useSession } from './session.ts'
 import { removeUnconfirmed } from './unconfirmed.ts'
 
-/** What is known of a saved record by the answer to its write. */
+/** The fields by which a saved record is found, from the answer to its write. */
 export interface SavedRecord {
   id?: string | undefined
   no?: string | null | undefined
 }
 
-/** What became of an entry whose form was closed before the answer came. */
+/** The result of an entry whose form was closed before the answer came. */
 export interface LateResult {
   key: string
-  /** As the waiting list names it. */
+  /** The name of the entry, as in the outbox. */
   label: string | undefined
   shopId: string | null
-  /** Where it was sent. */
+  /** The path of the request. */
   path: string
   saved?: SavedRecord
   error?: ApiError
@@ -27,18 +27,20 @@ export const useLateResults = create<{ news: LateResult[] }>()(() => ({ news: []
 
 const userNow = () => useSession.getState().me?.user.id
 
-/** `user` has made it: it names people and amounts, and the next one at this till has no part in it. */
+/** Adds a result, unless another user has signed in since: it contains names and amounts that he may not see. */
 export const addLateResult = (one: LateResult, user = userNow()) =>
   user === userNow() &&
   useLateResults.setState(({ news }) => ({ news: [...news.filter(({ key }) => key !== one.key), one] }))
-/** They were read: the same entered again is another entry. */
+/** The user has read the results, so the same content entered again is a new entry. */
 export function clearLateResults() {
   clearSavedResults()
-  // What had no answer is still the same entry when it is entered again.
+  // Entries without an answer stay in `unconfirmed.ts`: entered again, they are still the same entry.
   if (useLateResults.getState().news.length) useLateResults.setState({ news: [] })
 }
 
-/** Who goes on to his next entry has read what was saved. That something was not, he may not have seen. */
+/**
+ * Removes the successful results when the user continues with the next entry. Failures stay, because he may not have seen them.
+ */
 export function clearSavedResults() {
   const { news } = useLateResults.getState()
   const saved = news.filter(({ saved }) => saved)
@@ -52,8 +54,8 @@ useSession.subscribe(({ me }, before) => {
 })
 
 /**
- * Of what adds to books or stock, by the address that it is sent to without its id: entered twice it counts twice. What has no name
- * here stands on its own page.
+ * The names of new entries that would count twice if they were entered again, by the request's path without ids. An entry without
+ * a name here is visible on its own page.
  */
 const names: Record<string, TextKey> = {
   accessories: 'acc.new',
@@ -82,10 +84,10 @@ export function newEntryLabel(method: string, path: string): string | undefined 
 }
 
 const withOwnPages = ['sales', 'purchases', 'repairs', 'transfers', 'installments', 'accessories', 'parties']
-/** The page of a saved record, by the address that it was sent to. Some stand only in their list. */
+/** Returns the path of a saved record's page, or of its list if it has no page. */
 export function recordPagePath(path: string, { id }: SavedRecord): string | undefined {
   const [subject = '', own, action] = partsOf(path)
-  // An old balance: it stands on his khata.
+  // An old balance is shown on the party's khata.
   if (own === 'parties') return `/parties/${action}`
   const record = id ?? (action && own)
   if (withOwnPages.includes(subject)) return record ? `/${subject}/${record}` : `/${subject}`

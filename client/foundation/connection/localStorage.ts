@@ -1,14 +1,14 @@
-/** Small records that the browser keeps on this device, shared by all open tabs. */
+/** Reads and writes small records in local storage, which all open tabs share. */
 
-/** The saved copy of the server's answers: a convenience that gives way when the device runs full. */
+/** The cached answers of the server. They are deleted first when the storage is full. */
 export const savedAnswersKey = 'veltora.cache'
 
 interface SavedAnswers {
-  /** The most needed first: room is made from the end. */
+  /** The most important first: when the storage is full, answers are removed from the end. */
   queries: unknown[]
 }
 
-/** Null when there is none, or none that can be read. */
+/** Returns null if the record is missing or unreadable. */
 export function readRecord<T>(key: string): T | null {
   try {
     return JSON.parse(readText(key) ?? 'null')
@@ -17,7 +17,7 @@ export function readRecord<T>(key: string): T | null {
   }
 }
 
-/** As it is kept: a plain word, or a long record, of which this tells sooner than reading it whether it has changed. */
+/** Returns the stored text without parsing it. This is also a quick way to find out whether a long record has changed. */
 export function readText(key: string): string | null {
   try {
     return localStorage.getItem(key)
@@ -26,7 +26,7 @@ export function readText(key: string): string | null {
   }
 }
 
-/** False when the device did not take it, even after the saved answers made room. */
+/** Returns false if the storage is full, even after the cached answers were removed. */
 export function writeRecord(key: string, record: unknown): boolean {
   if (write(key, record)) return true
   const saved = readRecord<SavedAnswers>(savedAnswersKey)
@@ -37,7 +37,7 @@ export function writeRecord(key: string, record: unknown): boolean {
   return write(key, record)
 }
 
-/** Keeps as many of the answers as the device has room for. */
+/** Stores as many cached answers as there is room for. */
 export function writeSavedAnswers(saved: SavedAnswers) {
   while (!write(savedAnswersKey, saved)) {
     if (!saved.queries.pop()) return removeRecord(savedAnswersKey)
@@ -46,7 +46,7 @@ export function writeSavedAnswers(saved: SavedAnswers) {
 
 const write = (key: string, record: unknown) => writeText(key, JSON.stringify(record))
 
-/** False when the device did not take it: what was chosen then lasts as long as the page. */
+/** Returns false if the storage is full: the value then lasts only as long as the page is open. */
 export function writeText(key: string, text: string): boolean {
   try {
     localStorage.setItem(key, text)
@@ -60,11 +60,11 @@ export function removeRecord(key: string) {
   try {
     localStorage.removeItem(key)
   } catch {
-    // A device that keeps nothing has nothing to remove.
+    // Ignore the error: a browser without storage has nothing to remove.
   }
 }
 
-/** Calls back after another tab has changed the record. Answers how to stop that. */
+/** Calls `follow` after another tab has changed the record. Returns a function that stops it. */
 export function onStorageChange(key: string, follow: () => void) {
   const hear = (event: StorageEvent) => {
     if (event.key === key) follow()

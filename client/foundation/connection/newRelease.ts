@@ -1,9 +1,11 @@
 import { create } from 'zustand'
 
-/** Whether this page belongs to an earlier release, and a file that it needed is gone: parts of it no longer work. */
+/** Whether this page belongs to an earlier release whose files are gone, so that parts of it no longer work. */
 export const useIsOutdated = create(() => false)
 
-/** A file that can't be loaded may be missing for good, or only for lack of a connection: the server's page tells. */
+/**
+ * When a file can't be loaded, finds out the reason from the server's start page: there is a new release, or just no connection.
+ */
 export function detectNewRelease() {
   // biome-ignore lint/plugin: for as long as the page is open
   addEventListener('vite:preloadError', async () => {

@@ -1,11 +1,11 @@
 import { create } from 'zustand'
 
-/** Whether the last request was answered, or what the browser says about its connection. */
+/** Whether the last request was answered. Until the first request: whether the browser says that it is online. */
 export const useOnline = create<boolean>()(() => navigator.onLine ?? true)
 export const isOnline = useOnline.getState
 export const setOnline = (online: boolean) => useOnline.setState(online)
 
-/** Now, or as soon as the server answers again. */
+/** Calls `act` now, or as soon as the server answers again. */
 export function whenOnline(act: () => unknown) {
   if (isOnline()) return act()
   const leave = useOnline.subscribe((online) => {

@@ -7,23 +7,23 @@ export type OutboxKind = 'sale' | 'purchase' | 'payment' | 'expense'
 
 /** A write that waits on this device until the server has answered it. */
 export interface OutboxItem {
-  /** Its idempotency key: however often it is sent, it counts once. */
+  /** The idempotency key. */
   id: string
   kind: OutboxKind
   method: 'POST'
   path: string
   body: unknown
   shopId: string | null
-  /** Who made it: it is booked under his name, whoever sends it. Null: his sign-in was over at that moment. */
+  /** The user who made it. It is booked under his name, whoever sends it. `null`: his sign-in had expired. */
   userId: string | null
   userName: string | undefined
-  /** An owner's entry only an owner sends. */
+  /** An owner made it, so only an owner may send it. */
   byOwner: boolean
   label: string
-  /** Its key is that of an earlier form (`Entry.isTypedAnew`). */
+  /** The key belongs to an earlier form (`Entry.isTypedAnew`). */
   isTypedAnew?: boolean | undefined
   createdAt: string
-  /** Why the server refused it, in words and as a code. */
+  /** Why the server refused it: the message in English and Urdu, and the code. */
   error: string | null
   errorUr?: string | undefined
   refusal?: string | undefined
@@ -32,30 +32,30 @@ export interface OutboxItem {
 type Refused = Pick<OutboxItem, 'errorUr' | 'refusal'>
 export type NewOutboxItem = Omit<OutboxItem, 'method' | 'createdAt' | 'error' | keyof Refused>
 
-/** The goods have left with the customer, and the owner has yet to type his PIN. */
+/** Whether a sale was refused because it needs the owner's PIN. The customer has already left with the goods. */
 export const needsPin = ({ refusal }: OutboxItem) => refusal === 'pin_required' || refusal === 'pin_wrong'
 
 interface Outbox {
   queue: OutboxItem[]
   sending: boolean
   lastQueuedAt: number | null
-  /** False when this device had no room to keep it. */
+  /** Returns false if the device had no room to store it. */
   enqueue: (item: NewOutboxItem) => boolean
   remove: (id: string) => void
-  /** Its user says that it is no repetition of what was saved: it gets a key of its own, which is answered. */
+  /** The user confirms that this is not a repetition of a saved entry. Gives the write a new key and returns it. */
   requeueAsNew: (id: string) => string
   setError: (id: string, error: string | null, refused?: Refused) => void
   setSending: (sending: boolean) => void
 }
 
-/** What was sent or deleted. */
+/** A write that was sent or deleted. */
 interface Gone {
   id: string
   goneAt: number
 }
 
 interface Written {
-  /** `at`: when it came to this list. */
+  /** `at`: when the write was added to this list. */
   queue: (OutboxItem & { at?: number })[]
   gone: Gone[]
 }
@@ -81,7 +81,10 @@ const list = createPersistentList<OutboxItem, Written>('veltora.outbox', {
   }),
 })
 
-/** Release 1.0.0 has each by itself on the disk. Its tabs, which may stay open for weeks, write a queue without what is gone. */
+/**
+ * Converts the format of release 1.0.0, whose tabs can stay open for weeks. On the disk, that release stores each write
+ * separately. In local storage, its list doesn't say which writes were sent or deleted.
+ */
 function fromEarlier(
   written: Written | Pick<Written, 'queue'> | OutboxItem | Gone,
   before: ListEntry<OutboxItem>[],
@@ -90,18 +93,19 @@ function fromEarlier(
   if ('goneAt' in written) return { queue: [], gone: [written] }
   if ('id' in written) return { queue: [written], gone: [] }
   const left = new Set(written.queue.map(({ id }) => id))
-  // What came here at the very moment that tab cannot have seen.
+  // Treat writes that are missing in the old tab's list as gone, except those of the last two seconds, which that tab can't have
+  // seen.
   const gone = before.filter(({ id, at, value }) => value && !left.has(id) && at < Date.now() - 2_000)
   return { ...written, gone: gone.map(({ id, at }) => ({ id, goneAt: at + 1 })) }
 }
 
-/** Nothing is sent before. */
+/** Resolves when the writes from before a power cut are restored. Nothing is sent before that. */
 export const outboxRestored = withTimeout(10, list.joined)
 
-/** The last write that this tab itself has queued. */
+/** The id of the last write that this tab has queued. */
 let lastQueuedId: string | undefined
 
-/** The writes that wait here. */
+/** The waiting writes of this device. */
 export const useOutbox = create<Outbox>()((set) => ({
   queue: list.values(),
   sending: false,
@@ -119,7 +123,7 @@ export const useOutbox = create<Outbox>()((set) => ({
   },
   remove(id) {
     list.change(id, () => null)
-    // It does not wait any more, and nothing may say so.
+    // Hide the message that this write was queued.
     if (id === lastQueuedId) set({ lastQueuedAt: null })
   },
   requeueAsNew(id) {

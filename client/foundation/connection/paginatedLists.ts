@@ -10,21 +10,21 @@ type AnyRow = { id: string } | { entry_id: string }
 type Part = AnyRow[] | { rows: AnyRow[] }
 type RowOf<Answer> = Answer extends (infer Row)[] | { rows: (infer Row)[] } ? Row : never
 
-/** The rows that are still on the server. */
+/** Loads the rows that are still on the server. */
 export interface More {
   load: () => unknown
-  /** Rows are on their way: asking now would bring nothing. */
+  /** The next rows are being loaded. */
   isBusy: boolean
   error: unknown
 }
 
 /**
- * A cached read of a list that the server gives in parts, newest first. Spread it into `VirtualRows`, which asks for more as
- * it is scrolled. `rows` are only those read so far: a total is never added up from them.
+ * Reads a paginated list, newest first, with caching. Spread the result into `VirtualRows`, which loads more while the user
+ * scrolls. `rows` contains only the loaded rows, so never calculate a total from them.
  */
 export function usePaginatedList<Path extends string>(
   path: KnownPath<'GET', Path> | null,
-  /** `search`: as of `useShopQuery`. */
+  /** `search`: as in `useShopQuery`. */
   { search = false } = {},
 ) {
   const shop = useSession(shopKey)
@@ -37,7 +37,7 @@ export function usePaginatedList<Path extends string>(
   }
   const { data, error, refetch, hasNextPage, fetchNextPage, fetchStatus, isPlaceholderData } =
     useInfiniteQuery({
-      // Kept in another form than a plain read of the same name.
+      // Use another cache key than a plain read of the same path, because the data has another format.
       queryKey: [shop, path, 'parts'],
       queryFn: path === null ? skipToken : read,
       initialPageParam: '',

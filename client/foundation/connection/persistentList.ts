@@ -2,35 +2,36 @@ import { readFromDisk, replaceOnDisk, writeToDisk } from './indexedDb.ts'
 import { onStorageChange, readRecord, readText, writeRecord } from './localStorage.ts'
 
 /*
- * A list that only this device knows: what waits for the internet, a count under way. Local storage has it for all tabs, the disk
- * for after a power cut, and each tab holds on to what it knows, since of two that keep theirs at one moment only one has kept it.
- * So what they have is joined whenever one of them may know more; and what is gone stays in the list, or it would come back.
+ * A list that exists only on this device, such as the outbox or a running stock count. It is stored in local storage, which all
+ * tabs share, and in IndexedDB, which survives a power cut. Each tab also has its own copy, because two tabs that write at the
+ * same moment can overwrite each other. The copies are merged whenever one of them may know more. Deleted entries stay in the
+ * list as such, or merging would bring them back.
  */
 
 export interface ListEntry<Value> {
   id: string
-  /** When it came, or went, in milliseconds: the later one holds. */
+  /** When the entry was added or deleted, in milliseconds. When copies are merged, the later one wins. */
   at: number
-  /** Null: it is gone. */
+  /** `null`: the entry was deleted. */
   value: Value | null
 }
 
 interface Kept<Value> {
-  /** When the list was last cleared: one that was begun later takes the place of an earlier one. */
+  /** When the list was last cleared. A list that was begun later replaces an earlier one. */
   begun: number
   entries: ListEntry<Value>[]
 }
 
-/** How it is written down, whole or entry by entry. */
+/** Converts between the list and its stored format. */
 interface Form<Value, Written> {
   read: (written: Written, before: ListEntry<Value>[]) => Kept<Value>
   write: (kept: Kept<Value>) => Written
 }
 
-/** In milliseconds. By then no old copy has left what is gone. */
+/** In milliseconds. After a month, deleted entries are forgotten, because no old copy contains them any more. */
 const month = 30 * 24 * 3_600_000
 
-/** All that any of them has, in the order of the first. */
+/** Merges copies of the list. The order of the first copy comes first. */
 function join<Value>(...lists: Kept<Value>[]): Kept<Value> {
   const begun = Math.max(...lists.map((list) => list.begun))
   const all = new Map<string, ListEntry<Value>>()
@@ -50,7 +51,7 @@ export function createPersistentList<Value, Written extends object>(
     return kept ? read(kept, before) : { begun: 0, entries: [] }
   }
   let known = readKept([])
-  /** What local storage has of it. */
+  /** The text that was last read from or written to local storage. */
   let written = readText(listKey)
   let values = valuesOf(known)
   const hearers = new Set<() => void>()
@@ -60,7 +61,7 @@ export function createPersistentList<Value, Written extends object>(
     values = valuesOf(known)
     for (const hear of hearers) hear()
   }
-  /** False when the device had no room for it. */
+  /** Returns false if the device had no room. */
   function keep() {
     const isKept = writeRecord(listKey, write(known))
     written = readText(listKey)
@@ -69,7 +70,7 @@ export function createPersistentList<Value, Written extends object>(
   function takeIn(saved: Kept<Value>[] = []) {
     const kept = readKept(known.entries)
     know(join(kept, known, ...saved))
-    // Another tab may be writing: the less is written here, the less comes in its way.
+    // Write only if something is missing in local storage, because another tab may be writing, too.
     const isLacking = known.entries.some((entry, index) => entry !== kept.entries[index])
     if (isLacking || known.begun !== kept.begun) keep()
   }
@@ -85,19 +86,24 @@ export function createPersistentList<Value, Written extends object>(
       old.map(({ id }) => [id, null]),
     )
   }
-  /** Joining the list of a whole shop at every scan would make a cheap phone stutter. */
+  /**
+   * Merge only if local storage has changed: merging a whole shop's stock count at every scan would make a cheap phone stutter.
+   */
   const latest = () => (readText(listKey) === written ? known : join(readKept(known.entries), known))
 
   return {
-    /** Those that are not gone. */
+    /** The entries that aren't deleted. */
     values: () => values,
-    /** Null is the value of what is not there, before or after. False when the device had no room: only this tab knows it then. */
+    /**
+     * Adds, changes or deletes an entry. `null` stands for a missing entry, before and after. Returns false if the device had no
+     * room: then only this tab knows the change.
+     */
     change(id: string, to: (value: Value | null) => Value | null, at = Date.now()) {
       const { begun, entries } = latest()
       const before = entries.find((one) => one.id === id)
       const value = to(before?.value ?? null)
       if (!value && !before?.value) return true
-      // What comes or goes is later than what was there, also where the clock was set back.
+      // Make sure that a new or deleted entry is later than the old one, even if the clock was set back.
       const since = value && before?.value ? before.at : Math.max(at, (before?.at ?? 0) + 1)
       const entry = { id, at: since, value }
       writeToDisk(listKey, [[id, write({ begun, entries: [entry] })]])
@@ -111,7 +117,7 @@ export function createPersistentList<Value, Written extends object>(
       keep()
       replaceOnDisk(listKey, 'begun', write(known))
     },
-    /** Calls back after each change, here or in another tab. Answers how to stop that. */
+    /** Calls `hear` after each change, in this tab or another. Returns a function that stops it. */
     follow(hear: () => void) {
       hearers.add(hear)
       const leave = onStorageChange(listKey, () => takeIn())
@@ -120,7 +126,7 @@ export function createPersistentList<Value, Written extends object>(
         leave()
       }
     },
-    /** What a power cut has taken is back. */
+    /** Resolves when the entries from before a power cut are restored. */
     joined: joinWithDisk(),
   }
 }

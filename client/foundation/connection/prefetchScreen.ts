@@ -4,13 +4,13 @@ import { activeShopKey, prefetch } from './queries.ts'
 import { queryCache } from './queryCache.ts'
 
 /*
- * What a screen reads it tells only when it is drawn. On a slow phone the line would stand idle until then, so a page that opens
- * asks beside its scripts for what the same address showed the last time.
+ * Remembers what each screen reads. When a page opens, it requests the same data while its scripts are still loading. Otherwise
+ * the connection of a slow phone would be idle until the screen is drawn.
  */
 
 const place = 'veltora.firstReads'
 const mostAddresses = 12
-/** A screen of today asks for another day tomorrow. */
+/** Stands for today's date in remembered paths, so that tomorrow another day is requested. */
 const today = '{today}'
 
 type FirstReads = Record<string, string[]>
@@ -21,8 +21,8 @@ export function prefetchScreen(address: string) {
 }
 
 /**
- * Once the screen stands. What it reads anew each time is left out: it would be asked twice. So is a record that need not
- * exist: without it the screen would be given an error.
+ * Saves what the present screen has read. Leaves out reads that are always fresh, because they would be requested twice, and
+ * records that may be missing, because the prefetched error would reach the screen.
  */
 export function rememberScreenReads(address: string) {
   const paths = queryCache

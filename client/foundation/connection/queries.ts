@@ -10,15 +10,15 @@ import { ApiError, onWriteSent, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
 /**
- * An answer is kept under its shop and its whole address: whoever goes to another shop, period or filter sees what belongs
- * there. With no path nothing is read.
+ * The cache key of an answer: its shop and its whole path, so that another shop, period or filter has an answer of its own.
+ * `null`: nothing is read.
  */
 export type QueryKey = [shop: string, path: string | null]
 
 export const shopKey = ({ activeShopId }: { activeShopId: string | null }) => activeShopId ?? 'none'
 export const activeShopKey = () => shopKey(useSession.getState())
 
-/** The lists that this page holds of one address, whatever they were filtered by. The newest comes last. */
+/** Returns all cached lists of a path, whatever their filters, the newest last. */
 export const findCachedLists = <Row>(address: `/api/v1/${string}`): Row[][] =>
   queryCache
     .getQueryCache()
@@ -27,7 +27,7 @@ export const findCachedLists = <Row>(address: `/api/v1/${string}`): Row[][] =>
     .sort((a, b) => a.state.dataUpdatedAt - b.state.dataUpdatedAt)
     .flatMap(({ state }) => (state.data ? [state.data as Row[]] : []))
 
-/** The fields as `?name=value&…`, without those that are empty. The type check holds their names to the address. */
+/** Builds `?name=value&…` and leaves out empty fields. The type check compares the names with the route's query. */
 export function queryString<Fields extends object>(fields: Fields) {
   const given = Object.entries(fields).filter(
     ([, value]) => value !== null && value !== undefined && value !== '',
@@ -36,7 +36,7 @@ export function queryString<Fields extends object>(fields: Fields) {
   return (given.length ? `?${query}` : '') as '' | `?${keyof Fields & string}=${string}`
 }
 
-/** Reads what a screen will ask, unless this page has it. */
+/** Reads what a screen will need, unless it is cached. */
 export function prefetch(path: string, meta?: QueryMeta) {
   const { activeShopId } = useSession.getState()
   return queryCache.prefetchQuery({
@@ -49,22 +49,22 @@ export function prefetch(path: string, meta?: QueryMeta) {
 interface ReadOptions<Answer> {
   staleTime?: number
   /**
-   * The answer to a typed search: until it has come, the last one stands in for it. It is soon forgotten, and not saved
-   * on the device.
+   * The result of a typed search. Until it arrives, the last result is shown. It is cached only briefly, and not saved on the
+   * device.
    */
   search?: boolean
-  /** Only a help: it is soon forgotten, too, and not saved on the device. */
+  /** Cached only briefly, and not saved on the device. */
   isTransient?: boolean
-  /** What the device knows of it from other answers. It stands in until this one has come. */
+  /** Returns data from other cached answers, which is shown until this answer arrives. */
   readPlaceholder?: () => Answer | undefined
-  /** The server is still at work on it: it is read again every few seconds. */
+  /** Repeats the read every few seconds while this returns true, because the server is still working. */
   pollWhile?: (answer: Answer | undefined) => boolean
   pollSeconds?: number
-  /** A record that need not exist: 403 and 404 read as `null`. Every other failure stays one. */
+  /** Returns `null` for 403 and 404 instead of an error, for a record that may be missing. */
   nullIfMissing?: boolean
 }
 
-/** A cached read. */
+/** Reads from the server, with caching. */
 export function useShopQuery<Path extends string>(
   path: KnownPath<'GET', Path> | null,
   {
@@ -79,7 +79,7 @@ export function useShopQuery<Path extends string>(
 ): UseQueryResult<AnswerAt<'GET', Path>> {
   type Answer = AnswerAt<'GET', Path>
   const shop = useSession(shopKey)
-  // The shop of the key, whichever is active when the request goes out.
+  // Use the shop of the cache key, even if the user switches shops before the request is sent.
   const shopId = shop === 'none' ? null : shop
   const orNone = (error: unknown) => {
     if (!(nullIfMissing && error instanceof ApiError && [403, 404].includes(error.status))) throw error
@@ -90,7 +90,7 @@ export function useShopQuery<Path extends string>(
     queryKey: [shop, path] satisfies QueryKey,
     queryFn: path === null ? skipToken : read,
     placeholderData(last, from) {
-      // Never another shop's.
+      // Never show another shop's result.
       const lastFound = search && from?.queryKey[0] === shop ? last : undefined
       return (readPlaceholder?.() as typeof last) ?? lastFound
     },
@@ -101,14 +101,14 @@ export function useShopQuery<Path extends string>(
   })
 }
 
-/** The browser cuts off what such a page still reads. One that is gone back to may go on as it was. */
+/** Whether the user is leaving the page, so that the browser aborts its requests. `pageshow` resets it if he comes back. */
 let isBeingLeft = false
 window.addEventListener('pagehide', () => (isBeingLeft = true))
 window.addEventListener('pageshow', () => (isBeingLeft = false))
 
 /**
- * Reads the shop's answers again. It ends when those on screen have arrived. A record that was deleted (`gone`) may still be
- * open: what its own page shows is not asked for once more.
+ * Reads the shop's cached answers again. Resolves when those on the screen have arrived. `gone` is the id of a deleted record:
+ * the answers about it are not requested, although its page may still be open.
  */
 export async function refreshShop(shop = activeShopKey(), gone?: string) {
   const isThere = ({ queryKey: [, path] }: { queryKey: readonly unknown[] }) =>
@@ -116,13 +116,13 @@ export async function refreshShop(shop = activeShopKey(), gone?: string) {
   if (gone) void queryCache.invalidateQueries({ queryKey: [shop], refetchType: 'none' })
   const reading = refetchQueries({ queryKey: [shop], predicate: isThere })
   if (!isOnline()) return
-  // What was saved is saved: a connection that breaks or crawls now must not leave the user before a form that seems to
-  // hang. The lists follow when they come.
+  // Stop waiting if the connection breaks or takes longer than ten seconds. The entry is saved, so the form should not seem to
+  // hang. The lists follow later.
   await new Promise<void>((resolve) => {
     const longEnough = setTimeout(end, 10_000)
     const leave = useOnline.subscribe((online) => online || end())
     function end() {
-      // Whoever reloads the page has been told nothing yet: should he type it anew, he is asked.
+      // Don't report a result if the user reloads the page: he hasn't seen it, so if he types the entry again, he must be asked.
       if (isBeingLeft) return
       clearTimeout(longEnough)
       leave()
@@ -142,22 +142,22 @@ const deletes = among(writes.deletes)
 
 let refreshing = Promise.resolve()
 
-// What else follows from a write (a balance, a report, a list on another page) no screen has to know, nor that some users
-// only hear that it was saved.
+// After every write, reads all answers again and announces the result to the screen reader. So a screen needn't know what else a
+// write changes (a balance, a report, another list).
 onWriteSent(({ method, path, shopId, answer }) => {
   const write = `${method} ${path.split('?')[0]}`
   if (asks.test(write)) return
   const isTold = useSession.getState().me && !acts.test(write)
-  // Of several in a row it is the end of the last one that counts.
+  // If several writes follow each other, only the last one is announced.
   cancelAnnouncements()
   const follow = () => {
     refreshing = refreshShop(shopId ?? 'none', method === 'DELETE' ? path.split('/').at(-1) : undefined)
     const isGone = method === 'DELETE' || deletes.test(write)
     if (isTold) announceToScreenReader(isGone ? 'del.done' : 'settings.saved', refreshing)
   }
-  // It may have been saved, and who finds the old figures on the screen enters it once more.
+  // Also refresh if the answer was lost: the write may have been saved, and a user who sees old figures would enter it again.
   answer.then(follow, (error) => isRetryable(error) && whenOnline(() => refreshShop(shopId ?? 'none')))
 })
 
-/** Ends when the answers on screen know of the last write. */
+/** Resolves when the answers on the screen include the last write. */
 export const waitForRefresh = () => refreshing

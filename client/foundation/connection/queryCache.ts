@@ -12,29 +12,29 @@ import { isOnline, useOnline } from './online.ts'
 import { ApiError, rawRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
-/** The server has understood and refused: a deleted record, say. Waiting changes nothing. */
+/** Whether the server refused the request, for example because the record is deleted. Retrying would not help. */
 const isRefused = (error: unknown) => error instanceof ApiError && error.status >= 400 && error.status < 500
 
 const day = 24 * 60 * 60_000
 
-/** The server's answers that this page holds. */
+/** The cache of the server's answers. */
 export const queryCache = new QueryClient({
   defaultOptions: {
     queries: {
       staleTime: 30_000,
       gcTime: day,
-      // Who has waited that long decides himself.
+      // Don't retry a request that stopped receiving data: the user has waited long enough, and can retry himself.
       retry: (tries, error) => tries < 1 && !(error instanceof ApiError && error.code === 'standstill'),
       retryDelay: (_, error) => (isRefused(error) ? 0 : 1_000),
     },
-    // A write is always tried; without a connection it fails at once and can wait in the outbox.
+    // Always try a write. Without a connection it fails immediately, and can wait in the outbox.
     mutations: { networkMode: 'always' },
   },
 })
 
 /**
- * Reads what the page holds once more. An answer that is still on its way may be older than what was saved since, and would pass for
- * a new one. Where there is none yet, or its screen was left, it isn't asked for anew before it has come.
+ * Reads cached answers again. An answer that is still loading may be older than the last write, so its read is repeated. If there
+ * is no data yet, or its screen was left, the running read finishes first.
  */
 export async function refetchQueries(filters: InvalidateQueryFilters = {}, cache = queryCache) {
   const coming = cache
@@ -47,14 +47,14 @@ export async function refetchQueries(filters: InvalidateQueryFilters = {}, cache
         () => cache.invalidateQueries({ queryKey, exact: true }),
         () => {},
       )
-      // For what nobody sees, nobody waits.
+      // Don't wait for answers that no screen shows.
       return query.isActive() && again
     })
   await Promise.all([cache.invalidateQueries(filters), ...coming])
 }
 
-// Reads wait while the shop server can't be reached, so something has to ask whether it is back. The browser's own word
-// is not enough: when the shop's router dies, a server on this very machine still answers.
+// Checks every few seconds whether the shop server is reachable again, because reads are paused until then. The browser's own
+// online state isn't enough: if the shop's router fails, a server on this machine still answers.
 onlineManager.setEventListener((follow) => {
   let asking: ReturnType<typeof setInterval> | undefined
   const ask = () =>
@@ -74,7 +74,7 @@ onlineManager.setEventListener((follow) => {
   }
 })
 
-/** The address of this very file, which each release names anew: another one's answers may lack what its screens read. */
+/** The URL of this file, which is different in each release. Answers of another release may lack fields that its screens need. */
 const release = import.meta.url
 
 interface Saved {
@@ -87,9 +87,9 @@ interface Saved {
 
 const userId = () => useSession.getState().me?.user.id
 
-/** The copy of the answers on this device, so that a reloaded page opens with figures instead of empty. */
+/** Saves the cached answers on the device, so that a reloaded page shows figures immediately. */
 export const cachePersister = {
-  /** Puts the copy into the cache. Every answer counts as old: it is shown at once and read again. */
+  /** Loads the saved answers. They are treated as old, so they are shown and read again. */
   restore() {
     const saved = readRecord<Saved>(savedAnswersKey)
     const isOurs = saved?.buster === 'v1' && saved.release === release && saved.userId === userId()
@@ -111,10 +111,7 @@ export const cachePersister = {
   },
 }
 
-/**
- * The lists without which no sale, purchase, payment or expense can be entered while there is no internet. `offlineLists.ts` sees
- * to it that they are there.
- */
+/** The lists that forms for sales, purchases, payments and expenses need offline. `offlineLists.ts` loads them. */
 export const neededOffline = [
   'shops/current',
   'parties',
@@ -131,7 +128,7 @@ export const neededOffline = [
 ].map((address) => `/api/v1/${address}`)
 const isNeededOffline = (path: unknown) => neededOffline.includes(String(path).split('?')[0]!)
 
-/** Of an answer in signs, counted once. */
+/** The length of an answer as JSON. Calculated only once. */
 function sizeOf({ data }: { data?: unknown }): number {
   const count = () => JSON.stringify(data ?? null).length
   if (typeof data !== 'object' || data === null) return count()
@@ -141,10 +138,13 @@ function sizeOf({ data }: { data?: unknown }): number {
 }
 const sizes = new WeakMap<object, number>()
 
-/** In signs. A browser gives about five million, and a cheap phone stutters when it has to write them all. */
+/** In characters. Browsers allow about five million, but writing so many makes a cheap phone stutter. */
 const roomForTheRest = 1_000_000
 
-/** What the counter needs, this shop's first; then as many other answers as there is room for. The small before the large. */
+/**
+ * Selects the answers to save: first those that the counter needs, beginning with the active shop, then as many others as there
+ * is room for, small ones first.
+ */
 function worthKeeping(queries: Saved['queries']): Saved['queries'] {
   const { activeShopId } = useSession.getState()
   const ranked = queries.map((query) => {
@@ -162,7 +162,7 @@ function worthKeeping(queries: Saved['queries']): Saved['queries'] {
   })
 }
 
-/** Answers to typed searches would soon fill the device. */
+/** Whether an answer should not be saved. Results of typed searches would soon fill the device. */
 const isPassing = ({ meta }: Query) => meta?.isTransient === true
 
 let nextSave: ReturnType<typeof setTimeout> | undefined
@@ -170,7 +170,7 @@ let nextSave: ReturnType<typeof setTimeout> | undefined
 queryCache.getQueryCache().subscribe((event) => {
   const isNew = event.type === 'removed' || (event.type === 'updated' && event.action.type === 'success')
   if (!isNew || isPassing(event.query) || nextSave) return
-  // What is read ahead comes one after another: a cheap phone would stutter at each.
+  // Save less often while lists are being loaded in advance: a cheap phone would stutter after each of them.
   const wait = event.query.meta?.ahead ? 5_000 : 500
   nextSave = setTimeout(() => {
     nextSave = undefined
@@ -178,8 +178,8 @@ queryCache.getQueryCache().subscribe((event) => {
   }, wait)
 })
 
-// The next user of this page must not see what only the last one may: the owner's cost and profit, say. Nor may the same one,
-// once his role has changed: he goes on with the screen that he has open.
+// Clears the cache when another user signs in, because he may not see everything, for example the owner's costs. If the same
+// user's role has changed, the answers on his screen are read again.
 useSession.subscribe((now, before) => {
   const [user, last] = [now.me?.user, before.me?.user]
   if (user?.id !== last?.id) queryCache.clear()

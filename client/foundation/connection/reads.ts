@@ -12,17 +12,15 @@ import { queryString, useShopQuery, waitForRefresh } from './queries.ts'
 import { apiPatch, apiPost, apiRequest } from './requests.ts'
 import { useTradeLines } from './session.ts'
 
-/*
- * The reads and writes that several subjects share. Screens that ask for the same thing share one answer.
- */
+/* Reads and writes that several subjects share, so that their screens share the cached answers, too. */
 
-// The catalogue rarely changes, and every device form needs all of it.
+// Cache the catalogue for longer: it rarely changes, and every form for a unit needs all of it.
 const catalogue = { staleTime: 5 * 60_000 }
 
 export const useBrandsQuery = (category = '') =>
   useShopQuery(`/api/v1/catalogue/brands${queryString({ category })}`, catalogue)
 
-/** Reads nothing until there is a brand or a text to search for. */
+/** Reads nothing without a brand or a search text. */
 export const useModelsQuery = (brandId = '', q = '', category = '') =>
   useShopQuery(
     brandId || q ? `/api/v1/catalogue/models${queryString({ brand_id: brandId, q, category })}` : null,
@@ -31,7 +29,7 @@ export const useModelsQuery = (brandId = '', q = '', category = '') =>
 export const useStoragesQuery = () => useShopQuery('/api/v1/catalogue/storages', catalogue)
 export const useColoursQuery = () => useShopQuery('/api/v1/catalogue/colours', catalogue)
 
-/** Each edit is done when the lists that show it have been read again. */
+/** Changes of the catalogue. Each resolves when the lists that show it were read again. */
 export const catalogueEdits = {
   add: (kind: CatalogueKind, body: BodyAt<'POST', `/api/v1/catalogue/${CatalogueKind}`>) =>
     done(apiPost(`/api/v1/catalogue/${kind}`, body)),
@@ -49,10 +47,13 @@ async function done<Answer>(edit: Promise<Answer>) {
 export const usePartiesQuery = (filters: PartyFilter | null = {}) =>
   useShopQuery(filters && `/api/v1/parties${queryString(filters)}`, {
     search: Boolean(filters?.q),
-    // Not while the server answers: its order is another one, and the row under a thumb would change.
+    // Use cached parties only offline: their order is different, so rows would move under the user's thumb when the answer
+    // arrives.
     readPlaceholder: () => (isOnline() || !filters ? undefined : findCachedParties(filters)),
   })
-/** They are who was asked for, not who stood there before. Without a connection those whom the device knows are the answer. */
+/**
+ * Whether the list belongs to the present filters, and not to the earlier ones. Offline, the cached parties are the final result.
+ */
 export const arePartiesLoaded = ({ isPlaceholderData, fetchStatus }: ReturnType<typeof usePartiesQuery>) =>
   !isPlaceholderData || fetchStatus === 'paused'
 export const usePartyQuery = (id?: string | null, options = {}) =>
@@ -60,21 +61,24 @@ export const usePartyQuery = (id?: string | null, options = {}) =>
     readPlaceholder: () => findCachedParties()?.find((party) => party.id === id),
     ...options,
   })
-/** For money that is reckoned from his balance: nobody until it has been read now. Without a connection, as the device knows him. */
+/**
+ * For forms that calculate with a party's balance: returns nobody until the party was read again. Offline, the cached data is
+ * used.
+ */
 export function useFreshParty(id: string | null) {
   const { data, isFetchedAfterMount, fetchStatus, error, refetch } = usePartyQuery(id, { staleTime: 0 })
-  // Once the form is there it stays, also while he is read again because the connection is back.
+  // Once the form is shown, it stays, even if the party is read again because the connection returned.
   const [isThere, setThere] = useState(false)
   if (!isThere && data && (isFetchedAfterMount || fetchStatus === 'paused')) setThere(true)
   return { party: isThere ? data : undefined, error, refetch }
 }
 
-/** What is on hand, of one kind of units or of everything. */
+/** The goods on hand, for one category of units or for everything. */
 export const useStockStatusQuery = (category: DeviceCategory | '' = '', on = true) =>
   useShopQuery(on ? `/api/v1/devices/stock-status${queryString({ category })}` : null)
 
 /**
- * Whether the shop trades these goods, or still has some of a line that it gave up: then the way to them stays open.
+ * Whether the shop sells these goods, or still has some although it stopped selling them: then their screens stay accessible.
  * Undefined until that is known.
  */
 export function useHasGoods(line: 'devices' | 'accessories'): boolean | undefined {
@@ -90,7 +94,7 @@ export const useDeviceQuery = (id?: string | null) => useShopQuery(id ? `/api/v1
 
 export const useCashAccountsQuery = () => useShopQuery('/api/v1/ledger/accounts')
 
-/** The one that money moves through unless somebody chooses another. */
+/** The account that is used unless the user chooses another one. */
 export const mainAccount = (accounts: CashAccount[] | undefined) =>
   accounts?.find(({ is_default }) => is_default) ?? accounts?.[0]
 export const useDashboardQuery = () => useShopQuery('/api/v1/reports/dashboard')

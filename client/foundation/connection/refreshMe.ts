@@ -3,7 +3,7 @@ import { apiGet } from './requests.ts'
 import { initialShopId, useSession } from './session.ts'
 
 /**
- * Reads the user's own record again, now, whenever he comes back to the page and after each shop switch, so that a changed role,
+ * Reads the user's own record at the start, whenever he returns to the page, and after he switches shops, so that a changed role,
  * name or shop arrives.
  */
 export function keepMeFresh() {
@@ -15,13 +15,13 @@ export function keepMeFresh() {
   })
 }
 
-/** When it fails, the record stays as it is. */
+/** If the read fails, the old record stays. */
 export async function refreshMe() {
   const asked = useSession.getState()
   if (!asked.accessToken) return
   const me = await apiGet('/api/v1/me').catch(() => null)
   const now = useSession.getState()
-  // Another user, shop or newer record has come meanwhile: this answer is out of date.
+  // Ignore the answer if the user, the shop or the record has changed since the request.
   if (!me || now.me !== asked.me || now.activeShopId !== asked.activeShopId) return
   now.setMe(me)
   if (!me.shops.some(({ id }) => id === now.activeShopId)) now.setActiveShop(initialShopId(me))

@@ -6,11 +6,11 @@ import { deviceKey } from './keys.ts'
 import { setOnline } from './online.ts'
 import { pendingWrites, sessionRestored, syncWithOtherTabs, useSession } from './session.ts'
 
-/** The server's own codes and those made here. A newer server may know more. */
+/** The server's error codes and those of the client. A newer server may have others. */
 export type ApiErrorCode =
   RefusalCode | 'offline' | 'http_error' | 'upload_failed' | 'ai_failed' | 'no_room' | (string & {})
 
-/** A request that failed: refused by the server, or never answered (`status` 0). */
+/** A failed request: refused by the server, or without an answer (`status` 0). */
 export class ApiError extends Error {
   readonly status: number
   readonly code: ApiErrorCode
@@ -28,27 +28,27 @@ export class ApiError extends Error {
   }
 }
 
-/** How long a request is given before its connection counts as lost: nobody waits without end. A read has as long as more of it comes. */
+/** After this time without an answer, the connection counts as lost. A read may take longer as long as data arrives. */
 export const defaultTimeout = 30_000
 
 interface RequestOptions {
-  /** False: asked as nobody, without tokens and shop. */
+  /** `false`: an anonymous request, without access token and shop. */
   auth?: boolean
-  /** Instead of the active shop. */
+  /** Default: the active shop. */
   shopId?: string | null
-  /** The same key with the same content has one effect, however often it is sent. */
+  /** Makes sure that a repeated request has no second effect. */
   idempotencyKey?: string
-  /** The key is that of an earlier form. If its entry was saved, the server says so instead of answering it again. */
+  /** The key belongs to an earlier form. If that entry was saved, the server says so instead of returning the first answer. */
   isTypedAnew?: boolean | undefined
-  /** When a write was made that waited on this device. */
+  /** When a late write was made. */
   madeAt?: string
   /** The user who made it. */
   madeBy?: string | undefined
-  /** In milliseconds, instead of the usual one. After it the connection counts as lost. */
+  /** In milliseconds. Default: `defaultTimeout`. */
   timeout?: number | undefined
   /**
-   * Of a row of writes another one follows, or nobody is to hear of it. Who sends them has the answers on screen read
-   * again (`refreshShop`) should it be the last.
+   * Don't refresh the screens after this write, because another one follows. The caller must call `refreshShop` if it turns out
+   * to be the last.
    */
   skipRefresh?: boolean
 }
@@ -61,12 +61,14 @@ interface SentWrite {
 }
 
 let tellSent = (_: SentWrite) => {}
-/** Has a say in every write, whoever sends it: `queries.ts` lets the screens follow, and tells what was saved. */
+/**
+ * Registers the function that is called for every write. `queries.ts` uses it to refresh the screens and to announce the result.
+ */
 export function onWriteSent(follow: typeof tellSent) {
   tellSent = follow
 }
 
-/** One JSON request, as it stands. Screens use `apiRequest` and its short forms. */
+/** Sends a single JSON request, without renewing tokens. Screens use `apiRequest` instead. */
 export async function rawRequest<Answer>(
   method: string,
   path: string,
@@ -90,7 +92,7 @@ export async function rawRequest<Answer>(
     ...(body !== undefined && { body: JSON.stringify(body) }),
     signal,
   }
-  // A connection that breaks within the answer has lost it, too.
+  // Read the body inside `sendOnce`, so that a connection that breaks during the answer is handled, too.
   const read = async (response: Response) =>
     parse(await (standstill ? standstill.textOf(response) : response.text())) as Answer
   return sendOnce(path, request, read, { ...options, standstill: standstill?.signal }).finally(
@@ -102,8 +104,9 @@ export async function rawRequest<Answer>(
 const longestStandstill = 20_000
 
 /**
- * A long list may take minutes on a slow line. But of a read for which nothing more comes, the user must hear: its screen would show
- * grey rows for good. It says nothing of the connection, over which others may well be answered.
+ * Aborts a read that receives no more data. A long list can take minutes on a slow line, but if nothing arrives any more, the
+ * user must see an error instead of grey rows. This doesn't mean that the server is unreachable: other requests may still be
+ * answered.
  */
 export function createIdleTimeout(longest = longestStandstill) {
   const request = new AbortController()
@@ -138,7 +141,7 @@ interface Sending {
   send?: ((address: string, init: RequestInit) => Promise<Response>) | undefined
 }
 
-/** Fails with an `ApiError` unless the server answered well. */
+/** Sends a request. Throws an `ApiError` unless the answer is successful. */
 async function sendOnce<Answer>(
   path: string,
   request: RequestInit,
@@ -160,14 +163,14 @@ async function sendOnce<Answer>(
   return answer as Answer
 }
 
-/** `AbortSignal.timeout` is younger than some of the browsers in the shops. */
+/** Replaces `AbortSignal.timeout`, which some browsers in the shops don't have. */
 function endAfter(milliseconds: number): AbortSignal {
   const request = new AbortController()
   setTimeout(() => request.abort(), milliseconds)
   return request.signal
 }
 
-/** A JSON request that survives an expired access token. Everything the client asks of the server goes through it. */
+/** Sends a JSON request and renews an expired access token. All requests of the client use this function. */
 export const apiRequest = <M extends Method, Path extends string>(
   method: M,
   path: KnownPath<M, Path>,
@@ -175,20 +178,20 @@ export const apiRequest = <M extends Method, Path extends string>(
   options?: RequestOptions,
 ) => sendRequest<AnswerAt<M, Path>>(method, path, body, options)
 
-/** The same for the foundation's own use, where the path was held to the contract further up. */
+/** The same without type checks, for code that has already checked the path. */
 export function sendRequest<Answer>(
   method: string,
   path: string,
   body?: unknown,
   { auth = true, skipRefresh, ...options }: RequestOptions = {},
 ): Promise<Answer> {
-  // Settled now: a repeated request must reach the shop it was made in, even if the user has gone on to another.
+  // Fix the shop now: a retry must reach the same shop, even if the user has switched since.
   const shopId = options.shopId ?? useSession.getState().activeShopId
   const send = () => rawRequest<Answer>(method, path, body, auth, { ...options, shopId })
   return followed({ method, path, shopId, answer: auth ? withFreshToken(send) : send() }, skipRefresh)
 }
 
-/** A sign-out waits for every write, and the screens follow it. */
+/** Registers a write, so that signing out waits for it and the screens are refreshed afterwards. */
 function followed<Answer>(
   sent: SentWrite & { answer: Promise<Answer> },
   skipRefresh = false,
@@ -215,8 +218,8 @@ export const apiPatch = <Path extends string>(
 ) => apiRequest<'PATCH', Path>('PATCH', path, body)
 
 /**
- * The one way to everything that is no JSON: uploads, stored files, documents, downloads. Fails with an `ApiError`
- * unless the server answered well, so that a refusal is never saved, shown or printed as if it were the file.
+ * Sends requests whose answer isn't JSON: uploads, stored files, documents, downloads. Throws an `ApiError` unless the answer is
+ * successful, so that a refusal is never saved or printed as if it were the file.
  */
 export function fetchWithSession(
   path: string,
@@ -236,7 +239,7 @@ export function fetchWithSession(
   return followed({ method, path, shopId, answer })
 }
 
-/** Who asks, and in which shop: nothing else goes along with files and documents. */
+/** The headers for the user and the shop. Requests for files and documents have no others. */
 export function authHeaders(shopId?: string | null): Record<string, string> {
   const { accessToken, activeShopId } = useSession.getState()
   const shop = shopId ?? activeShopId
@@ -246,13 +249,16 @@ export function authHeaders(shopId?: string | null): Record<string, string> {
   }
 }
 
-/** Sends once more when only the access token had expired. Never as somebody else, who has signed in meanwhile. */
+/**
+ * Sends a request, and repeats it with a new access token if the old one had expired. Never repeats it as another user who has
+ * signed in meanwhile.
+ */
 async function withFreshToken<Answer>(send: () => Promise<Answer>): Promise<Answer> {
   const asked = useSession.getState()
   try {
     return await send()
   } catch (error) {
-    // A wrong password is a 401, too, and no new token makes it right.
+    // A wrong password is also a 401, but a new token would not help.
     const expired = error instanceof ApiError && error.status === 401 && error.code !== 'bad_credentials'
     if (!expired || !(await refreshTokens()) || !isSameUser(asked)) throw error
     return send()
@@ -262,8 +268,8 @@ async function withFreshToken<Answer>(send: () => Promise<Answer>): Promise<Answ
 let refreshing: Promise<boolean> | null = null
 
 /**
- * Buys new tokens, once for all requests that wait for them. False: the sign-in is over, or there was none. Without an
- * answer it fails with that failure and the user stays signed in: a shop that loses its connection must go on selling.
+ * Renews the tokens, once for all waiting requests. Returns false if the sign-in has ended. Without an answer it throws, and the
+ * user stays signed in, because a shop that loses its connection must be able to sell.
  */
 export function refreshTokens(): Promise<boolean> {
   refreshing ??= buyTokens().finally(() => {
@@ -276,7 +282,7 @@ async function buyTokens(): Promise<boolean> {
   const before = useSession.getState()
   if (!before.refreshToken) return false
   await sessionRestored
-  // A refresh token works once, and another tab may have used it already.
+  // Another tab may have renewed the tokens already, and a refresh token works only once.
   syncWithOtherTabs()
   if (hasChanged(before)) return isSameUser(before)
 
@@ -285,7 +291,7 @@ async function buyTokens(): Promise<boolean> {
     (error: Error) => error,
   )
 
-  // Whoever signed out meanwhile must not be signed in again by the late answer.
+  // If the user has signed out meanwhile, the late answer must not sign him in again.
   syncWithOtherTabs()
   if (hasChanged(before)) return isSameUser(before)
   if (!(answer instanceof Error)) {
@@ -304,16 +310,16 @@ const isSameUser = ({ me }: Session) => {
   return now.accessToken !== null && now.me?.user.id === me?.user.id
 }
 
-/** Only the shop server's own word ends a sign-in, not a failure on the way to it or a server in trouble. */
+/** Whether the shop server itself ended the sign-in. Errors of a proxy or a failing server don't count. */
 const isRefused = (error: Error) =>
   error instanceof ApiError && [401, 403].includes(error.status) && error.code !== 'http_error'
 
-/** What a failure is called when the server gives no reason. */
+/** The error that is shown if the server gives no reason. */
 export type Failure = [code: string, en: string, ur: string]
 
 function refusalOf({ status, statusText }: Response, answer: unknown, failure?: Failure): ApiError {
   const refusal = (answer as { error?: RefusalBody } | undefined)?.error
-  // A proxy on the way may have an `error` of its own.
+  // Check for the message, because a proxy's answer may also have a field `error`.
   if (refusal?.message_en)
     return new ApiError(status, refusal.code, refusal.message_en, refusal.message_ur, refusal.details)
   const [code, en, ur] = failure ?? ['http_error', statusText || 'Request failed', 'درخواست ناکام ہوئی']
@@ -321,8 +327,8 @@ function refusalOf({ status, statusText }: Response, answer: unknown, failure?: 
 }
 
 /**
- * A write that went out may have been saved although its answer was lost. The same key makes it safe to send again. A shop's
- * own server may also be off while the internet is there.
+ * Creates the error for a request without an answer. If the write had an idempotency key, the message says that the user can
+ * safely try again. A shop's own server can be off even if the internet works.
  */
 export function createNoAnswerError(idempotencyKey?: string, code = 'offline') {
   const [en, ur] = !navigator.onLine

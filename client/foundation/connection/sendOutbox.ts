@@ -8,7 +8,7 @@ import { refetchQueries } from './queryCache.ts'
 import { ApiError, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
-/** A write that somebody sends knowingly: a refused one again, with the owner's PIN, or one that another user made. */
+/** A write that the user sends himself: a refused one again, with the owner's PIN, or one of another user. */
 interface Chosen {
   id: string
   pin?: string | undefined
@@ -16,12 +16,12 @@ interface Chosen {
 
 let flushing: Promise<void> | undefined
 
-/** Sends what the signed-in user made here, in its order. Afterwards every answer in the cache is read again. */
+/** Sends the waiting writes of the signed-in user in their order, and then refreshes all cached answers. */
 export async function flushOutbox(cache: QueryClient): Promise<void> {
   if (!flushing) await flush(cache)
 }
 
-/** Sends one write because its user says so, after those that are on their way. */
+/** Sends one write that the user has chosen, after those that are being sent. */
 export async function sendOutboxItem(cache: QueryClient, chosen: Chosen): Promise<void> {
   while (flushing) await flushing
   useOutbox.getState().setError(chosen.id, null)
@@ -44,7 +44,7 @@ async function sendWaiting(cache: QueryClient, chosen?: Chosen) {
   try {
     await asOnlyTab(() => sendAll(ids, chosen))
     const { queue: left } = useOutbox.getState()
-    // Also what another tab has sent: the lists in this one don't know it yet.
+    // Also refresh if another tab has sent something, because this tab's lists don't contain it yet.
     if (ids.some((id) => !left.some((item) => item.id === id))) void refetchQueries({}, cache)
   } finally {
     setSending(false)
@@ -52,9 +52,8 @@ async function sendWaiting(cache: QueryClient, chosen?: Chosen) {
 }
 
 /**
- * What the signed-in user may do with a write: an owner or manager also with another one's, but what an owner made only an owner
- * sends. `inShop` is false while he may
- * not work in its shop: it waits for somebody who may.
+ * What the signed-in user may do with a waiting write. Owners and managers may also send those of others, but only an owner may
+ * send an owner's. `inShop` is false if he may not work in the write's shop: it then waits for somebody who may.
  */
 export function permissionsFor({ shopId, userId, byOwner }: OutboxItem, me = useSession.getState().me) {
   const inShop = me !== null && (shopId === null || me.shops.some(({ id }) => id === shopId))
@@ -72,7 +71,7 @@ function canGo(item: OutboxItem, chosen?: Chosen) {
 async function sendAll(ids: string[], chosen?: Chosen) {
   const { remove, setError } = useOutbox.getState()
   for (const id of ids) {
-    // Read anew each time: the user may have deleted it, or signed out, while the ones before it went.
+    // Read the write again each time: the user may have deleted it or signed out while earlier ones were sent.
     const item = useOutbox.getState().queue.find((waiting) => waiting.id === id)
     if (!item || !canGo(item, chosen)) continue
     const pin = id === chosen?.id && chosen.pin
@@ -102,13 +101,13 @@ async function sendAll(ids: string[], chosen?: Chosen) {
   }
 }
 
-/** Runs the work once no other open tab is at it. */
+/** Runs the work when no other tab is doing the same. */
 async function asOnlyTab(work: () => Promise<void>) {
   const name = 'veltora.sending'
   if (navigator.locks) return navigator.locks.request(name, work)
 
-  // Pages that come without HTTPS have no locks. A mark with a time does nearly as well: should two tabs send after
-  // all, the keys keep every write single.
+  // On http pages there are no locks, so use a timestamp in local storage. If two tabs send anyway, the idempotency keys prevent
+  // duplicates.
   while (Number(readRecord(name)) > Date.now()) await new Promise((later) => setTimeout(later, 500))
   const mark = () => writeRecord(name, Date.now() + 15_000)
   mark()

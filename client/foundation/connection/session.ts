@@ -8,13 +8,13 @@ import { onStorageChange, readRecord, removeRecord, savedAnswersKey, writeRecord
 
 const place = 'veltora.auth'
 
-/** Signed in is who has an access token. */
+/** The saved session. With an access token, the user is signed in. */
 interface Kept {
   accessToken: string | null
   refreshToken: string | null
   me: Me | null
   activeShopId: string | null
-  /** Each change has the next one. */
+  /** Counts the changes, to find the newest copy. */
   turn?: number
 }
 
@@ -26,7 +26,7 @@ interface Session extends Kept {
   logout: () => void
 }
 
-/** Each tab has a shop of its own, also after a reload: a bill must not end up in another one's shop. */
+/** Returns the shop of this tab. Each tab has its own, also after a reload, so that a bill doesn't end up in another branch. */
 const tabPlace = 'veltora.shop'
 
 function shopOfTab({ me, activeShopId }: Pick<Kept, 'me' | 'activeShopId'>): string | null {
@@ -40,12 +40,12 @@ function shopOfTab({ me, activeShopId }: Pick<Kept, 'me' | 'activeShopId'>): str
 }
 
 function keepShopOfTab({ me, activeShopId }: Kept) {
-  // Who signs out, here or in another tab, comes back to where he was.
+  // Keep the tab's shop when the user signs out, so that he returns to it.
   if (!me) return
   try {
     sessionStorage.setItem(tabPlace, JSON.stringify([me?.user.id, activeShopId]))
   } catch {
-    // A reload then opens the user's last one.
+    // Ignore the error: after a reload the tab then opens the user's last shop.
   }
 }
 
@@ -56,10 +56,10 @@ export const useSession = create<Session>()((set, get) => {
     const { accessToken, refreshToken, me, activeShopId } = get()
     const kept = readRecord<Kept>(place)
     const turn = (kept?.turn ?? 0) + 1
-    // Another tab may have changed the other fields meanwhile: they stay as the device has them.
+    // Keep the other fields as they are in local storage, because another tab may have changed them.
     const record = { accessToken, refreshToken, me, activeShopId, ...kept, ...changes, turn }
     writeToDisk(place, [['latest', record]])
-    // On a full device the old record would stay, and pass for another tab that signed this user out.
+    // If the storage is full, delete the old record. Otherwise it would look as if another tab had signed the user out.
     if (!writeRecord(place, record)) removeRecord(place)
     set(changes)
   }
@@ -78,7 +78,7 @@ export const useSession = create<Session>()((set, get) => {
     setMe: (me) => change({ me }),
     setActiveShop: (activeShopId) => change({ activeShopId }),
 
-    /** Writes that wait in the outbox stay: they go out after the next sign-in. */
+    /** Signs out. The writes in the outbox stay, and are sent after the next sign-in. */
     logout() {
       const { accessToken } = get()
       if (accessToken) void endSignIn(accessToken)
@@ -99,10 +99,10 @@ const namedTokens = (tokens: AuthTokens) => ({
 /** The shop in which a user starts to work. */
 export const initialShopId = (me: Me): string | null => me.active_shop_id ?? me.shops[0]?.id ?? null
 
-/** Writes that are still on their way. The server would refuse them if the sign-out overtook them. */
+/** Running writes. Signing out waits for them, because the server would refuse them afterwards. */
 export const pendingWrites = new Set<Promise<unknown>>()
 
-/** Tells the server; whether it hears it changes nothing here. */
+/** Tells the server to end the sign-in. An error is ignored: on this device the user is signed out anyway. */
 async function endSignIn(accessToken: string) {
   await Promise.allSettled(pendingWrites)
   await fetch(`${apiBase}/api/v1/auth/logout`, {
@@ -112,7 +112,7 @@ async function endSignIn(accessToken: string) {
   }).catch(() => {})
 }
 
-/** Takes over what another tab did: new tokens, a sign-out, another user. */
+/** Takes over changes of other tabs: new tokens, a sign-out, another user. */
 export function syncWithOtherTabs() {
   const kept = readRecord<Kept>(place)
   if (!kept) return
@@ -123,8 +123,8 @@ export function syncWithOtherTabs() {
 onStorageChange(place, syncWithOtherTabs)
 
 /**
- * After a power cut local storage is as it was some time before: with tokens that are spent, or with somebody who has signed out
- * since. The disk has the latest.
+ * Restores the newest session from IndexedDB after a power cut. Local storage may then contain an older state, with used tokens,
+ * or with a user who has signed out since.
  */
 async function recall() {
   const { accessToken, activeShopId } = useSession.getState()
@@ -133,12 +133,12 @@ async function recall() {
   if (!isNewer || useSession.getState().accessToken !== accessToken) return
   writeRecord(place, latest)
   syncWithOtherTabs()
-  // The tab's own is as old.
+  // The tab's own shop is just as old, so replace it, too.
   const now = useSession.getState()
   if (latest && now.activeShopId === activeShopId) useSession.setState({ activeShopId: latest.activeShopId })
 }
 
-/** No token is spent before. */
+/** Resolves when the newest session is restored. No token is used before that. */
 export const sessionRestored = withTimeout(1, recall())
 
 type Reader = Pick<Session, 'me' | 'activeShopId'>
@@ -150,12 +150,12 @@ export const useActiveShop = () => useSession(findShop)
 
 export const useIsOwnerOrManager = () => useSession(({ me }) => manages(me?.user.role))
 
-// Every amount on the screens is written in the way of the shop being worked in.
+// Formats all amounts with the currency settings of the active shop.
 const applyCurrency = (session: Reader) => setCurrencySettings(findShop(session)?.currency)
 applyCurrency(useSession.getState())
 useSession.subscribe(applyCurrency)
 
-/** The goods that the shop trades. Without devices (neither phones nor laptops) it sells accessories alone. */
+/** The goods that the shop sells. Without `devices` (phones and laptops) it sells only accessories. */
 export interface TradeLines {
   mobiles: boolean
   laptops: boolean
@@ -174,7 +174,10 @@ export function tradeLinesOf(me: Me | null): TradeLines {
 export const tradeLines = () => tradeLinesOf(useSession.getState().me)
 export const useTradeLines = () => tradeLinesOf(useSession((session) => session.me))
 
-/** Whether a report shows these counts of phones. A shop of accessories alone sees only those from when it still had some. */
+/**
+ * Returns a function that tells whether a report shows these numbers of phones. A shop that sells only accessories sees them only
+ * if it had phones earlier.
+ */
 export function useShowsPhones() {
   const { devices } = useTradeLines()
   return (...counts: number[]) => devices || counts.some(Boolean)

@@ -8,36 +8,36 @@ import { ApiError } from './requests.ts'
 import { useSession } from './session.ts'
 
 interface Options {
-  /** Of a form that keeps a draft, or saves at several addresses. Every other one has its own. */
+  /** For a form that has a draft or saves to several URLs. Default: an entry of its own. */
   entry?: Entry | undefined
-  /** The form itself shows what was saved, and does so at once: on a slow line the lists follow seconds later. */
+  /** The form shows a receipt, so it doesn't wait until the lists are refreshed, which takes seconds on a slow line. */
   hasReceipt?: true
-  /** In milliseconds, where the server may be at work for longer than the usual timeout. */
+  /** In milliseconds, for a route that takes longer than the usual timeout. */
   timeout?: number
 }
 
-/** The request's body, where it isn't the variables themselves. */
+/** Builds the request's body, if it isn't the variables themselves. */
 interface OwnBody<Variables, Body> {
   body: (variables: Variables) => Body
 }
 
-/** Lets a new sale, purchase, payment or expense wait on this device while there is no connection or sign-in. */
+/** Lets a new sale, purchase, payment or expense wait in the outbox while there is no connection or sign-in. */
 interface Queue<Variables> {
   kind: OutboxKind
-  /** Names it in the waiting list. */
+  /** The write's name in the waiting list. */
   label: (variables: Variables) => string
-  /** What speaks against letting it wait: the user reads it instead. */
+  /** Returns an error if the write must not wait. The user then sees this error. */
   objection?: () => ApiError | undefined
 }
 
 type WriteMethod = Exclude<Method, 'GET'>
 
 /**
- * A screen's write. Afterwards the shop's answers are read again, and unless its form has a receipt to show, only then is it
- * done: the list to which the screen goes on already knows the new entry.
+ * Saves something from a screen, and then refreshes the shop's cached answers. Unless the form has a receipt, the mutation
+ * finishes only after that, so that the next screen already shows the new entry.
  *
- * What it takes and answers follows from the path. Where the variables are not the body, give their type at the path's
- * function: `({ id }: Party) => …`.
+ * The path decides the types of the body and the answer. If the variables aren't the body, give their type in the path function:
+ * `({ id }: Party) => …`.
  */
 export function useShopMutation<M extends WriteMethod, Path extends string, Variables = void>(
   method: M,
@@ -96,7 +96,7 @@ export function useShopMutation<Variables, Answer>(
   })
 }
 
-/** What a write answers that waits in the outbox. */
+/** The result of a write that waits in the outbox. */
 interface QueuedWrite {
   queued: true
   id: string
@@ -105,8 +105,8 @@ export const isQueued = (result: unknown): result is QueuedWrite =>
   typeof result === 'object' && result !== null && 'queued' in result && result.queued === true
 
 /**
- * What the server has not judged: there was no connection, or the sign-in was over before the write came in. The owner's PIN
- * must not stay on a phone: a sale that he approves with it waits in its form instead.
+ * Whether a failed write may wait in the outbox: the server could not be reached, or the sign-in had expired. A sale with the
+ * owner's PIN stays in its form instead, because the PIN must not be stored on the device.
  */
 const mayWait = (error: unknown, body: unknown) =>
   error instanceof ApiError &&

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { fileBlobUrl } from './files.ts'
 
-/** The address at which a stored picture can be shown; none while it is on its way, or when it can't be fetched. */
+/** Returns a URL for displaying a stored picture, or undefined while it is loading or if it can't be loaded. */
 export function useStoredPicture(path: string | null | undefined): string | undefined {
   const [shown, setShown] = useState<{ path: string; url: string }>()
   useEffect(() => {

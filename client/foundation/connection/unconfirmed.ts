@@ -1,7 +1,8 @@
 import { readRecord, writeRecord } from './localStorage.ts'
 
 /*
- * New entries of which nobody has read yet that they are saved, by what they hold: the page may be gone before the answer comes.
+ * New entries that were sent, but whose result the user hasn't seen, identified by their content. They are stored, because the
+ * page may be closed before the answer comes.
  */
 
 interface Unanswered {
@@ -10,7 +11,7 @@ interface Unanswered {
   at: number
 }
 const place = 'veltora.unanswered'
-/** In milliseconds. After that the same amount again is meant. */
+/** In milliseconds. After half an hour, the same content is a new entry. */
 const longestDoubt = 30 * 60_000
 
 const list = () => (readRecord<Unanswered[]>(place) ?? []).filter(({ at }) => Date.now() - at < longestDoubt)

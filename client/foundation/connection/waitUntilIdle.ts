@@ -3,7 +3,7 @@ import { queryCache } from './queryCache.ts'
 
 export const sleep = (ms: number) => new Promise((later) => setTimeout(later, ms))
 
-/** The screen in use has all that it asked for, and somebody looks at it. */
+/** Resolves when the present screen has loaded everything, and the page is visible. */
 export async function waitUntilIdle() {
   const isBusy = () => queryCache.isFetching() || queryCache.isMutating() || !isOnline() || document.hidden
   do await sleep(200)
