@@ -8,24 +8,24 @@ import { axisMaximum } from './scale.ts'
 export interface Bar {
   label: string
   value: number
-  /** Stands after the value of the selected bar. */
+  /** Shown after the value of the selected bar. */
   hint?: string
   key?: string
 }
 
 interface Props<Item> {
   data: Item[]
-  /** Colours as CSS writes them: `var(--accent)`. */
+  /** CSS colours, such as `var(--accent)`. */
   tone?: string
   negativeTone?: string
   height?: number
   onTap?: (bar: Item, index: number) => void
   testid?: string
-  /** Shown when there is nothing to draw. */
+  /** Shown if there is no data. */
   empty?: TextValue
 }
 
-/** One value a label; what is below zero hangs down. */
+/** A bar for each label. Negative values hang down. */
 export function BarChart<Item extends Bar>({
   data,
   tone = 'var(--accent)',
@@ -93,7 +93,7 @@ export function BarChart<Item extends Bar>({
   )
 }
 
-/** Which days these are; of the selected bar, its label and its value in full. */
+/** Shows the first and last label, or the label and full value of the selected bar. */
 function BarCaption({ data, selected }: { data: Bar[]; selected?: Bar }) {
   const { ur } = useUiLanguage()
   const ends = data.length > 1 ? [data[0]!, data.at(-1)!] : data
@@ -102,7 +102,7 @@ function BarCaption({ data, selected }: { data: Bar[]; selected?: Bar }) {
       aria-hidden
       className={`flex justify-between gap-3 text-xs text-muted ${ur ? 'urdu h-7 leading-7' : 'h-6 leading-6'}`}
     >
-      {/* Each label is kept together by itself: two Urdu ones in a row would change places. */}
+      {/* Isolate each label, because two Urdu labels in a row would change places. */}
       <span className="w-0 flex-1 one-line">
         {selected ? (
           <bdi>{selected.label}</bdi>

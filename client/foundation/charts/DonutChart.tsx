@@ -19,27 +19,27 @@ interface Slice {
   label: string
   value: number
   key?: string
-  /** Where the colour means something. Else it is the next of `chartColours`. */
+  /** Set it if the colour has a meaning. Default: the next of `chartColours`. */
   color?: string | undefined
-  /** No part of the whole, such as a debt: it stands in the legend alone, without a share. */
+  /** Not a part of the whole, such as a debt: only shown in the legend, without a percentage. */
   isApart?: boolean
 }
 
 interface Props<Item> {
   data: Item[]
-  /** Width and height of the ring in rem: it grows with the letters. */
+  /** The diameter in rem, so that it grows with the letters. */
   size?: number
   onTap?: (slice: Item, index: number) => void
   testid?: string
   empty?: TextValue
-  /** What is counted, under the total. */
+  /** What is counted, shown below the total. */
   unit?: string
 }
 
 const radius = 40
 const around = 2 * Math.PI * radius
 
-/** Shares of a whole. The first eight have a colour; the rest keep their part of ring and total. */
+/** The parts of a whole as a ring. The first eight have a colour. The others still count in the ring and the total. */
 export function DonutChart<Item extends Slice>({
   data,
   size = 7.5,
@@ -103,7 +103,7 @@ export function DonutChart<Item extends Slice>({
           aria-hidden
           className="pointer-events-none absolute inset-0 m-auto flex w-3/5 flex-col items-center justify-center text-center"
         >
-          {/* A long total is written smaller, so that it stays inside the ring. */}
+          {/* Make a long total smaller, so that it fits into the ring. */}
           <span
             className="number font-bold text-ink"
             style={{ fontSize: `${size / Math.max(7, figure.length)}rem` }}

@@ -7,9 +7,9 @@ import { smoothCurvePath } from './scale.ts'
 
 interface Series {
   label: string
-  /** As CSS writes it: `var(--receivable)`. */
+  /** A CSS colour, such as `var(--receivable)`. */
   color: string
-  /** One for each label. */
+  /** One value for each label. */
   values: number[]
   dash?: boolean
 }
@@ -22,7 +22,7 @@ interface Props {
   empty?: TextValue
 }
 
-/** How things moved: a curve for each series over the same labels. */
+/** A line for each series, over the same labels. */
 export function LineChart({ labels, series, height = 150, testid, empty }: Props) {
   const fade = useId()
   const [selected, select] = useState<number>()
@@ -41,7 +41,7 @@ export function LineChart({ labels, series, height = 150, testid, empty }: Props
     smoothCurvePath(values.map((value, i) => ({ x: xOf(i), y: yOf(value) }))),
   )
   const [first] = series
-  // A single point has no curve to be seen by.
+  // Mark a single point, because it has no visible line.
   const marked = selected ?? (labels.length === 1 ? 0 : undefined)
 
   return (
@@ -57,7 +57,7 @@ export function LineChart({ labels, series, height = 150, testid, empty }: Props
         )}
         onSelect={select}
       >
-        {/* Curves are stretched to the width, their lines and the rings on them are not. */}
+        {/* The curves are stretched to the width, but not the thickness of the lines and points. */}
         <svg
           aria-hidden
           viewBox={`0 0 100 ${height}`}
@@ -116,7 +116,7 @@ export function LineChart({ labels, series, height = 150, testid, empty }: Props
   )
 }
 
-/** What each line is; of the selected label, its values. */
+/** The names of the lines, and the values of the selected label. */
 function LineCaption({ labels, series, selected }: Pick<Props, 'labels' | 'series'> & { selected?: number }) {
   const { ur } = useUiLanguage()
   return (
@@ -148,7 +148,7 @@ function LineCaption({ labels, series, selected }: Pick<Props, 'labels' | 'serie
   )
 }
 
-/** Keeps room for the longest of its texts, so that picking one moves nothing. */
+/** Reserves the width of the longest text, so that nothing moves when another one is selected. */
 function Reserved({ texts, shown, className }: { texts: string[]; shown?: number; className: string }) {
   const longest = texts.reduce((a, b) => (b.length > a.length ? b : a), '')
   return (

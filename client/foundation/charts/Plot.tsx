@@ -3,34 +3,34 @@ import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { shortAmount, visibleLabelIndexes } from './scale.ts'
 
-/** The stretch of the plot that belongs to one label, in percent of the width. */
+/** The horizontal area of one label, in percent of the width. */
 interface Stretch {
   centre: number
   width: number
 }
 
 interface Props {
-  /** In pixels, as are all heights in the drawing. Widths are percentages, so nothing in it is ever squashed. */
+  /** In pixels, like all heights in the chart. Widths are percentages. */
   height: number
-  /** Figures of the axis and how far from the top each stands. */
+  /** The values on the axis, with their distance from the top. */
   ticks: { value: number; y: number }[]
   labels: string[]
   stretches: Stretch[]
-  /** The values of each label, in words for a screen reader. */
+  /** The values of each label as text for screen readers. */
   values: string[]
   onSelect: (index: number | undefined) => void
   onTap?: (index: number) => void
   children: ReactNode
 }
 
-/** With a contrast theme of Windows too: without its colours nobody could read it. */
+/** Keeps the colours in Windows contrast themes: without them the chart would be unreadable. */
 export const keepColoursClass =
   'forced-colors:forced-color-adjust-none forced-colors:bg-surface forced-colors:text-ink'
 
-/** Of the chart around a plot: on the dark ground a thin line needs the lifted form of the main colour. */
+/** The classes of a chart. On a dark background, thin lines need the lighter form of the accent colour. */
 export const plotClass = `${keepColoursClass} in-data-[theme=dark]:[--accent:var(--accent-deep)]`
 
-/** What bar and line charts share: axis, grid, labels, and picking a label by pointer, finger or keyboard. */
+/** The common parts of bar and line charts: axis, grid, labels, and selecting a label by mouse, finger or keyboard. */
 export function Plot({ height, ticks, labels, stretches, values, onSelect, onTap, children }: Props) {
   const Strip = onTap ? 'button' : 'span'
   return (
@@ -38,7 +38,7 @@ export function Plot({ height, ticks, labels, stretches, values, onSelect, onTap
       <div aria-hidden className="relative w-8 shrink-0" style={{ height }}>
         {ticks.map(({ value, y }, i) => {
           const text = shortAmount(value)
-          // Between 0 and 1 there is no third whole figure: the line goes without one.
+          // Leave out a value that equals the one before it after rounding, for example between 0 and 1.
           if (i > 0 && text === shortAmount(ticks[i - 1]!.value)) return null
           return (
             <span
@@ -76,7 +76,7 @@ export function Plot({ height, ticks, labels, stretches, values, onSelect, onTap
               className="absolute inset-y-0 touch-pan-y"
               // biome-ignore lint/plugin: the plot runs from the left in Urdu too
               style={{ left: `${start}%`, width: `${width}%` }}
-              // A finger holds on to what it touched first; let go, and it reads the chart as it slides along.
+              // Release the pointer, so that a finger can slide over the chart and select other labels.
               onPointerDown={(event: React.PointerEvent) =>
                 event.currentTarget.releasePointerCapture(event.pointerId)
               }
@@ -97,16 +97,16 @@ export function Plot({ height, ticks, labels, stretches, values, onSelect, onTap
   )
 }
 
-/** The outermost reach no further than the plot: the page would scroll sideways. */
+/** Limits the outermost areas to the plot. Otherwise the page would scroll sideways. */
 function withinPlot({ centre, width }: Stretch) {
   const start = Math.max(0, centre - width / 2)
   return { start, width: Math.min(100, centre + width / 2) - start }
 }
 
-/** Of one sign of a label, in rem: labels grow with the user's letters. */
+/** The width of one character of a label in rem, because labels grow with the user's letters. */
 const signWidth = 0.375
 
-/** Where the plot is too narrow for one row of them, every second label steps down into another. */
+/** The labels below the chart. If they don't fit side by side, every second one moves to another row. */
 function PlotLabels({ labels, stretches }: Pick<Props, 'labels' | 'stretches'>) {
   const { ur } = useUiLanguage()
   const shown = visibleLabelIndexes(labels.length).map((index) => ({
@@ -114,7 +114,7 @@ function PlotLabels({ labels, stretches }: Pick<Props, 'labels' | 'stretches'>) 
     text: labels[index]!,
     ...stretches[index]!,
   }))
-  /** From a label to the nearer of those that stand so many places away, in percent of the width. */
+  /** The distance from a label to the nearer of its neighbours `places` positions away, in percent of the width. */
   const distance = (i: number, places: number) =>
     Math.min(
       ...[shown[i - places], shown[i + places]].map((next) =>
@@ -125,7 +125,8 @@ function PlotLabels({ labels, stretches }: Pick<Props, 'labels' | 'stretches'>) 
     ...shown.map(({ text }, i) => ((text.length * signWidth + 0.25) * 100) / distance(i, 1)),
   )
   const row = ur ? 1.5 : 1
-  // Nothing while the plot is wide enough, else a row: the browser decides, at whatever width it draws or prints.
+  // 0 if the plot is wide enough, otherwise the height of a row. CSS calculates this, so it is right at any width, also when
+  // printed.
   const stepDown = `clamp(0px, (${oneRow.toFixed(2)}rem - 100cqw) * 1000, ${row * 0.75}rem)`
   return (
     <div aria-hidden className="@container">
@@ -150,7 +151,7 @@ function PlotLabels({ labels, stretches }: Pick<Props, 'labels' | 'stretches'>) 
   )
 }
 
-/** Stands in the place of a chart that has nothing to draw. */
+/** Replaces a chart without data. */
 export function EmptyChart({ text, testid }: { text?: TextValue; testid?: string }) {
   const { pick, cls, dir } = useUiLanguage()
   return (

@@ -1,8 +1,8 @@
 import { withSign } from '../../../contract/money.ts'
 
-/** The sums behind the charts. */
+/** Calculations for the charts. */
 
-/** An amount short enough for an axis: 2k, 1.5L, 2.5Cr. */
+/** Shortens an amount for an axis: 2k, 1.5L, 2.5Cr. */
 export function shortAmount(value: number): string {
   return withSign(value < 0, inUnits(Math.abs(value)))
 }
@@ -15,7 +15,7 @@ function inUnits(size: number): string {
   return `${Math.round(size)}`
 }
 
-/** The round figure at the end of an axis that must reach `largest`. */
+/** Returns the round number at which an axis ends so that it includes `largest`. */
 export function axisMaximum(largest: number): number {
   if (largest <= 0) return 1
   const step = 10 ** Math.floor(Math.log10(largest))
@@ -27,7 +27,7 @@ export interface Point {
   y: number
 }
 
-/** Joins points by curves that pass each one level, and so never rise above the higher of two neighbours. */
+/** Joins points with curves that are horizontal at each point, so that a curve never rises above the higher of two neighbours. */
 export function smoothCurvePath(points: Point[]): string {
   return points
     .map(({ x, y }, i) => {
@@ -39,7 +39,7 @@ export function smoothCurvePath(points: Point[]): string {
     .join(' ')
 }
 
-/** Which of `count` labels have room under a chart: every one, every second, or about six; always the last. */
+/** Returns the indexes of the labels for which there is room: all of them, every second, or about six, and always the last. */
 export function visibleLabelIndexes(count: number): number[] {
   const step = count <= 12 ? 1 : count <= 24 ? 2 : Math.ceil(count / 6)
   return Array.from({ length: count }, (_, i) => i).filter((i) => i % step === 0 || i === count - 1)

@@ -18,21 +18,21 @@ import { voidRoutes } from './voidRoutes.ts'
 interface Props {
   kind: VoidableKind
   id: string
-  /** The bill's number. */
+  /** The document number. */
   no: string
   canDelete?: boolean
-  /** In place of the kind's own edit screen; null: can't be edited. */
+  /** Another edit screen than the usual one. `null`: the document can't be edited. */
   editTo?: string | null
-  /** Edits it here, instead of on another screen. */
+  /** Edits the document on this screen. */
   onEdit?: () => void
   onDone?: () => void
-  /** Shows one wide delete button with this text instead of the two icons. */
+  /** Shows a single wide delete button with this text instead of the two icons. */
   label?: TextValue
-  /** Where the server tells what the delete will do. */
+  /** The URL that shows what the delete would change. */
   previewUrl?: `/api/v1/returns/${string}/void-preview`
 }
 
-/** Edit and delete of a saved bill, payment or expense. What is deleted stays in the record, marked so. */
+/** The buttons to edit and delete a document. A deleted document stays, marked as voided. */
 export function BillActions({ editTo, onEdit, label, canDelete, ...bill }: Props) {
   const navigate = useNavigate()
   const [deleting, setDeleting] = useState(false)
@@ -67,12 +67,12 @@ export function BillActions({ editTo, onEdit, label, canDelete, ...bill }: Props
 
 export const isPreviewStale = (error: unknown) => error instanceof ApiError && error.code === 'preview_stale'
 
-/** Also once another's edit has taken the record's place. */
+/** Whether the record has changed since the user opened it. This includes a record that was replaced by an edit. */
 export const isChangedSince = (error: unknown) =>
   isPreviewStale(error) || (error instanceof ApiError && error.code === 'already_replaced')
 
 interface SheetProps extends Pick<Props, 'kind' | 'id' | 'no' | 'onDone' | 'previewUrl'> {
-  /** Opened from the bill's own page, where nobody wonders which bill is meant. */
+  /** The sheet was opened on the document's own page, so it needn't repeat which document is meant. */
   onItsPage?: boolean
   onClose: () => void
 }
@@ -82,7 +82,7 @@ export function DeleteBillSheet({ kind, id, no, onDone, previewUrl, onItsPage, o
   const { reason, isMissing, field } = useReason()
   const [changed, setChanged] = useState(false)
   const preview = useFreshAnswer({ url: previewUrl, key: id })
-  // Only returns are previewed, and theirs is the address that takes the token.
+  // Only returns have a preview, and only their route accepts the token.
   const token = () => queryString({ preview_token: preview.data?.token }) as ''
   const remove = useShopMutation('POST', () => `${voidRoutes[kind].remove(id)}${token()}`)
   const isMounted = useIsMounted()
@@ -90,11 +90,11 @@ export function DeleteBillSheet({ kind, id, no, onDone, previewUrl, onItsPage, o
   const confirm = async () => {
     try {
       await remove.mutateAsync({ reason })
-      // By now another sheet may be open.
+      // Another sheet may be open by now.
       if (isMounted.current) onClose()
       onDone?.()
     } catch (error) {
-      // The bill's page then leads to the one that took its place.
+      // Refresh the page, which then leads to the document that replaced this one.
       if (isChangedSince(error)) void refreshShop()
       if (!isPreviewStale(error)) return
       setChanged(true)

@@ -14,7 +14,7 @@ interface Props {
   pv?: ChangePreview
   loading?: boolean
   error?: unknown
-  /** The records changed after the last preview, and this is a new one. */
+  /** The records have changed since the last preview, and this is a new one. */
   changed?: boolean
 }
 
@@ -72,7 +72,7 @@ function Blocked({ pv }: { pv: ChangePreview }) {
     >
       <div className="flex items-center gap-2">
         <TriangleAlert size={18} className="shrink-0 text-gold" />
-        {/* A customer's return goes to no seller, and neither does the undoing of one. */}
+        {/* Use the text about the seller only for returns to a seller. */}
         <Text text={pv.undo || pv.kind === 'sale' ? 'delchk.title' : 'ret.pv.wrongKind'} bold />
       </div>
       {describeBlockers(pv.blockers ?? [], pv.undo ? ['undo'] : ['back']).map(({ blocker, text }, i) => (
@@ -174,7 +174,7 @@ function Impact({ pv }: { pv: ChangePreview }) {
   )
 }
 
-/** The one thing worth saying about stock. */
+/** Returns the most important change of the stock. */
 function stockChange({
   devices = [],
   stock_count = 0,
@@ -184,13 +184,13 @@ function stockChange({
   const sold = becoming('sold')
   if (sold) return { text: 'ret.pv.stockSold', count: sold }
   const faulty = becoming('faulty')
-  // It can be sold as it is.
+  // A faulty unit can be sold as faulty.
   if (faulty) return { text: 'ret.pv.stockAsFaulty', count: faulty }
   if (stock_count > 0) return { text: 'ret.pv.stockIn', count: stock_count }
   if (stock_count < 0) return { text: 'ret.pv.stockOut', count: -stock_count }
 }
 
-/** What the books say; the server sends it only to those who may see profit. */
+/** The changes in the ledger. The server sends them only to users who may see profit. */
 function Books({ pv }: { pv: ChangePreview }) {
   const { pick } = useUiLanguage()
   if (pv.profit == null) return null
@@ -232,7 +232,10 @@ function Books({ pv }: { pv: ChangePreview }) {
 
 const exact = new Intl.NumberFormat('en-US', { maximumFractionDigits: 3 })
 
-/** A khata's account carries the party's id, which tells a reader nothing. Money accounts come with their own names. */
+/**
+ * Returns the name of a ledger account. The account of a khata contains the party's id, which is removed. Money accounts have
+ * names of their own.
+ */
 function lineName(account: string): TextValue {
   const name = account.replace(/^expense:|:[0-9a-f-]{36}$/gi, '')
   return translator.has(`books.line.${name}`) ? builtInAccountName(name) : accountName(name)

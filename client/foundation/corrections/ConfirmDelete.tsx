@@ -9,14 +9,14 @@ interface Props {
   open: boolean
   onClose: () => void
   title?: TextValue
-  /** What is being deleted. */
+  /** The name of the record that is deleted. */
   name: ReactNode
-  /** Stands in the place of the warning, where there is none. */
+  /** Shown if there is no warning. */
   hint?: TextValue
-  /** Asks why. */
+  /** Asks for a reason. */
   reason?: boolean
   warn?: DeleteKind
-  /** Does the deleting. What it fails with is shown, and the sheet stays open. */
+  /** Deletes the record. If it throws, the sheet stays open and shows the error. */
   onConfirm: (reason: string) => Promise<unknown>
 }
 

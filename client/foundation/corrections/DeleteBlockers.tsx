@@ -11,16 +11,19 @@ import { useFreshAnswer } from './freshAnswer.ts'
 interface Props {
   kind: VoidableKind
   id?: string
-  /** The record is to be edited: less stands in the way of that, and it is said so. */
+  /** Shows what prevents an edit instead of a delete. */
   toEdit?: boolean
-  /** Called before the screen of a blocker opens: closes the sheet. */
+  /** Called before another screen opens, to close the sheet. */
   onGo?: () => void
 }
 
-/** Nothing on their screens undoes these: their own words say what can be done instead. */
+/** Blockers that no screen can remove. Their texts say what can be done instead. */
 const lasting: DeleteBlocker['code'][] = ['went_out_and_back', 'lab_charge_booked']
 
-/** What must be undone before this record can be deleted or edited. It only tells: the server decides on the deed itself. */
+/**
+ * Lists what must be undone before a record can be deleted or edited. This is only information: the server checks again when the
+ * record is deleted.
+ */
 export function DeleteBlockers({ kind, id, toEdit = false, onGo }: Props) {
   const { pick, cls, dir } = useUiLanguage()
   const navigate = useNavigate()
@@ -72,7 +75,7 @@ export function DeleteBlockers({ kind, id, toEdit = false, onGo }: Props) {
   )
 }
 
-/** What a refused correction says to stand in its way. */
+/** Lists the blockers that a refused correction contains. */
 export function RefusalBlockers({ error }: { error: unknown }) {
   const details = error instanceof ApiError ? (error.details as { blockers?: DeleteBlocker[] }) : null
   return describeBlockers(details?.blockers ?? [], ['undo']).map(({ text }) => (
@@ -80,7 +83,7 @@ export function RefusalBlockers({ error }: { error: unknown }) {
   ))
 }
 
-/** Each obstacle in words. Fifty phones that went out on one bill are one: it is undone once. */
+/** Describes each blocker. Fifty phones on one bill are a single blocker, because the bill is undone once. */
 export function describeBlockers(blockers: DeleteBlocker[], ownWords?: OwnWords) {
   const alike = new Map<string, { blocker: DeleteBlocker; others: number }>()
   for (const blocker of blockers) {
@@ -99,12 +102,15 @@ export function describeBlockers(blockers: DeleteBlocker[], ownWords?: OwnWords)
 
 type OwnWords = ('edit' | 'undo' | 'back')[]
 
-/** `back`: the answer to a return, for which a unit must only be here again, on the same purchase. */
+/**
+ * Describes a blocker. `ownWords` are groups of texts to try first: `back` is for a return, where a unit only has to be in the
+ * shop again.
+ */
 export function blockerText(
   { code, phone, who, ref, amount }: DeleteBlocker,
   ownWords: OwnWords = [],
 ): string {
-  // A newer server may know obstacles that this release has no words for.
+  // A newer server may have blockers without a text in this release.
   const keys = [...ownWords, 'c'].map((words) => keyOf(`delchk.${words}.`, code))
   const text = currentTranslator()(keys.find((key) => translator.has(key)) ?? 'delchk.c.not_in_shop')
   return fill(text, {

@@ -4,7 +4,7 @@ import type { TextKey } from '../../texts/index.ts'
 import { Text } from '../kit/index.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 
-/** Everything that is deleted, voided, undone or cancelled: each has its own words for what then happens. */
+/** Everything that can be deleted, voided, reversed or cancelled. Each kind has its own warning. */
 export type DeleteKind =
   | VoidableKind
   | 'party'
@@ -21,17 +21,14 @@ export type DeleteKind =
   | 'branchTransfer'
   | 'installment'
 
-/**
- * The effect of the others stands under `effect`. A phone that was sold from amanat is on amanat again. Of what is left on a
- * khata the customer may still be reminded.
- */
+/** The warnings of kinds that have no text under `effect`. */
 const ownWords: Partial<Record<DeleteKind, TextKey>> = {
   sale: 'del.sale.undone',
   loan: 'del.loan.marked',
   installment: 'del.installment.stops',
 }
 
-/** Their words tell of the galla alone. */
+/** Kinds whose delete moves money. */
 const movesMoney: DeleteKind[] = [
   'sale',
   'purchase',

@@ -14,7 +14,7 @@ interface Props {
   onClick: () => void
 }
 
-/** Edit or delete, beside a row. */
+/** An edit or delete button beside a row. */
 export function IconAction({ action, ...button }: Props) {
   const { icon: Icon, tone } = looks[action]
   return <IconButton icon={<Icon size={17} />} tone={tone} {...button} />

@@ -21,7 +21,7 @@ type EditedPayment = Pick<Payment, 'id' | 'no' | 'amount' | 'date' | 'payment_to
   Partial<Pick<Payment, 'notes' | 'due_date' | 'purpose'>>
 
 interface Props {
-  /** The payment or len-den entry to correct; the sheet is open while there is one. */
+  /** The payment or len-den entry to correct. The sheet is open while this is set. */
   p?: EditedPayment | null
   onClose: () => void
   onDone?: () => void
@@ -64,7 +64,7 @@ function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
       onError: (error) => isChangedSince(error) && void readAnew(),
     })
   }
-  /** What was typed stays, on the payment as it is now. */
+  /** Loads the payment as it is now, and keeps what the user has typed. */
   async function readAnew() {
     const now = await readLatest(payment.id)
     setTyped(mergeFields(typed, fieldsOf(payment), fieldsOf(now)))
@@ -89,7 +89,9 @@ function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
         <TextField {...field} data-testid="pedit-reason" />
         <SaveButton write={correct} data-testid="pedit-save" disabled={!(Number(amount) > 0) || isMissing} />
       </Form>
-      {/* One that was entered for the wrong person, or twice, has no right amount. */}
+      {/*
+       * Offer to delete the payment, because one that was entered twice or for the wrong person can't be corrected by its amount.
+       */}
       <div className="mt-3 text-center">
         <LinkButton text="bill.delete" tone="text-payable" onClick={() => setDeleting(true)} />
       </div>

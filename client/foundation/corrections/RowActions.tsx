@@ -6,18 +6,18 @@ import type { DeleteKind } from './DeleteWarning.tsx'
 import { IconAction } from './IconAction.tsx'
 
 interface Props {
-  /** The screen that edits the record. */
+  /** The path of the screen that edits the record. */
   editTo?: string
   warn?: DeleteKind
   name: ReactNode
   canDelete?: boolean
-  /** Asks why. */
+  /** Asks for a reason. */
   reason?: boolean
   title?: TextValue
   onDelete: (reason: string) => Promise<unknown>
 }
 
-/** Edit and delete at the end of a list row. */
+/** The edit and delete buttons at the end of a list row. */
 export function RowActions({ editTo, warn, name, canDelete, reason, title, onDelete }: Props) {
   const navigate = useNavigate()
   const [asking, setAsking] = useState(false)

@@ -4,9 +4,9 @@ import { sendRequest } from '../connection/requests.ts'
 
 interface FreshRequest<M extends 'GET' | 'POST', Path extends string> {
   method?: M
-  /** Without one nothing is asked, and nothing known. */
+  /** Without a URL, nothing is requested. */
   url?: KnownPath<NoInfer<M>, Path> | null
-  /** Of a POST. A changed body alone asks nothing anew: let `key` change with it. */
+  /** The body of a POST. Another body alone doesn't repeat the request: change `key` with it. */
   body?: BodyAt<NoInfer<M>, NoInfer<Path>>
   key?: string
 }
@@ -15,11 +15,11 @@ interface FreshAnswer<Answer> {
   data?: Answer
   error?: unknown
   loading: boolean
-  /** Asks once more. Until the new answer is there, the old one stays. */
+  /** Repeats the request. Until the new answer arrives, the old one stays. */
   again: () => void
 }
 
-/** What the server says right now, for as long as a sheet is open. It is never cached: money is decided by it. */
+/** Requests an answer when a sheet opens. It is never cached, because decisions about money depend on it. */
 export function useFreshAnswer<Path extends string, M extends 'GET' | 'POST' = 'GET'>({
   method,
   url,
@@ -36,7 +36,7 @@ export function useFreshAnswer<Path extends string, M extends 'GET' | 'POST' = '
   // biome-ignore lint/correctness/useExhaustiveDependencies: key and round are there to ask again
   useEffect(() => {
     if (!url) return setState({ loading: false })
-    // An answer that comes after the next question is dropped.
+    // Ignore an answer that arrives after the next request was sent.
     let overtaken = false
     const settle = (outcome: { data?: Answer; error?: unknown }) => {
       if (!overtaken) setState({ ...outcome, loading: false })

@@ -5,9 +5,9 @@ type VoidPath =
   | `/api/v1/repairs/${string}/cancel`
 
 interface Routes {
-  /** The request that deletes one: a POST with the reason. */
+  /** The path of the POST request that deletes a record with a reason. */
   remove: (id: string) => VoidPath
-  /** The screen that edits one, where there is such a screen. */
+  /** The path of the screen that edits a record, if there is one. */
   edit?: (id: string) => string
 }
 

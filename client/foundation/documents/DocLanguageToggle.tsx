@@ -9,7 +9,7 @@ const choices: { code: DocumentLanguage; name: string }[] = [
   { code: 'ur', name: 'اردو' },
 ]
 
-/** The language of everything that is printed, saved or shared from now on. `path`: what is made here. */
+/** Chooses the language of everything that is printed, saved or shared from now on. `path` is the document on this screen. */
 export function DocLanguageToggle({ path }: { path: FilePath }) {
   const { pick, cls, dir } = useUiLanguage()
   const languages = useDocumentLanguage()

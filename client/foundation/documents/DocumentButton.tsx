@@ -11,14 +11,14 @@ const looks = {
 
 interface Props {
   does: keyof typeof looks
-  /** What it does in full, where its word is shorter. */
+  /** The full description of the button, if its text is shorter. */
   label?: TextKey
   compact?: boolean
   disabled?: boolean
   onClick: () => void
 }
 
-/** What takes a page out of the app, alike at the head of every screen. */
+/** A button that prints, saves or shares a document. It looks the same on every screen. */
 export function DocumentButton({ does, ...button }: Props) {
   const { icon: Icon, ...look } = looks[does]
   return <SquareButton icon={<Icon size={20} />} {...look} {...button} />

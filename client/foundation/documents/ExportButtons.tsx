@@ -18,11 +18,11 @@ type Mode = 'download' | 'share'
 
 interface Props extends DocumentRequest {
   formats?: Format[]
-  /** Small squares without captions. */
+  /** Small square buttons without texts. */
   compact?: boolean
 }
 
-/** Takes a list or report out of the app: as a file, to someone else, or onto paper. */
+/** The buttons to save, share or print a list or report. */
 export function ExportButtons({
   path,
   formats = ['pdf', 'xlsx', 'csv'],
@@ -45,7 +45,7 @@ export function ExportButtons({
       format === 'pdf'
         ? [() => makeDocumentPdf(address, name), () => printDocument(address)]
         : [
-            // Under one name in every format.
+            // Use the same file name for every format.
             async () => ({
               ...(await fetchDocumentFile(address, fileName)),
               name: stripInvisibleMarks(fileName),
@@ -56,7 +56,7 @@ export function ExportButtons({
   }
   const print = () => {
     setMode(null)
-    // A print window closes by itself when its page does not come: the sheet comes back and says why.
+    // If the page can't be loaded, the print window closes itself. Open the sheet again and show the error there.
     printDocument(pathOf('pdf')).catch((error) => {
       share.fail(error)
       setMode('download')
@@ -122,11 +122,11 @@ const choices: { format: Format; icon: LucideIcon; tone: string; title: TextKey;
 
 interface ChoiceProps {
   icon: LucideIcon
-  /** Classes for the ground and colour of the icon's square. */
+  /** The classes for the background and colour of the icon. */
   tone: string
   title: TextKey
   hint: TextKey
-  /** Its own action is under way. */
+  /** This choice is being carried out. */
   busy?: boolean
   disabled?: boolean
   onClick: () => void

@@ -7,13 +7,13 @@ import { printDocument } from './print.ts'
 import { ShareNowButton, useDocumentShare } from './share.tsx'
 
 interface Props extends DocumentRequest {
-  /** What the share sheet says. */
+  /** The title in the device's share sheet. */
   title: string
-  /** Whether the document's language can be chosen here. */
+  /** Whether the user can choose the document's language here. */
   picker?: boolean
 }
 
-/** A receipt, sticker or sheet as a PDF: to keep, or to send. */
+/** The buttons to save or share a receipt, sticker or sheet as PDF. */
 export function SharePdfPanel({ path, name, title, picker = true }: Props) {
   const share = useDocumentShare(title)
   const make = () => makeDocumentPdf(path, name)

@@ -3,15 +3,15 @@ import { fetchWithSession } from '../connection/requests.ts'
 import { isNativeApp, saveInDocuments, shareFromPhone } from '../native.ts'
 import { stripInvisibleMarks } from '../text/invisibleMarks.ts'
 
-/** A document as a screen names it. */
+/** A document that a screen offers. */
 export interface DocumentRequest {
-  /** With its own query. The language is added when the file is made. */
+  /** The path with its query. The language is added when the file is made. */
   path: FilePath
-  /** The file's name, without extension. */
+  /** The file name without extension. */
   name: string
 }
 
-/** A list of some days tells them in its name: `hisaab` becomes `hisaab-2026-12-01-to-2026-12-20`. */
+/** Adds the period to the file name: `hisaab` becomes `hisaab-2026-12-01-to-2026-12-20`. */
 export function fileNameWithPeriod({ path, name }: DocumentRequest): string {
   const asked = new URLSearchParams(path.split('?')[1])
   const from = asked.get('date_from')
@@ -27,18 +27,18 @@ export interface DocumentFile {
   name: string
 }
 
-/** A page or file of the server. A refusal fails, with the server's own sentence. */
+/** Loads a page or file from the server. A refusal throws an error with the server's message. */
 export const fetchDocument = (path: FilePath, standstill?: AbortSignal): Promise<Response> =>
   fetchWithSession(path, { standstill })
 
-/** A file that the server makes, under the name that the server gives it. */
+/** Loads a file with the name that the server has given it. */
 export async function fetchDocumentFile(path: FilePath, defaultName: string): Promise<DocumentFile> {
   const answer = await fetchDocument(path)
   const [, name] = /filename="([^"]+)"/.exec(answer.headers.get('content-disposition') ?? '') ?? []
   return { blob: await answer.blob(), name: name ?? stripInvisibleMarks(defaultName) }
 }
 
-/** Where a file went: the phone's Documents folder, or the browser's downloads. */
+/** Saves a file, and returns where: in the phone's Documents folder or in the browser's downloads. */
 export async function saveDocumentFile(file: DocumentFile): Promise<'documents' | 'downloads'> {
   if (isNativeApp()) {
     await saveInDocuments(file.blob, file.name)
@@ -51,14 +51,14 @@ export async function saveDocumentFile(file: DocumentFile): Promise<'documents' 
   document.body.append(link)
   link.click()
   link.remove()
-  // The browser reads the file after the click.
+  // Wait before revoking the URL, because the browser reads the file after the click.
   setTimeout(() => URL.revokeObjectURL(link.href), 4000)
   return 'downloads'
 }
 
 /**
- * Opens the share sheet. `cancelled`: the user closed it again; `saved`: this browser can't share files, so the file was
- * downloaded. Browsers refuse with a `NotAllowedError` when the tap that asked for it was too long ago.
+ * Opens the device's share sheet. Returns `cancelled` if the user closed it, and `saved` if this browser can't share files, so
+ * the file was downloaded. Browsers throw a `NotAllowedError` if the user's tap was too long ago.
  */
 export async function shareDocumentFile(
   file: DocumentFile,

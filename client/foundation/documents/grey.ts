@@ -1,6 +1,6 @@
 /**
- * A drawn page as a PNG of sixteen greys: for black print a sixth of a JPEG's size, and no less sharp. Nothing when the page
- * has colour, such as a logo, or the browser is too old to pack it.
+ * Converts a page to a PNG with sixteen shades of grey. For black print this is a sixth of the size of a JPEG, and just as sharp.
+ * Returns undefined if the page has colours, such as a logo, or if the browser is too old.
  */
 export async function toGreyPng({
   data,
@@ -8,7 +8,7 @@ export async function toGreyPng({
   height,
 }: Pick<ImageData, 'data' | 'width' | 'height'>): Promise<Uint8Array | undefined> {
   if (typeof CompressionStream === 'undefined') return undefined
-  // Two pixels to a byte, and each row begins with a 0.
+  // PNG format: two pixels per byte, and a 0 at the beginning of each row.
   const rowLength = 1 + Math.ceil(width / 2)
   const rows = new Uint8Array(rowLength * height)
   for (let y = 0, at = 0; y < height; y++) {

@@ -7,9 +7,9 @@ import { useShopQuery } from '../connection/queries.ts'
 export type { DocumentLanguage }
 
 interface Languages {
-  /** Of every document that is made from now on. It is not kept: each start begins without a choice. */
+  /** The language that the user has chosen for all documents. It isn't saved: each start begins without a choice. */
   chosen: DocumentLanguage | null
-  /** The shop's own, for what its customers take home. */
+  /** The shop's language, for papers that customers take home. */
   shops: DocumentLanguage
   set: (chosen: DocumentLanguage) => void
 }
@@ -20,7 +20,7 @@ export const useDocumentLanguage = create<Languages>()((set) => ({
   set: (chosen) => set({ chosen }),
 }))
 
-/** Takes up the active shop's language for prints, and again whenever that changes. In between, the user's choice holds. */
+/** Applies the shop's print language at the start and whenever it changes, which also resets the user's choice. */
 export function useShopsDocumentLanguage(enabled: boolean) {
   const shops = useShopQuery(enabled ? '/api/v1/shops/current' : null).data?.default_locale
   useEffect(() => {
@@ -28,15 +28,15 @@ export function useShopsDocumentLanguage(enabled: boolean) {
   }, [shops])
 }
 
-/** Lists and reports are for the shop itself. A person's khata is for him. */
+/** Whether a document is for the shop itself. Lists and reports are, but the khata of a party is for that party. */
 const isReport = (path: string) =>
   /\/(exports|reports?|shop-audit)\b(?!\/parties\/[^/]+\/(statement|ledger)\b)/.test(path)
 
-/** Until the user chooses, reports are in English and paper for customers in the shop's language. */
+/** The default language: English for reports, the shop's language for customers. */
 export const documentLanguageOf = ({ chosen, shops }: Languages, path: FilePath): DocumentLanguage =>
   chosen ?? (isReport(path) ? 'en' : shops)
 
-/** A path that names its language already keeps it. */
+/** Adds the language to a path, unless it already has one. */
 export const withDocumentLanguage = (path: FilePath): FilePath =>
   /[?&]lang=/.test(path)
     ? path

@@ -4,10 +4,10 @@ import { createIdleTimeout } from '../connection/requests.ts'
 import { toDataUrl } from '../dataUrl.ts'
 import { fetchDocument } from './files.ts'
 
-/** In milliseconds. The server may work for a while at a page of some years. */
+/** In milliseconds. The server may need a while for a page about years. */
 const longestStandstill = 60_000
 
-/** A printable page of the server, with its fonts inside: nothing of it has to be fetched later. */
+/** Loads a printable page and embeds its fonts, so that nothing has to be loaded later. */
 export async function readPage(path: FilePath): Promise<Document> {
   const { signal, textOf, end } = createIdleTimeout(longestStandstill)
   const text = await fetchDocument(path, signal).then(textOf).finally(end)
@@ -17,9 +17,9 @@ export async function readPage(path: FilePath): Promise<Document> {
 }
 
 /**
- * Puts a page into a window or frame of ours. Such a window stands as near to the session as the app itself, and a page
- * holds what customers and suppliers typed. So the policy is in force before the first letter of the page comes in: it
- * runs no script and reaches no address, and can only be looked at and printed.
+ * Shows a page in a window or frame. Such a window has the same access to the session as the app, and the page contains text that
+ * customers and suppliers typed. So its content security policy is set before the page is inserted: it allows no scripts and no
+ * requests.
  */
 export function showPage(target: Window, page: Document): void {
   openSealed(target)
@@ -27,7 +27,7 @@ export function showPage(target: Window, page: Document): void {
   document.replaceChild(document.importNode(page.documentElement, true), document.documentElement)
 }
 
-/** What stands in a window that was opened before its page arrived. */
+/** Shows a placeholder in a window that was opened before its page arrived. */
 export function showLoadingPage(target: Window): void {
   openSealed(target)
   const line = target.document.createElement('p')
@@ -45,9 +45,12 @@ function openSealed({ document }: Window) {
   document.close()
 }
 
-/** Waits until a shown page looks as it will on paper, but not for ever: it is better printed in another face than not. */
+/**
+ * Waits until the fonts and pictures of a page are ready, but at most six seconds: printing with another font is better than not
+ * printing.
+ */
 export async function waitForPage({ document }: Window): Promise<void> {
-  // Fonts are asked for by the first layout, and until then none is missing.
+  // Force a layout, because browsers only start to load fonts then.
   document.body.getBoundingClientRect()
   const pictures = Array.from(document.images, (picture) => picture.decode().catch(() => {}))
   const complete = Promise.all([document.fonts.ready, ...pictures])
@@ -59,7 +62,7 @@ async function inlineWebFonts(page: Document) {
   await Promise.all(
     Array.from(links, async (link) => {
       const style = page.createElement('style')
-      // Without its fonts a page is still readable in those of the device.
+      // If the fonts can't be loaded, the page is shown in the device's own.
       style.textContent = await readFonts(link.getAttribute('href') ?? '').catch(() => '')
       link.replaceWith(style)
     }),
@@ -85,13 +88,13 @@ async function readFonts(href: string): Promise<string> {
 
 const webFontCache = new Map<string, Promise<string>>()
 
-/** A font file as a data address, read once for as long as the app is open. */
+/** Returns a font file as a data URL. Each font is loaded once while the app is open. */
 function readFont(address: string): Promise<string> {
   const known = webFontCache.get(address)
   if (known) return known
   const font = fetchFont(address).then(async (answer) => toDataUrl(await answer.blob()))
   webFontCache.set(address, font)
-  // A failure is not remembered: the connection may be back at the next document.
+  // Don't remember a failure, so that the next document tries again.
   font.catch(() => webFontCache.delete(address))
   return font
 }

@@ -8,14 +8,14 @@ import { readPage, showPage, waitForPage } from './page.ts'
 import { cutIntoStrips, type Layout } from './strips.ts'
 
 /*
- * A PDF is made on the device, from pictures of the page as the browser lays it out: only browsers join and stack the
- * letters of Nastaliq as they should be.
+ * Makes PDFs on the device, from pictures of the page as the browser draws it. Only browsers join and stack the letters of
+ * Nastaliq correctly.
  */
 
-/** In millimetres. A receipt is a single page, as long as it needs to be; everything else is cut into A4 pages. */
+/** In millimetres. A receipt is a single page of any length. Everything else is cut into A4 pages. */
 const receipt = { width: 80, height: 277, margin: 0, shortest: 40 }
 const a4 = { width: 190, height: 277, margin: 10 }
-/** What a page may ask for instead: a wide table lies on its side, and stickers must meet those of their sheet. */
+/** Other paper sizes that a page can request: landscape for wide tables, and sheets of stickers without margins. */
 const papers: Record<string, typeof a4> = {
   landscape: { width: 277, height: 190, margin: 10 },
   stickers: { width: 210, height: 297, margin: 0 },
@@ -37,11 +37,11 @@ export async function makeDocumentPdf(path: FilePath, name: string): Promise<Doc
   const pdf = new jsPDF({
     unit: 'mm',
     format: isReceipt ? [width, length] : 'a4',
-    // The writer turns a page that is wider than long, unless it is said to lie on its side.
+    // Pass the orientation explicitly. Otherwise the library would rotate a page that is wider than long.
     orientation: length < width ? 'landscape' : 'portrait',
   })
 
-  // A receipt has its strips one below the other: no table's head may come again in them.
+  // On a receipt, don't repeat the head of a table, because all strips are on the same page.
   const layout = { picture, rows: isReceipt ? [] : rows, isPaged }
   for await (const { top, height, type, image } of cutIntoStrips(
     layout,
@@ -52,14 +52,14 @@ export async function makeDocumentPdf(path: FilePath, name: string): Promise<Doc
     pdf.addImage(image, type, margin, y, width, millimetres(height), `strip ${top}`, 'FAST')
   }
   if (!isPaged) numberPages(pdf, page.body.dataset.whose)
-  // Named after people and bills, who may be called what no file can be.
+  // Replace characters that file names can't contain: the name of a person or bill can have them.
   const fileName = stripInvisibleMarks(name)
     .replace(/\.pdf$/, '')
     .replace(/[\\/:*?"<>|]+/g, '-')
   return { blob: pdf.output('blob'), name: `${fileName}.pdf` }
 }
 
-/** "3 / 18" in the lower margin, and beside it whose paper it is. A single page needs neither. */
+/** Prints "3 / 18" in the lower margin, with the name of the person. A single page has neither. */
 function numberPages(pdf: jsPDF, whose: string | undefined) {
   const pages = pdf.getNumberOfPages()
   if (pages === 1) return
@@ -74,7 +74,7 @@ function numberPages(pdf: jsPDF, whose: string | undefined) {
   }
 }
 
-/** A small line as a picture, 6 mm high: the PDF's own letters know no Urdu. */
+/** Draws a line of small text as a picture, 6 mm high, because the PDF's own fonts have no Urdu. */
 function drawLine(text: string) {
   const canvas = document.createElement('canvas')
   const pen = canvas.getContext('2d')!
@@ -82,7 +82,7 @@ function drawLine(text: string) {
   pen.font = font
   canvas.width = Math.ceil(pen.measureText(text).width) + 8
   canvas.height = 72
-  // A canvas that gets another size forgets how it was to write.
+  // Set the font again: changing the size of a canvas resets it.
   pen.font = font
   pen.fillStyle = '#555'
   pen.textBaseline = 'middle'
@@ -90,7 +90,7 @@ function drawLine(text: string) {
   return { picture: canvas, width: (canvas.width / canvas.height) * 6 }
 }
 
-/** Lays the page out at this width, off the screen, and makes a picture of it that stays sharp at any size. */
+/** Draws the page at this width outside the visible screen, and returns it as a picture that stays sharp at any size. */
 async function layOut(page: Document, width: number, spaceBelow: number): Promise<Layout> {
   const frame = document.createElement('iframe')
   frame.sandbox.add('allow-same-origin')
@@ -115,8 +115,8 @@ async function layOut(page: Document, width: number, spaceBelow: number): Promis
 }
 
 /**
- * What is never cut: a row, a short table, a block of figures, what is signed. The last two and a table's first row reach up over their
- * titles, and go to the next page with them.
+ * Measures a part that must not be cut: a row, a short table, a group of figures, signatures. The first row of a table includes
+ * the titles above it, so that they move to the next page together.
  */
 function measureRow(row: Element): Layout['rows'][number] {
   const { top, bottom } = row.getBoundingClientRect()
@@ -129,11 +129,11 @@ function measureRow(row: Element): Layout['rows'][number] {
 }
 
 async function toPicture(root: Element, width: number, height: number): Promise<HTMLImageElement> {
-  // Names pasted from elsewhere bring control characters along, and XML allows hardly any.
+  // Remove control characters, which come with pasted names and are invalid in XML.
   const markup = new XMLSerializer().serializeToString(root).replace(/(?![\t\n\r])\p{Cc}/gu, '')
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"><foreignObject width="${width}" height="${height}">${markup}</foreignObject></svg>`
   const picture = new Image(width, height)
-  // A data address: from any other, browsers would not let us read the drawn pixels.
+  // Use a data URL: with any other, browsers refuse to read the pixels.
   picture.src = await toDataUrl(new Blob([svg], { type: 'image/svg+xml' }))
   await new Promise((resolve, reject) => {
     picture.onload = resolve

@@ -4,8 +4,8 @@ import { useDocumentLanguage, withDocumentLanguage } from './language.ts'
 import { readPage, showPage } from './page.ts'
 
 /**
- * Shows a document in an `<iframe ref={frame} sandbox="allow-same-origin">`. Several changes in a row are one request, and
- * the last picture stays until the next has come. It is read again when `version` changes.
+ * Shows a document in an `<iframe ref={frame} sandbox="allow-same-origin">`. Several changes in quick succession cause one
+ * request, and the last preview stays until the new one arrives. Another `version` loads it again.
  */
 export function usePagePreview(path: FilePath | null, version?: string) {
   const { chosen, shops } = useDocumentLanguage()
@@ -21,7 +21,7 @@ export function usePagePreview(path: FilePath | null, version?: string) {
       showPage(target, page)
       setState('shown')
     }
-    // After a failure the frame holds its last picture, if it had one.
+    // After an error, the frame still shows the last preview, if there was one.
     const fail = () => isWanted && setState((before) => (before === 'empty' ? before : 'failed'))
     const wait = setTimeout(() => readPage(withDocumentLanguage(path)).then(show, fail), 250)
     return () => {

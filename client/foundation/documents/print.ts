@@ -10,7 +10,8 @@ import { withDocumentLanguage, withQuery } from './language.ts'
 import { readPage, showLoadingPage, showPage, waitForPage } from './page.ts'
 
 /**
- * Prints a document of the server. `prepare` runs before it is fetched. Fails, with nothing printed, when either fails.
+ * Prints a document of the server. `prepare` runs before the document is loaded. If either fails, nothing is printed and the
+ * error is thrown.
  */
 export async function printDocument(path: FilePath, prepare?: () => Promise<unknown>): Promise<void> {
   const address = withDocumentLanguage(path)
@@ -18,7 +19,7 @@ export async function printDocument(path: FilePath, prepare?: () => Promise<unkn
     await prepare?.()
     return openWithAuthLink(address, true)
   }
-  // Opened before anything is awaited: later the browser would take it for a window that nobody asked for.
+  // Open the window before any `await`. Later, the browser would block it as a popup.
   const paper = window.open('', '_blank')
   if (paper) showLoadingPage(paper)
   try {
@@ -35,12 +36,12 @@ export async function printDocument(path: FilePath, prepare?: () => Promise<unkn
 }
 
 async function printSoon(paper: Window) {
-  // Some browsers print a page that has only just come in as an empty sheet.
+  // Wait at least 600 ms: some browsers print a page that has just arrived as an empty sheet.
   await Promise.all([waitForPage(paper), new Promise((resolve) => setTimeout(resolve, 600))])
   if (!paper.closed) paper.print()
 }
 
-/** The page inside the app, for browsers that open no window. */
+/** Shows the page inside the app, for browsers that open no window. */
 function PrintOverlay(page: Document) {
   const overlay = document.createElement('div')
   overlay.className = 'print-overlay'
@@ -73,11 +74,13 @@ function PrintOverlay(page: Document) {
   overlay.append(bar, frame)
   document.body.append(overlay)
   showPage(frame.contentWindow!, page)
-  // It may have been asked for from a sheet, which must not answer the Escape key meanwhile.
+  // Register the overlay like a sheet, so that Escape closes it and not the sheet below.
   const leave = stackSheet({ layer: overlay, close })
 }
 
-/** The phone's own browser fetches the document by a signed link, and prints or downloads it. */
+/**
+ * Opens the document in the phone's own browser, with a link that contains its own token. That browser prints or downloads it.
+ */
 async function openWithAuthLink(path: FilePath, autoprint: boolean) {
   const { url } = await apiPost('/api/v1/auth/link', {
     path: autoprint ? withQuery(path, 'autoprint=1') : path,
@@ -85,11 +88,11 @@ async function openWithAuthLink(path: FilePath, autoprint: boolean) {
   await openInPhoneBrowser(apiBase + url)
 }
 
-/** Downloads a file that the server makes. Its path names the language itself where the file has one. */
+/** Downloads a file that the server creates. If the file has a language, the path must contain it. */
 export async function downloadFile(path: FilePath, defaultName = 'export.csv'): Promise<void> {
   if (isNativeApp()) return openWithAuthLink(path, false)
   await saveDocumentFile(await fetchDocumentFile(path, defaultName))
 }
 
-/** The whole shop's data as one archive. */
+/** Downloads all data of the shop as an archive. */
 export const downloadBackup = () => downloadFile('/api/v1/plan/backup', 'veltora-backup.zip')

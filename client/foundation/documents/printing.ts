@@ -1,13 +1,13 @@
 import { useState } from 'react'
 import { printDocument } from './print.ts'
 
-/** `printDocument` for a button: whether it is under way, and why the last try failed. */
+/** `printDocument` for a button, with its progress and the error of the last try. */
 export function usePrinting() {
   const [state, setState] = useState<{ isPending: boolean; error: unknown }>({
     isPending: false,
     error: null,
   })
-  /** Answers whether the page came. */
+  /** Returns whether the page was loaded. */
   const start = async (...what: Parameters<typeof printDocument>) => {
     setState({ isPending: true, error: null })
     const error = await printDocument(...what).then(

@@ -7,13 +7,13 @@ import { type DocumentFile, saveDocumentFile, shareDocumentFile } from './files.
 type Outcome = 'documents' | 'downloads' | 'savedInstead'
 
 interface DocumentShare {
-  /** The tag of the action under way. */
+  /** The tag of the running action. */
   busy: string | null
   error: unknown
   done: Outcome | null
-  /** A finished file that the browser shares only after a fresh tap. */
+  /** A finished file that the browser shares only after another tap. */
   ready: DocumentFile | null
-  /** Makes a file, then saves or shares it. `fallback` is the Android app's way out when it can't be saved. */
+  /** Creates a file, and then saves or shares it. In the Android app, `fallback` runs if the file can't be saved. */
   run(
     tag: string,
     mode: 'download' | 'share',
@@ -21,12 +21,12 @@ interface DocumentShare {
     fallback?: () => Promise<unknown>,
   ): Promise<void>
   share(file: DocumentFile): Promise<void>
-  /** Shows the failure of something that was done beside it. */
+  /** Shows an error of another action. */
   fail(error: unknown): void
   reset(): void
 }
 
-/** What a group of download and share buttons is doing, and how its last action ended. */
+/** The state of a group of download and share buttons, and the result of the last action. */
 export function useDocumentShare(title: string): DocumentShare {
   const [busy, setBusy] = useState<string | null>(null)
   const [error, setError] = useState<unknown>(null)
@@ -42,13 +42,14 @@ export function useDocumentShare(title: string): DocumentShare {
   const share = async (file: DocumentFile, isFreshTap = false) => {
     try {
       const result = await shareDocumentFile(file, title)
-      // Whoever closed the share sheet by mistake taps again; nothing has to be made anew.
+      // Keep the file if the user closed the share sheet, so that he can tap again without creating it anew.
       if (result !== 'cancelled') setReady(null)
       if (result === 'saved') setDone('savedInstead')
     } catch (failure) {
       if ((failure as Error).name !== 'NotAllowedError') throw failure
       if (!isFreshTap) return setReady(file)
-      // It is the file that the browser does not let out: Chrome on a phone shares a PDF, but no Excel file.
+      // The browser refuses to share this type of file, so save it. For example, Chrome on a phone shares PDFs, but no Excel
+      // files.
       await saveDocumentFile(file)
       setReady(null)
       setDone('savedInstead')
@@ -89,7 +90,7 @@ export function useDocumentShare(title: string): DocumentShare {
   }
 }
 
-/** How the last action ended: a file that waits for a tap, where it was saved, or why it failed. */
+/** Shows the result of the last action: a file that waits for a tap, where it was saved, or why it failed. */
 export function ShareNowButton({ share }: { share: DocumentShare }) {
   const { ready, done, error } = share
   if (!ready && !done && !error) return null
@@ -115,5 +116,5 @@ export function ShareNowButton({ share }: { share: DocumentShare }) {
   )
 }
 
-/** It stands last in long sheets, where a small phone would not show it. */
+/** Scrolls to the result, which is at the end of a long sheet. */
 const bringIntoView = (box: HTMLElement | null) => box?.scrollIntoView?.({ block: 'nearest' })

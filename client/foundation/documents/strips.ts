@@ -1,27 +1,27 @@
 import { toGreyPng } from './grey.ts'
 
-/** A page that was laid out, as a picture that stays sharp at any size, and where the rows of its tables stand. */
+/** A page as a picture that stays sharp at any size, with the positions of its table rows. */
 export interface Layout {
   picture: HTMLImageElement
   rows: {
     top: number
     bottom: number
     head: DOMRect | undefined
-    /** It goes to the next page whole even where that leaves much of this one white. */
+    /** Never cut this part, even if much of the page stays white. */
     staysWhole?: boolean
   }[]
-  /** It has laid itself out in whole pages, and is cut exactly between them. */
+  /** The page already consists of whole sheets, and is cut exactly between them. */
   isPaged?: boolean
 }
 
-/** Pixels of a strip for each one of the layout: sharp on paper, and still small enough to send. */
+/** The number of pixels per CSS pixel: sharp on paper, and still small enough to send. */
 const sharpness = 2
-/** So many white rows of pixels are a gap between lines, and not the one between a letter and its dots. */
+/** The minimum number of white pixel rows between two lines of text. A smaller gap may be between a letter and its dots. */
 const lineGap = 4 * sharpness
 
 /**
- * Cuts a page into strips of at most this height, and nothing through. Each is drawn by itself: a canvas holds a few dozen
- * pages at most, and on a phone fewer. A table that goes on in the next strip has its head there again.
+ * Cuts a page into strips of at most this height, without cutting through a line. Each strip is drawn separately, because a
+ * canvas can hold only a few dozen pages, and fewer on a phone. If a table continues in the next strip, its head is repeated.
  */
 export async function* cutIntoStrips({ picture, rows, isPaged }: Layout, fullHeight: number) {
   const canvas = document.createElement('canvas')
@@ -30,13 +30,14 @@ export async function* cutIntoStrips({ picture, rows, isPaged }: Layout, fullHei
   const draw = (from: number, height: number, to: number) =>
     paper.drawImage(picture, 0, from, width, height, 0, to * sharpness, width * sharpness, height * sharpness)
   const rowAt = (y: number) => rows.find(({ top, bottom }) => top < y && y < bottom)
-  /** The head of the table that goes on here, unless it would leave the table no room. */
+  /** The head of the table that continues here, unless it takes more than a quarter of the page. */
   const headAt = (y: number) => {
     const head = rowAt(y)?.head
     return head && head.height < fullHeight / 4 ? head : undefined
   }
 
-  // A full page is over half a megabyte as a JPEG, and a long list is still to be sent from a phone.
+  // Use greyscale for long documents: a full page as JPEG is over half a megabyte, and a long list must still be small enough to
+  // send.
   const isLong = picture.height > 2 * fullHeight
 
   let top = 0
@@ -53,11 +54,11 @@ export async function* cutIntoStrips({ picture, rows, isPaged }: Layout, fullHei
 
     let end = start + height
     if (!isPaged && top + height < picture.height) {
-      // A row that reaches over the end goes to the next strip whole, cut off just below the line above it.
+      // Move a row that doesn't fit to the next strip, and cut just below the line above it.
       const row = rowAt(top + height)
       const isShort =
         row && row.top > top + height / (row.staysWhole ? 8 : 2) && row.bottom - row.top < height
-      // Browsers draw lines on whole pixels, wherever the row begins.
+      // Round up, because browsers draw lines on whole pixels.
       if (isShort) end = start + Math.ceil(row.top) + 2 - top
       const drawn = paper.getImageData(0, 0, canvas.width, Math.round(end * sharpness))
       end = findPageBreak(drawn, isShort ? 2 : lineGap) / sharpness
@@ -76,8 +77,8 @@ async function toJpeg(canvas: HTMLCanvasElement): Promise<Uint8Array> {
 }
 
 /**
- * The row of pixels at which the next page begins: in the lowest white gap, so that no line is cut through. Only what has
- * no gap in its lower half, such as a tall photo, is cut at its end.
+ * Finds the pixel row at which the next page begins: in the lowest white gap, so that no line of text is cut. If the lower half
+ * has no gap, for example because of a tall photo, the page is cut at its end.
  */
 export function findPageBreak(
   { data, width, height }: Pick<ImageData, 'data' | 'width' | 'height'>,

@@ -4,13 +4,13 @@ const names = (language: string) => {
   try {
     return new Intl.DisplayNames(language, { type: 'region' })
   } catch {
-    // An old browser without this service: the code has to do.
+    // Old browsers can't translate country names. They show the country code.
   }
 }
 const englishNames = names('en')
 const urduNames = names('ur')
 
-/** The country's name, in Urdu or English. */
+/** Returns the country's name in Urdu or English. */
 export function countryName(iso: string, language: string): string {
   try {
     return (language === 'ur' ? urduNames : englishNames)?.of(iso) ?? iso

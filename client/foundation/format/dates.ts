@@ -1,14 +1,17 @@
 import { addDays, type Day, shopClock, shopDay } from '../../../contract/days.ts'
 
 /*
- * Days and times are the shop's, also on a till whose clock keeps another zone and on an owner's phone abroad:
- * the books go by the shop's day, and a figure asked for another one would be missing what was just sold.
+ * Days and times are always those of the shop, even on a device with another time zone, such as an owner's phone abroad. The
+ * books use the shop's day, so another day would miss what was just sold.
  */
 
-/** A day of the shop's calendar: today, or so many days from `base`. */
+/** Returns today in the shop, or the day `offset` days after `base`. */
 export const localDate = (offset = 0, base = new Date()): Day => addDays(shopDay(base), offset)
 
-/** Keeps a period out of the future and in order; the end that was just changed (`mode`) gives way. */
+/**
+ * Corrects a period that is in the future or in the wrong order. `mode` is the end that the user has just changed: the other one
+ * is adjusted.
+ */
 export function clampRange(from: Day, to: Day, mode: 'from' | 'to' = 'from'): { from: Day; to: Day } {
   const today = localDate()
   const start = from > today ? today : from
@@ -17,7 +20,7 @@ export function clampRange(from: Day, to: Day, mode: 'from' | 'to' = 'from'): { 
   return mode === 'from' ? { from: end, to: end } : { from: start, to: start }
 }
 
-/** The server's times are UTC, also where they don't say so. */
+/** Parses a timestamp of the server. It is in UTC, even without a time zone. */
 function readInstant(timestamp: string): Date {
   const hasZone = /z|[+-]\d\d:?\d\d$/i.test(timestamp)
   return new Date(hasZone ? timestamp : `${timestamp}Z`)
@@ -25,24 +28,24 @@ function readInstant(timestamp: string): Date {
 
 const dayFirst = (day: Day) => day.split('-').reverse().join('-')
 
-/** 07-03-2025, of a day or of a moment. */
+/** Formats a day or timestamp: 07-03-2025. */
 export function formatDate(value: string | null | undefined): string {
   if (!value) return ''
   if (/^\d{4}-\d\d-\d\d$/.test(value)) return dayFirst(value)
   const instant = readInstant(value)
-  // An address can hold anything.
+  // Return an invalid date unchanged, because it can come from a URL.
   return Number.isNaN(instant.getTime()) ? value : dayFirst(localDate(0, instant))
 }
 
-/** 01-03-2025 → 07-03-2025, or a single day by itself. */
+/** Formats a period: 01-03-2025 → 07-03-2025, or a single day. */
 export const formatPeriod = (from: Day, to: Day) =>
   from === to ? formatDate(from) : `${formatDate(from)} → ${formatDate(to)}`
 
-/** Mon, or پیر */
+/** Mon, or پیر. */
 export const weekdayName = (day: Day, ur: boolean, weekday: 'short' | 'long' = 'short') =>
   new Date(day).toLocaleDateString(ur ? 'ur-PK' : 'en-GB', { weekday, timeZone: 'UTC' })
 
-/** Tuesday 5 January 2027: a field writes its day as the browser's own country does, where 05/01 may be the 1st of May. */
+/** Tuesday 5 January 2027. Shown beside date fields, because the browser writes 05/01 in the order of its own country. */
 export const formatLongDate = (day: Day, ur: boolean) =>
   new Date(day).toLocaleDateString(ur ? 'ur-PK' : 'en-GB', {
     weekday: 'long',
@@ -56,14 +59,14 @@ export const formatLongDate = (day: Day, ur: boolean) =>
 export const formatDayAndMonth = (day: Day) =>
   `${Number(day.slice(8))} ${new Date(day).toLocaleDateString('en-US', { month: 'short', timeZone: 'UTC' })}`
 
-/** 3:05 PM */
+/** 3:05 PM. */
 export function clockTime(timestamp: string | null | undefined): string {
   if (!timestamp) return ''
   const [hour, minutes] = shopClock(readInstant(timestamp)).split(':')
   return `${Number(hour) % 12 || 12}:${minutes} ${Number(hour) < 12 ? 'AM' : 'PM'}`
 }
 
-/** 07-03-2025 3:05 PM */
+/** 07-03-2025 3:05 PM. */
 export const formatDateTime = (timestamp: string | null | undefined) =>
   timestamp ? `${dayFirst(localDate(0, readInstant(timestamp)))} ${clockTime(timestamp)}` : ''
 

@@ -2,7 +2,7 @@ import { luhnValid } from '../../../contract/stock/values.ts'
 import { findImeis } from '../../../contract/typed/imeis.ts'
 import { digitsOnly, foldDigits } from './numbers.ts'
 
-/** A CNIC as far as it is typed: 12345-1234567-1. */
+/** Formats a CNIC while it is being typed: 12345-1234567-1. */
 export function formatCnic(text: string): string {
   const [, whole] = /(?:^|\D)(\d{5}[\s-]*\d{7}[\s-]*\d)(?!\d)/.exec(foldDigits(text)) ?? []
   const digits = digitsOnly(whole ?? text).slice(0, 13)
@@ -13,20 +13,20 @@ export const imeiLength = 15
 
 export { luhnValid }
 
-/** As far as it is typed. What is pasted may have a label, and more behind it. */
+/** Cleans an IMEI while it is being typed or after it was pasted, when there can be a label before it and other text after it. */
 export const cleanImeiInput = (text: string) =>
   findImeis(text)[0] ??
-  // One with a slip in it is no better for the 12 of its Redmi 12.
+  // Without a valid IMEI, take the first 15 digits in a row, so that the 12 of a Redmi 12 isn't added to a mistyped one.
   /(?:^|\D)(\d{15})(?!\d)/.exec(foldDigits(text))?.[1] ??
   digitsOnly(text).slice(0, imeiLength)
 
-/** The first real IMEI in a text, such as what a scanner or a photo gave. */
+/** Finds the first valid IMEI in a text from a scanner or photo. */
 export const findImei = (text: string): string | undefined =>
   foldDigits(text)
     .match(/\d+/g)
     ?.find((run) => run.length === imeiLength && luhnValid(run))
 
-/** Reads a typed storage size: "128", "128 gb", "1.5TB". */
+/** Parses a typed storage size: "128", "128 gb", "1.5TB". */
 export function parseStorageSize(text: string): { name: string; gigabytes: number } | undefined {
   const [, number, unit = 'GB'] = /^(\d+(?:\.\d+)?)\s*(TB|GB|MB)?$/i.exec(text.trim()) ?? []
   if (!number) return

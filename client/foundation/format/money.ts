@@ -4,7 +4,7 @@ import { type Amount, formatWhole } from './numbers.ts'
 
 let currency: CurrencySettings = { symbol: 'Rs.', position: 'before', decimals: 0 }
 
-/** Sets how money is written from now on; nothing brings back the defaults. The session calls it for its shop. */
+/** Sets the currency format of the active shop. */
 export function setCurrencySettings(settings?: Partial<CurrencySettings> | null) {
   currency = {
     symbol: settings?.symbol || 'Rs.',
@@ -15,14 +15,14 @@ export function setCurrencySettings(settings?: Partial<CurrencySettings> | null)
 
 export const currencySymbol = () => currency.symbol
 
-/** Puts the symbol to a number that is already written out. */
+/** Adds the currency symbol to a formatted number. */
 export const withCurrency = (text: string) =>
   currency.position === 'after' ? `${text} ${currency.symbol}` : `${currency.symbol} ${text}`
 
 const exact = new Intl.NumberFormat('en-US', { minimumFractionDigits: 2, maximumFractionDigits: 2 })
 const short = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 })
 
-/** Rs. 45,000, and − Rs. 1,200 below zero. */
+/** Formats an amount: Rs. 45,000, or − Rs. 1,200. */
 export function formatMoney(amount: Amount): string {
   const number = Number(amount ?? '')
   if (amount == null || amount === '' || !Number.isFinite(number)) return withCurrency('0')
@@ -30,13 +30,13 @@ export function formatMoney(amount: Amount): string {
   return withSign(number < 0, text)
 }
 
-/** What rounds to nothing has no sign. */
+/** Whether a rounded amount is negative. An amount that rounds to 0 has no sign. */
 export const isNegative = (value: number) => value <= -0.5
 
-/** A whole amount as reports write it: 1,235, − 1,235, and a dash for what is missing. */
+/** Formats a whole number for reports: 1,235, − 1,235, or a dash if it is missing. */
 export const formatReportNumber = (value: number | null | undefined) =>
   value == null ? '—' : withSign(isNegative(value), formatWhole(value))
 
-/** The same with the currency: Rs. 1,235 and − Rs. 1,235. */
+/** The same with the currency: Rs. 1,235, − Rs. 1,235. */
 export const formatReportMoney = (value: number | null | undefined) =>
   value == null ? '—' : withSign(isNegative(value), withCurrency(formatWhole(value)))

@@ -5,7 +5,7 @@ export { foldDigits }
 
 export const digitsOnly = (text: string) => foldDigits(text).replace(/[^0-9]/g, '')
 
-/** A number given as one, as the server's decimal text, or not at all. */
+/** A number, a decimal text from the server, or nothing. */
 export type Amount = number | string | null | undefined
 
 export const toNumber = (value: Amount) => {
@@ -17,12 +17,12 @@ const whole = new Intl.NumberFormat('en-US', { maximumFractionDigits: 0 })
 const exact = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 })
 const oneDecimal = new Intl.NumberFormat('en-US', { maximumFractionDigits: 1 })
 
-/** A whole number without its sign: 1,235. */
+/** Formats a whole number without its sign: 1,235. */
 export const formatWhole = (value: Amount) => whole.format(Math.abs(toNumber(value)))
 
-/** A number as it is, with its decimals where it has some: − 1,235.5. */
+/** Formats a number with its sign and decimals: − 1,235.5. */
 export const formatNumber = (value: Amount) =>
   withSign(toNumber(value) < 0, exact.format(Math.abs(toNumber(value))))
 
-/** 1,250,000 rupees are 12.5 lakhs. */
+/** Converts rupees to lakhs: 1,250,000 becomes 12.5. */
 export const lakhs = (rupees: number) => oneDecimal.format(Math.floor(rupees / 10_000 + 0.5) / 10)

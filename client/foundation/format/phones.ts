@@ -10,7 +10,7 @@ import { digitsOnly } from './numbers.ts'
 
 export { parseInternational, phoneForApi, withForeignPlus }
 
-/** The ten digits after the zero, however the number was written. */
+/** Returns the ten digits after the leading 0, in whichever form the number was written. */
 export function pakistaniNational(text: string): string {
   const digits = digitsOnly(text)
   const national = digits.startsWith('0092')
@@ -21,7 +21,7 @@ export function pakistaniNational(text: string): string {
   return national.replace(/^0/, '').slice(0, 10)
 }
 
-// A stored number of another country begins with a plus sign; "00…" is no stored form.
+// Parses a stored foreign number, which always begins with a plus sign.
 const storedForeign = (stored: string) => (stored.trim().startsWith('+') ? parseForeign(stored) : undefined)
 
 export const countryOfNumber = (stored: string): Country => storedForeign(stored)?.country ?? pakistan
@@ -29,7 +29,7 @@ export const countryOfNumber = (stored: string): Country => storedForeign(stored
 export const nationalPart = (stored: string): string =>
   storedForeign(stored)?.national ?? pakistaniNational(stored)
 
-/** The stored form of a number typed for a country. */
+/** Converts a typed number to its stored form. */
 export function composePhone(country: Country, typed: string): string {
   const abroad = country.dial !== pakistan.dial
   const national = abroad ? withoutZeros(digitsOnly(typed)).slice(0, country.max) : pakistaniNational(typed)
@@ -50,7 +50,7 @@ export function isValidPhone(text: string): boolean {
   )
 }
 
-/** The digits of a WhatsApp link: 923001234567. */
+/** Returns the digits for a WhatsApp link: 923001234567. */
 export function whatsappNumber(text: string): string {
   const phone = text.trim()
   if (!phone) return ''
@@ -61,6 +61,6 @@ export function whatsappNumber(text: string): string {
   return `92${digits.replace(/^0/, '')}`
 }
 
-/** Opens a WhatsApp chat with the text ready. Without a number the user chooses whom to send it. */
+/** Returns a link that opens a WhatsApp chat with a prepared text. Without a number, the user chooses the recipient. */
 export const whatsappLink = (phone: string | null | undefined, text?: string) =>
   `https://wa.me/${phone ? whatsappNumber(phone) : ''}${text ? `?text=${encodeURIComponent(text)}` : ''}`

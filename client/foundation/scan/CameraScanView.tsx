@@ -7,14 +7,14 @@ import { scanWithCamera } from './camera.ts'
 
 interface Props {
   onImei: (imei: string) => void
-  /** The user would rather take a photo. */
+  /** The user wants to take a photo instead. */
   onPhoto: () => void
   exclude?: string | undefined
-  /** The phone's second IMEI is read: `exclude` is its first. */
+  /** Scans the phone's second IMEI. `exclude` is the first one. */
   second: boolean
 }
 
-/** The live camera. It is let go as soon as an IMEI is read or the view is closed. */
+/** Shows the live camera. It is switched off when an IMEI was read or the view is closed. */
 export function CameraScanView({ onImei, onPhoto, exclude, second }: Props) {
   const video = useRef<HTMLVideoElement>(null)
   const [failed, setFailed] = useState(false)
@@ -61,7 +61,7 @@ export function CameraScanView({ onImei, onPhoto, exclude, second }: Props) {
   )
 }
 
-/** Where to point. The code to dial runs left to right in Urdu, too: nobody could dial it backwards. */
+/** Explains where to point the camera. The code *#06# stays left to right in Urdu, because it must be dialled in this order. */
 export function ScanHint() {
   const { ur, pick } = useUiLanguage()
   const hint = pick('scan.hint')

@@ -13,7 +13,10 @@ import { installScanListener, subscribeScans } from './scanner.ts'
 
 let newest = 0
 
-/** Asked before a search that leads somewhere: a slow answer takes nobody away from what he has searched for or opened since. */
+/**
+ * Call this before a search. The returned function tells whether the user still waits for its result: he hasn't opened another
+ * page or started another search.
+ */
 export function createStillHereCheck(): () => boolean {
   const mine = ++newest
   const { pathname } = window.location
@@ -22,13 +25,13 @@ export function createStillHereCheck(): () => boolean {
 
 interface Missed {
   code: string
-  /** Another branch has it. */
+  /** The name of another branch that has the phone. */
   branch?: string | undefined
-  /** Nobody knows whether the shop has it: the server could not be asked. */
+  /** The server could not be asked, so it is unknown whether the shop has the phone. */
   error?: ApiError | undefined
 }
 
-/** Opens what a scanned code belongs to. */
+/** Returns a function that opens the page of a scanned code. */
 export function useOpenScanned(onMiss: (missed: Missed) => void) {
   const navigate = useNavigate()
   return async (code: string) => {
@@ -42,7 +45,9 @@ export function useOpenScanned(onMiss: (missed: Missed) => void) {
   }
 }
 
-/** Opens what is scanned, wherever the user is; what the shop does not know yet can be added. */
+/**
+ * Opens the page of a code that is scanned anywhere in the app. If the shop doesn't know the code, the user can add the phone.
+ */
 export function GlobalScanHandler() {
   const navigate = useNavigate()
   const [missed, setMissed] = useState<Missed>()
@@ -62,7 +67,7 @@ export function GlobalScanHandler() {
   return <ScanMissNotice {...missed} onAdd={add} onClose={close} />
 }
 
-/** Where a known code leads. */
+/** Returns the page of a code that the shop knows. */
 function pageOf({ device, item, repair, sale }: BarcodeLookup): string | undefined {
   if (device) return `/stock/${device.id}`
   if (item) return `/accessories?q=${encodeURIComponent(item.sku)}`

@@ -14,20 +14,20 @@ import { decodeImageFile } from './decode.ts'
 
 interface Props {
   onImei: (imei: string) => void
-  /** Takes a code that is no IMEI, read from a photo. */
+  /** Receives a code that isn't an IMEI, read from a photo. */
   onCode?: (code: string) => void
   size?: 'lg' | 'sm'
-  /** An IMEI never to be given: the one that the form's other field holds. */
+  /** An IMEI to ignore, because another field of the form already has it. */
   exclude?: string | undefined
-  /** The field is the phone's second IMEI. */
+  /** The field is for the phone's second IMEI. */
   second?: boolean
-  /** Counted items are sought, which have none. */
+  /** Scans items, which have no IMEI. */
   ofItems?: boolean
 }
 
 /**
- * Reads an IMEI with the camera; where a page may not use it, and where it does not help, from a photo. Other codes are read
- * from photos alone: the box of a laptop has several, and the user says which.
+ * Scans an IMEI with the camera. If the page may not use the camera, or it doesn't help, the IMEI is read from a photo. Other
+ * codes are only read from photos: the box of a laptop has several, and the user chooses one.
  */
 export function ScanButton({ onImei, onCode, size = 'lg', exclude, second = false, ofItems = false }: Props) {
   const { pick } = useUiLanguage()
@@ -69,7 +69,7 @@ export function ScanButton({ onImei, onCode, size = 'lg', exclude, second = fals
     setNotFound(false)
     await readPhoto(file).catch(() => setNotFound(true))
     setReading(false)
-    // Or choosing the same picture again would change nothing.
+    // Reset the field. Otherwise choosing the same picture again would not trigger a change event.
     target.value = ''
   }
 
@@ -136,7 +136,7 @@ export function ScanButton({ onImei, onCode, size = 'lg', exclude, second = fals
 
 const isFifteenDigits = (code: string) => code.length === imeiLength && /^\d+$/.test(code)
 
-/** The server's own reading of the photo. Whatever goes wrong there, the user is only told that nothing was found. */
+/** Lets the server read the photo. Returns nothing on any error, because the user only needs to know that no IMEI was found. */
 const askServer = (photo: File) =>
   readPhotoWithAi(photo, 'imei').then(
     ({ imei1, imei2 }) => [imei1, imei2],

@@ -1,9 +1,9 @@
 import wasmAddress from 'zxing-wasm/reader/zxing_reader.wasm?url'
 
-/** Reads one barcode out of a picture, or nothing. */
+/** Reads one barcode from a picture. Returns undefined if there is none. */
 export type BarcodeReader = (picture: ImageData) => Promise<string | undefined>
 
-/** The decoder for browsers without one of their own. Its megabyte is loaded when first needed, from our own server. */
+/** Loads the decoder for browsers without their own. It is one megabyte, so it is only loaded when it is needed. */
 export async function loadBarcodeReader(tryHarder = false): Promise<BarcodeReader> {
   const { readBarcodes } = await loadLibrary()
   return async (picture) => {
@@ -24,7 +24,7 @@ let library: Promise<Library> | undefined
 
 function loadLibrary() {
   library ??= startLibrary().catch((error) => {
-    // Tried again next time: the connection may be back.
+    // Forget the failed load, so that the next scan tries again.
     library = undefined
     throw error
   })

@@ -15,14 +15,14 @@ const sounds: Record<'ok' | 'error', Tone[]> = {
 let device: AudioContext | undefined
 let closing: ReturnType<typeof setTimeout>
 
-/** Says whether a code was taken, to someone who looks at the goods and not at the screen. */
+/** Plays a sound that tells whether a code was accepted, for users who look at the goods and not at the screen. */
 export function beep(kind: 'ok' | 'error' = 'ok') {
   try {
-    // To open it takes a slow PC longer than the scan: whoever counts a shelf opens it once.
+    // Keep the audio device open for five seconds. Opening it takes a slow PC longer than a scan.
     device ??= new AudioContext()
     clearTimeout(closing)
     closing = setTimeout(close, 5000)
-    // A phone call, or a page without a tap yet, has silenced it.
+    // A phone call, or a page that was never tapped, suspends the sound.
     void device.resume().catch(() => {})
     const volume = device.createGain()
     volume.gain.value = 0.08
@@ -36,7 +36,7 @@ export function beep(kind: 'ok' | 'error' = 'ok') {
       tone.stop(device.currentTime + from + seconds)
     }
   } catch {
-    // A till without sound still sells.
+    // Ignore errors: selling must work without sound.
   }
 }
 

@@ -5,8 +5,8 @@ const pause = 330
 export const cameraAvailable = () => window.isSecureContext && Boolean(navigator.mediaDevices?.getUserMedia)
 
 /**
- * Shows the rear camera in a video element until an IMEI other than `exclude` is read. Fails when the camera does not
- * open. The function that it gives ends the scan and lets go of the camera.
+ * Shows the rear camera in a video element until an IMEI other than `exclude` is read. Throws if the camera doesn't open. The
+ * returned function stops the scan and switches the camera off.
  */
 export async function scanWithCamera(
   video: HTMLVideoElement,
@@ -26,7 +26,7 @@ export async function scanWithCamera(
   }
 
   const look = async () => {
-    // A frame that cannot be read is no reason to end: the next one comes.
+    // Ignore a frame that can't be read, and try the next one.
     const imei = await readFrame(video, exclude).catch(() => undefined)
     if (stopped) return
     if (imei) {

@@ -2,23 +2,23 @@ import { findImei } from '../format/identity.ts'
 import { type BarcodeReader, loadBarcodeReader } from './barcodeReader.ts'
 
 /*
- * Finds barcodes in pictures: with the browser's own detector where there is one, else with our decoder. That one is
- * shown one strip after another, so that it also finds a small barcode anywhere in a large photo.
+ * Finds barcodes in pictures with the browser's own detector, or else with our decoder. The decoder reads a large photo strip by
+ * strip, so that it also finds small barcodes.
  */
 
-/** The detector that some browsers bring along. */
+/** The barcode detector that some browsers have. */
 declare class BarcodeDetector {
   detect(picture: ImageBitmap): Promise<{ rawValue: string }[]>
 }
 
 interface Wanted {
-  /** False: only the quick search, as for a camera that shows the next picture anyway. */
+  /** `false`: search only quickly, because the camera soon delivers the next picture. */
   allowWhole?: boolean
-  /** True: codes as they are, not only IMEIs. */
+  /** `true`: return all codes, not only IMEIs. */
   raw?: boolean
 }
 
-/** The distinct codes in a picture, in the order found. */
+/** Returns the different codes in a picture, in the order in which they were found. */
 export async function decodeBarcodes(
   picture: ImageBitmap,
   { allowWhole = true, raw = false }: Wanted = {},
@@ -39,7 +39,7 @@ export async function decodeBarcodes(
   while (top + height / 2 < picture.height && codes.size < 2) {
     const text = await decodeStrip(reader, picture, top, height, scale)
     if (text) add(text)
-    // Strips overlap until one is read: a barcode may lie across the border of two.
+    // Overlap the strips until a code is read, because a barcode can be on the border between two.
     top += text ? height : Math.round(height / 2)
   }
 
@@ -65,7 +65,7 @@ async function detectWithBrowser(picture: ImageBitmap): Promise<string[]> {
     const found = await new BarcodeDetector().detect(picture)
     return found.map(({ rawValue }) => rawValue)
   } catch {
-    // Some systems have a detector in name only.
+    // On some systems the detector exists but doesn't work.
     return []
   }
 }
@@ -84,7 +84,7 @@ async function decodeStrip(
   const pen = canvas.getContext('2d', { willReadFrequently: true })!
   pen.drawImage(picture, 0, top, picture.width, band, 0, 0, canvas.width, canvas.height)
   const strip = pen.getImageData(0, 0, canvas.width, canvas.height)
-  // Safari counts the canvases that lie about unused, and soon gives no more: this one is let go at once.
+  // Free the canvas: Safari limits the memory of unused ones, and soon refuses new ones.
   canvas.width = 0
   return reader(strip).catch(() => undefined)
 }

@@ -1,5 +1,5 @@
 import { apiRequest } from '../connection/requests.ts'
 
-/** What a code belongs to in the active shop. */
+/** Finds the record of the active shop that a code belongs to. */
 export const lookupBarcode = (code: string, options?: { timeout: number }) =>
   apiRequest('GET', `/api/v1/barcodes/lookup?code=${encodeURIComponent(code)}`, undefined, options)

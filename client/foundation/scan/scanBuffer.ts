@@ -2,20 +2,20 @@ import { bareCode } from '../../../contract/typed/imeis.ts'
 import { foldDigits } from '../format/numbers.ts'
 
 const shortestCode = 4
-// Milliseconds. No hand types this fast, and no scanner this slowly.
+// In milliseconds: the longest gap between two keys, and the longest scan. Nobody types that fast, and no scanner is that slow.
 const longestGap = 80
 const longestBurst = 1500
 
-/** Tells the burst of keys that a scanner sends from typing, by its timing alone. */
+/** Recognizes a scanner among key presses by its speed. */
 export class ScanBuffer {
   private text = ''
   private first = 0
   private last = 0
 
-  /** The last key was the first of a burst: its field does not hold it yet. */
+  /** The last key may be the first of a scan. The focused field doesn't contain it yet. */
   hasJustBegun = false
 
-  /** Takes every key pressed, and gives the code when one has just ended. */
+  /** Call this for every key press. Returns the code when a scan has just ended. */
   push(event: KeyboardEvent): string | undefined {
     this.hasJustBegun = false
     const at = event.timeStamp > 0 ? event.timeStamp : performance.now()
@@ -41,7 +41,7 @@ export class ScanBuffer {
   }
 }
 
-/** The code alone, without what some scanners put around it: control characters, and "]C1" for the kind of barcode. */
+/** Removes what some scanners add to a code: control characters, and "]C1" for the type of barcode. */
 export const cleanScannedCode = (text: string) =>
   bareCode(
     foldDigits(text)
@@ -67,8 +67,8 @@ const marks: Record<string, [plain: string, shifted: string]> = {
 }
 
 /**
- * The character that a key types. A scanner presses the keys of a US keyboard: where the computer is set to Urdu, the
- * place of the key tells what was meant.
+ * Returns the character that a scanner meant. Scanners press the keys of a US keyboard, so on a computer set to Urdu the key's
+ * position counts.
  */
 export function scanKeyChar({ key, code, shiftKey }: KeyboardEvent): string | undefined {
   if (/^[ -~]$/.test(key)) return key

@@ -5,9 +5,10 @@ import { beep } from './beep.ts'
 import { ScanBuffer } from './scanBuffer.ts'
 
 /*
- * Scanners that act as a keyboard. A code goes to the newest screen that asked for codes; without one, where the cursor
- * stands; else to the app's own handling; and while nobody listens yet, it waits. An open sheet has the scanner to itself, as it
- * has the keys: what it doesn't take changes nothing. A form that asks for a PIN or password is never listened to.
+ * Handles barcode scanners, which act like a keyboard. A code goes to the first of these: the newest component that called
+ * `useBarcodeScan`, the focused field, the app's global handler. If nothing listens yet, the code waits.
+ *
+ * While a sheet is open, only the sheet receives codes. Forms with a password or PIN field are ignored.
  */
 
 type Take = (code: string) => unknown
@@ -18,9 +19,10 @@ const subscribers = new Set<Take>()
 const pendingScans: string[] = []
 
 /**
- * Gives each code to this screen while it is shown and has a handler. What the handler returns is not waited for.
- * `untyped`: the field with the cursor does not keep what the scanner typed into it. `underSheet`: a page takes them also
- * while a sheet lies over it, such as the last look at its bill.
+ * Calls the handler for each scanned code while the component is mounted. Without a handler it does nothing.
+ *
+ * `untyped` removes the code from the focused field. `underSheet` lets a page receive codes while a sheet is open, such as the
+ * last look at its bill.
  */
 export function useBarcodeScan(handler?: Take, { untyped = false, underSheet = false } = {}) {
   const listens = handler !== undefined
@@ -42,7 +44,7 @@ export function useBarcodeScan(handler?: Take, { untyped = false, underSheet = f
   }, [listens, untyped])
 }
 
-/** Takes the codes that no screen asked for, the waiting ones at once. */
+/** Receives the codes that no component has handled, including those that were waiting. */
 export function subscribeScans(take: Take): () => void {
   subscribers.add(take)
   for (const code of pendingScans.splice(0)) take(code)
@@ -51,7 +53,7 @@ export function subscribeScans(take: Take): () => void {
 
 let installed = false
 
-/** Listens to the keys of the whole page, before anything on it does. */
+/** Listens to the key presses of the whole page, before any other listener. */
 export function installScanListener(): () => void {
   if (installed) return () => {}
   installed = true
@@ -64,14 +66,14 @@ export function installScanListener(): () => void {
 }
 
 function listen(event: KeyboardEvent) {
-  // When a browser fills in a saved password it sends key events without a key.
+  // When a browser fills in a saved password, it sends key events without a key.
   if (event.isComposing || !event.key) return
   if (asksForSecret(event.target)) return buffer.reset()
   const code = buffer.push(event)
   if (buffer.hasJustBegun) beforeScan.clear()
   rememberField(event.target)
   if (!code) return
-  // The scanner's Enter must not save a half-filled form, nor its Tab leave the field.
+  // The scanner's Enter must not submit the form, and its Tab must not leave the field.
   event.preventDefault()
   event.stopImmediatePropagation()
   deliver(code)
@@ -79,8 +81,8 @@ function listen(event: KeyboardEvent) {
 }
 
 /**
- * Somebody may type his PIN as fast as a scanner. The cursor may stand beside the field: then the open sheet counts, and
- * before the sign-in the whole page. A secret that is shown in clear as it is typed has the mark `data-secret`.
+ * Whether the user may be typing a password or PIN, which can be as fast as a scanner. If the focus isn't in a form, the open
+ * sheet counts, and before the sign-in the whole page. Secret fields that show their text are marked with `data-secret`.
  */
 function asksForSecret(target: EventTarget | null) {
   const form = target instanceof Element && target.closest('form')
@@ -91,10 +93,13 @@ function asksForSecret(target: EventTarget | null) {
   )
 }
 
-/** A key that is held down repeats as fast as a scanner types: the zeros of a price must stay. */
+/** Shorter codes may be a key that is held down, which repeats as fast as a scanner types: the zeros of a price must stay. */
 const surelyScanned = 8
 
-/** Several, when the answer to the last code moves the cursor while this one is coming. */
+/**
+ * The values of the fields before the scan. There can be several, if the result of the last code moves the focus while the next
+ * one is being scanned.
+ */
 const beforeScan = new Map<HTMLInputElement | HTMLSelectElement, string>()
 
 function rememberField(field: EventTarget | null) {
@@ -105,7 +110,7 @@ function rememberField(field: EventTarget | null) {
 function untype() {
   for (const [field, value] of beforeScan) {
     if (field.value === value) continue
-    // Past React's own setter, which would take the value for one that it knows already.
+    // Use the setter of the prototype: after React's own setter, the change event would be ignored.
     Reflect.set(Object.getPrototypeOf(field), 'value', value, field)
     flushSync(() => field.dispatchEvent(new Event('change', { bubbles: true })))
   }
@@ -114,8 +119,8 @@ function untype() {
 let isScreenComing = false
 
 /**
- * A screen that was asked for by a key is on its way: what is scanned meanwhile is meant for it, not for the one that is still
- * there. It ends with the first screen that asks for codes, or when it is told that the new one is here and takes none.
+ * Holds scanned codes because the user has pressed a key that opens another screen. The codes are delivered when that screen
+ * calls `useBarcodeScan`, or when the returned function tells that the new screen is there.
  */
 export function holdScansForNextScreen() {
   isScreenComing = true
@@ -136,7 +141,7 @@ function deliver(code: string) {
   else pendingScans.push(code)
 }
 
-/** Whoever fills in a form would lose it to another page. A search by itself, or above a list, is no part of one. */
+/** Whether the focus is in a form, whose content would be lost if a scan opened another page. Search fields don't count. */
 function isFilling(): boolean {
   const field = document.activeElement
   const hasCursor = field?.matches('input, textarea') && Reflect.get(field, 'selectionStart') !== null
@@ -145,7 +150,7 @@ function isFilling(): boolean {
   )
 }
 
-/** What was typed into an IMEI's field or a note is where it was meant to go. No figure is a code. */
+/** Keep the code if it was scanned into a text field, where it belongs. Remove it from fields for numbers. */
 function refuse(code: string) {
   const field = document.activeElement
   if (field?.matches('input:not([data-figure]), textarea') && Reflect.get(field, 'value').includes(code))

@@ -1,4 +1,4 @@
-/** The app's mark: a phone whose screen says "done", and with it the V of the name. */
+/** The app's logo: a phone with a tick that is also the V of the name. */
 export function AppMark({ className = '' }: { className?: string }) {
   return (
     <svg viewBox="0 0 48 48" className={className} aria-hidden="true">

@@ -8,7 +8,7 @@ import { languageNames, switchLanguage, uiLanguages, useLanguage } from '../text
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { AppMark } from './AppMark.tsx'
 
-/** The frame of the sign-in and sign-up screens: who we are, the screen's card, and whom to call. */
+/** The frame of the sign-in and sign-up screens, with the logo and the provider's contact details. */
 export function AuthLayout({ title, children }: { title: TextKey; children: ReactNode }) {
   const { pick, cls, ur } = useUiLanguage()
   usePageTitle(title)
@@ -55,7 +55,8 @@ function LanguageSwitch() {
           aria-pressed={language === current}
           onClick={() => switchLanguage(language)}
           className={`h-11 min-w-11 rounded-full px-3.5 text-sm font-semibold transition-colors ${
-            // Its own face weighs as much as the rest of the page: nobody loads it for this one word.
+            // Use a system font for the word "اردو": the Urdu font is as large as the rest of the page, and isn't worth loading
+            // for one word.
             language === 'ur' && current === 'ur' ? 'urdu' : 'font-[system-ui]'
           } ${language === current ? 'bg-white text-night' : 'bg-black/15 text-white hover:bg-black/25'}`}
         >
@@ -108,7 +109,7 @@ function MadeBy() {
   )
 }
 
-/** Eight-pointed stars, as on the tiles of Lahore's old walls. */
+/** A pattern of eight-pointed stars, as on old tiles in Lahore. */
 export function Lattice() {
   return (
     <svg aria-hidden="true" className="absolute inset-0 -z-10 size-full text-white/[0.07]">

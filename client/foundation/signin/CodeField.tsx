@@ -1,6 +1,6 @@
 import { TextField } from '../kit/index.ts'
 
-/** The one-time code; a phone that receives it offers to fill it in. */
+/** The field for a one-time code. A phone that receives the code offers to fill it in. */
 export function CodeField(props: { value: string; onChange: (code: string) => void; autoFocus?: boolean }) {
   return (
     <TextField

@@ -12,13 +12,13 @@ import { TextButton } from './TextButton.tsx'
 interface Props {
   open: boolean
   onClose: () => void
-  /** The login screen's own number: typed in one place, it stands in the other. */
+  /** The phone number of the login screen. Both fields share it. */
   phone: string
   setPhone: (phone: string) => void
 }
 
 export function ForgotPasswordSheet({ open, onClose, ...number }: Props) {
-  // The steps live as long as the sheet is open, so that every opening starts afresh.
+  // The steps are unmounted when the sheet closes, so that it always starts from the beginning.
   return (
     <BottomSheet open={open} onClose={onClose} title="auth.forgotTitle">
       <Steps {...number} onDone={onClose} />

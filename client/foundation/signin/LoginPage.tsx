@@ -39,7 +39,7 @@ export function LoginPage() {
     )
     if (!signedIn) setPin('')
   }
-  /** On a device that is new to him a PIN doesn't help: he reads why beside the field that does. */
+  /** On a device that is new to the user, the PIN doesn't work. Switch to the password field and show the reason there. */
   function askForPassword(error: unknown): never {
     if (error instanceof ApiError && error.code === 'pin_elsewhere') setMode('password')
     throw error
@@ -131,7 +131,7 @@ export function LoginPage() {
                 full
                 loading={busy}
                 disabled={pin.length < minPinLength}
-                // The PIN field keeps the focus, for another try.
+                // Keep the focus in the PIN field, for another try.
                 onMouseDown={(event) => event.preventDefault()}
               />
               {touchButton}

@@ -4,7 +4,7 @@ import { digitsOnly } from '../format/numbers.ts'
 const pinLength = 6
 const digits = ['1', '2', '3', '4', '5', '6', '7', '8', '9']
 
-/** Six boxes and a keypad. The boxes lie over a real field, so a keyboard and a pasted PIN work as well. */
+/** Six boxes and a keypad for a PIN. The boxes cover a real input field, so a keyboard and pasting work, too. */
 export function PinPad({
   pin,
   onChange,
@@ -62,7 +62,7 @@ function PadKey({ press, name, children }: { press: () => void; name?: string; c
       type="button"
       aria-label={name}
       onClick={press}
-      // The field keeps the focus: keypad and keyboard can be mixed.
+      // Keep the focus in the field, so that the keypad and a keyboard can be mixed.
       onMouseDown={(event) => event.preventDefault()}
       className="number grid h-12.5 place-items-center rounded-control border border-line bg-surface text-2xl font-semibold select-none active:bg-emerald-tint"
     >

@@ -13,7 +13,10 @@ import { TextButton } from './TextButton.tsx'
 export function SignupPage() {
   const { ur } = useUiLanguage()
   const [form, setForm] = useState({ shop_name: '', owner_name: '', city: '', phone: '', password: '' })
-  /** The number that a code went to, and the proof once it was typed in. Another number needs its own. */
+  /**
+   * The number to which a code was sent, and the token that proves the number after the code was entered. Another number needs
+   * another code.
+   */
   const [sent, setSent] = useState<{ to: string; proof?: string }>()
   const [code, setCode] = useState('')
   const { busy, message, setMessage, attempt } = useAttempt('auth.noServer')

@@ -1,7 +1,7 @@
 import type { TextKey } from '../../texts/index.ts'
 import { Text } from '../kit/index.ts'
 
-/** A lesser way on, below the main button. */
+/** A less important action below the main button. */
 export function TextButton({ text, ...rest }: { text: TextKey; onClick: () => void; disabled?: boolean }) {
   return (
     <button type="button" {...rest} className="min-h-11 disabled:opacity-40">

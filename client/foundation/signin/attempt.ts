@@ -8,16 +8,19 @@ import { saveLastLogin } from './lastLogin.ts'
 const pinElsewhere =
   'Is device par is number se abhi kisi ne login nahi kiya. Ek baar password se login karein, phir yahan PIN bhi chalega.'
 
-/** The server words its refusals in English and Urdu. Whoever has a new phone reads this one, in his language. */
+/**
+ * Returns the message of a refusal. The server sends messages in English and Urdu. Only this one also exists in Roman Urdu,
+ * because everybody with a new phone reads it.
+ */
 const wordsOf = ({ code, messageEn: en, messageUr: ur }: ApiError): InlineText =>
   code === 'pin_elsewhere' ? { en, roman: pinElsewhere, ur } : { en, ur }
 
-/** Requests of one form, one at a time: busy while one runs, and afterwards the message if it failed. */
+/** Runs the requests of a form one at a time, with its progress and the message of the last error. */
 export function useAttempt(otherwise: TextValue) {
   const [busy, setBusy] = useState(false)
   const [message, setMessage] = useState<TextValue | null>(null)
 
-  /** Runs the work; false when it failed. A refusal shows the server's own words, any other failure `fallback`. */
+  /** Runs the work, and returns false if it failed. A refusal shows the server's message, any other error shows `fallback`. */
   async function attempt(work: () => Promise<void>, fallback = otherwise): Promise<boolean> {
     setMessage(null)
     setBusy(true)
@@ -34,10 +37,10 @@ export function useAttempt(otherwise: TextValue) {
   return { busy, message, setMessage, attempt }
 }
 
-/** A code ran out, or the confirmation that it gave: a new one must be sent. */
+/** Whether a one-time code, or its confirmation, has expired, so that a new code must be sent. */
 export const isCodeExpired = (error: unknown) => error instanceof ApiError && error.code === 'code_over'
 
-/** Lets the user in and remembers him on this device. The guard of the sign-in screens then takes him on. */
+/** Signs the user in and remembers him on this device. The sign-in screens then lead him on. */
 export function completeSignIn({ tokens, me }: SignInAnswer) {
   saveLastLogin(me)
   useSession.getState().setSession(tokens, me)

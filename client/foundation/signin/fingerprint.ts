@@ -5,11 +5,11 @@ import { ApiError, apiPost, apiRequest } from '../connection/requests.ts'
 import { isNativeApp, phoneBiometrics } from '../native.ts'
 
 /*
- * Signing in by touch on this device. In the Android app the phone's fingerprint guards a key that the server issued; a
- * browser has a passkey instead.
+ * Signing in by fingerprint on this device. The Android app protects a key from the server with the phone's fingerprint. A
+ * browser uses a passkey.
  */
 
-/** Whether this device can be set up at all. */
+/** Whether this device supports it. */
 export async function fingerprintAvailable(): Promise<boolean> {
   try {
     if (isNativeApp()) return await phoneBiometrics.isAvailable()
@@ -20,7 +20,7 @@ export async function fingerprintAvailable(): Promise<boolean> {
 }
 
 export async function enrolFingerprint(): Promise<void> {
-  // A key that could not be removed when this was turned off: beside it, a browser refuses to make another.
+  // Remove an old key that could not be removed earlier: a browser refuses to create a second one.
   if (!fingerprintOn()) await removeServerKey()
   const key = await (isNativeApp() ? enrolPhone() : enrolBrowser())
   setFingerprintOn(true)
@@ -31,20 +31,23 @@ export async function fingerprintLogin(): Promise<SignInAnswer> {
   try {
     return await (isNativeApp() ? phoneLogin() : browserLogin())
   } catch (error) {
-    // The key is gone, after a new password say: it is off here, so that it can be turned on again.
+    // The server no longer knows the key, for example after a password change. Switch it off here, so that the user can switch it
+    // on again.
     if (error instanceof ApiError && error.code === 'fingerprint_unknown') setFingerprintOn(false)
     throw error
   }
 }
 
-/** Turns it off here and on the server. It never fails: without a connection the server's key goes the next time. */
+/**
+ * Switches it off on this device and on the server. Never throws: without a connection, the server's key is removed next time.
+ */
 export async function disableFingerprint(): Promise<void> {
   if (isNativeApp()) await phoneBiometrics.forget(credentialServer).catch(() => {})
   setFingerprintOn(false)
   await removeServerKey()
 }
 
-// What this device remembers. It outlives signing out, so that the login screen can offer the fingerprint.
+// Stored on this device, also after signing out, so that the login screen can offer the fingerprint.
 
 const flagPlace = 'veltora.fingerprint'
 const keyPlace = 'veltora.fingerprintKey'
@@ -52,7 +55,7 @@ const keyPlace = 'veltora.fingerprintKey'
 export const fingerprintOn = () => readRecord(flagPlace) === 1
 export const setFingerprintOn = (on: boolean) => (on ? writeRecord(flagPlace, 1) : removeRecord(flagPlace))
 
-/** Which of the keys on the server is this device's. */
+/** The id of this device's key on the server. */
 export const fingerprintKeyId = () => readRecord<string>(keyPlace)
 
 async function removeServerKey() {
@@ -67,9 +70,9 @@ async function removeServerKey() {
   removeRecord(keyPlace)
 }
 
-// The Android app
+// The Android app.
 
-/** The name under which the phone's own store for secrets keeps this app's key. */
+/** The name of this app's key in the phone's secure storage. */
 const credentialServer = import.meta.env.VITE_CREDENTIAL_SERVER || 'pk.veltora.app'
 
 export const fingerprintPrompt = {
@@ -81,7 +84,7 @@ export const fingerprintPrompt = {
   useFallback: true,
 }
 
-/** Says at which step the phone could not be set up, for the notice in the settings. */
+/** Says which step failed, for the message in the settings. */
 export class FingerprintStepError extends Error {
   override readonly name = 'FingerprintStepError'
   readonly step: 'prompt' | 'server' | 'save'
@@ -114,16 +117,17 @@ async function phoneLogin(): Promise<SignInAnswer> {
   return apiPost('/api/v1/auth/fingerprint/device-login', proof, { auth: false })
 }
 
-// Browsers
+// Browsers.
 
 const passkeys = () => import('@simplewebauthn/browser')
 
-/** Answers which of the server's keys is this browser's, where that can be known. */
+/** Creates a passkey. Returns the id of its key on the server, or null if that is unknown. */
 async function enrolBrowser(): Promise<string | null> {
   const { startRegistration } = await passkeys()
   const { options, token } = await apiPost('/api/v1/auth/passkey/register-options')
   const credential = await startRegistration({ optionsJSON: options }).catch((error: Error) => {
-    // It holds one of his keys already: his other phone's account brought it, or the browser's memory was cleared. That one does.
+    // The browser already has a passkey of this user, synchronized from another device or from before its data was cleared. Use
+    // that one.
     if (error.name === 'InvalidStateError') return null
     throw error
   })
@@ -143,5 +147,5 @@ async function browserLogin(): Promise<SignInAnswer> {
   return apiPost('/api/v1/auth/passkey/login', { credential, token }, { auth: false })
 }
 
-/** What the passkey is called in the user's list of keys, such as "Chrome on Windows". */
+/** The passkey's name in the user's list of keys, for example "Chrome on Windows". */
 export const browserDeviceLabel = () => nameBrowser(navigator.userAgent)

@@ -3,7 +3,7 @@ import { readRecord, removeRecord, writeRecord } from '../connection/localStorag
 
 const place = 'veltora.lastLogin'
 
-/** Who signed in last on this device: the login screen opens on his PIN. */
+/** The last user who signed in on this device. The login screen asks for his PIN. */
 export interface LastLogin {
   phone: string
   name: string

@@ -1,10 +1,11 @@
 import { keyOf, type TextValue } from './translator.ts'
 
-/** In place of its own text among `books.line`. */
+/** Accounts that have another text than the one in `books.line`. */
 const otherwise: Record<string, TextValue> = {
-  // Items that are counted are no part of it: they are stock. The expense of this kind is booked here too.
+  // This account contains small purchases and the expense category of the same name. Items that are kept by count belong to the
+  // stock instead.
   purchases: 'books.smallPurchases',
 }
 
-/** What one of the books' own accounts is called. */
+/** The name of one of the ledger's own accounts. */
 export const builtInAccountName = (key: string): TextValue => otherwise[key] ?? keyOf('books.line.', key)

@@ -5,7 +5,7 @@ import { translator } from './translator.ts'
 
 const keys = ['stock.pta.cpid', 'wa.pta.cpid'] as const
 
-/** Puts the shop's own word for the CP-ID status on every screen; none brings back the built-in one. */
+/** Shows the shop's own label for the PTA status `cpid` on all screens. Without a label, the built-in one returns. */
 export function applyCpidLabel(label?: string | null) {
   const word = label?.trim() || undefined
   if (word === shopWords.get(keys[0])?.en) return
@@ -16,7 +16,7 @@ export function applyCpidLabel(label?: string | null) {
   translator.announce()
 }
 
-/** Follows the word that the active shop has chosen in its settings. */
+/** Applies the label from the active shop's settings, and updates it when it changes. */
 export function useWatchCpidLabel(enabled: boolean) {
   const { data } = useShopQuery(enabled ? '/api/v1/shops/current' : null)
   const answered = Boolean(data)

@@ -3,15 +3,15 @@ import { importWithRetry } from '../connection/importWithRetry.ts'
 export type Language = 'en' | 'roman' | 'ur'
 export type Texts = Record<Language, string>
 
-/** Every text by its path, in the languages that have come. One that has not is empty. */
+/** All texts by key. Languages that haven't loaded yet are empty. */
 export const dictionary = new Map<string, Texts>()
 
 const notYet = ''
 
-/** What this shop calls something, instead. */
+/** Texts that the shop has replaced by its own words. */
 export const shopWords = new Map<string, Texts>()
 
-/** Takes in a pack, as scripts/texts-plugin.ts makes it. */
+/** Adds the texts of a file that `scripts/texts-plugin.ts` has built. */
 export function addTexts(pack: string) {
   const [languages = [], keys = [], ...columns] = pack.split('\f').map((lines) => lines.split('\v'))
   const path: string[] = []
@@ -21,7 +21,7 @@ export function addTexts(pack: string) {
     const depth = line.length - key.length
     path.length = depth
     path.push(key)
-    // A key followed by deeper ones is a group; all others are texts.
+    // A key followed by more indented keys is a group. All others are texts.
     const next = keys[i + 1] ?? ''
     if (next.length - next.trimStart().length > depth) return
     const name = path.join('.')
@@ -42,7 +42,7 @@ const packs = {
 const there = new Set<Language>()
 const loading: { [Of in Language]?: Promise<void> } = {}
 
-/** Brings the texts of a language, unless they are there. */
+/** Loads the texts of a language, unless they are loaded. */
 export function loadLanguage(language: Language): Promise<void> | undefined {
   if (there.has(language)) return
   loading[language] ??= importWithRetry(packs[language])

@@ -2,7 +2,7 @@ import { partLongWord } from '../../../contract/words/urdu.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useUiLanguage } from './uiLanguage.ts'
 
-/** The bazaar's words that may end a label in brackets: "I will get (lene hain)". */
+/** Urdu trade words that can follow an English label in brackets: "I will get (lene hain)". */
 export const glossTerms = new Set([
   'lena / dena',
   'paise dein',
@@ -37,7 +37,7 @@ export function splitGloss(text: string): { label: string; term?: string } {
   return label && term && glossTerms.has(term) ? { label, term } : { label: text }
 }
 
-/** A text as it is, its trade word smaller and lighter. */
+/** Shows a text with its trade word smaller and lighter. */
 export function GlossText({ text }: { text: string }) {
   const { label, term } = splitGloss(partLongWord(text))
   if (!term) return label
@@ -53,12 +53,12 @@ export function GlossText({ text }: { text: string }) {
 
 interface SayLineProps {
   k: Extract<TextKey, `say.${string}`>
-  /** Urdu and Roman Urdu labels say it themselves already. */
+  /** Shows the line only in English, because the labels in Urdu and Roman Urdu already say the same. */
   englishOnly?: boolean
   className?: string
 }
 
-/** What a shopkeeper would say, under the label that names it. */
+/** A line below a label, in a shopkeeper's own words. */
 export function SayLine({ k, englishOnly = false, className = '' }: SayLineProps) {
   const { ur, roman, pick, cls, dir } = useUiLanguage()
   if (englishOnly && (ur || roman)) return null

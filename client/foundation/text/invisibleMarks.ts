@@ -1,8 +1,8 @@
-/** Takes out the invisible marks that `fill` puts into values: in a link, a file name or a search they are in the way. */
+/** Removes the invisible direction marks that `fill` adds to values. They would break links, file names and searches. */
 export const stripInvisibleMarks = (text: string) =>
   text.replace(/[\u2060\u2067-\u2069]/g, '').replaceAll('\u00a0', ' ')
 
-/** An IMEI that is copied out of an Urdu sentence must be found where it is pasted. */
+/** Removes the marks when the user copies text, so that an IMEI copied from an Urdu sentence is found where it is pasted. */
 export function handleCopy(event: ClipboardEvent) {
   const selected = String(document.getSelection())
   const plain = stripInvisibleMarks(selected)

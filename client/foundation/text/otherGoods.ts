@@ -3,25 +3,28 @@ import type { TextKey } from '../../texts/index.ts'
 import { tradeLines } from '../connection/session.ts'
 import { dictionary, shopWords, type Texts } from './dictionary.ts'
 
-/* Which texts follow the shop's goods. Of what they are made into, `contract/words/other-goods.ts` knows. */
+/* Decides which texts are adapted to a shop that sells no phones. `contract/words/other-goods.ts` does the replacing. */
 
-/** In these a phone is somebody's number, the user's own device, what a cover fits, or a mobile beside other kinds. */
+/**
+ * Keys that are never adapted, because there "phone" means a phone number, the user's own device, what a cover fits, or one
+ * category beside others.
+ */
 const ofNoGoods =
   /^(acc|admin|app|appLink|auth|biz|control|cred|devcat|devx\.problem|docShare|fbr|fguide|field|fp|inst|landing|lib|locked|logins|look|more|notif|offline|otp|party|pguide|pin|pkg|printers(?!\.kindHint)|prov|ptachk|sec|settings|site|staff)\.|^(barcode\.typeNote|stock\.(kind|countBy)\.phone|wa\.pastePh)$/
 
-/** So are these notes, and examples that name a phone. */
+/** The same for help notes, and for examples that name a phone model. */
 const notesOfPhones =
   /^help\.((admin|biz|cred|fbr|imei|locked|logins|look|provider|pta|ptachk|sec|tid)\.|settings\.(?!age|highValue|lowMargin|bypass)|barcode\.type|device\.lockItem|items\.(compatible|library|taxRate\.body)|more\.(app|fingerprint|tile\.(pin|security))|staff\.pin|stock\.verify\.egadget|wa\.(enter|page))/
 const phoneModel =
   /iPhone|Redmi|Galaxy|Samsung|Tecno|Infinix|Oppo|Vivo|Spark|\bA\d\d\b|آئی ?فون|ریڈ ?می|سام ?سنگ|گلیکسی|انفنکس|ٹیکنو|اوپو|ویوو/i
 
-/** A shop of accessories alone is shown these only where it had phones, and then they were phones. */
+/** Figures that a shop selling only accessories sees just if it had phones earlier. They keep the word "phone". */
 const ofFormerPhones =
   /^(audit|counter|ov|ret\.t)\.phones(Sold|Bought)?$|^audit\.(journey\.|(stock|udhaar\.phones)$)|^ret\.(ovN|t\.soldAndReturned)$|^unit\.|^help\.ov\.alerts\.|^help\.party\.(units|other\.|j\.(soldTo|boughtFrom|profitOnSourced)\.)|^help\.sale\.(fixCustomer|fixReason|returnReason)\.|^help\.audit\.(overview\.(alert|att\.idChecks|stock)\.|trade\.(bought|purchaseSeries|bySupplier)|udhaar\.phones|reports\.s\.suppliers)\./
 
 type OtherTexts = Partial<Record<TextKey | `help.${string}`, TextKey | `help.${string}`>>
 
-/** What the first step of a purchase and the search say without mobiles, and further texts without any devices. */
+/** Texts that are replaced as a whole in a shop without mobiles. The second table is for shops without any units. */
 const withoutMobiles: OtherTexts = {
   'counter.search': 'goods.search',
   'purchase.chooseTitle': 'goods.chooseTitle',
@@ -80,7 +83,7 @@ const withoutDevices: OtherTexts = {
   'help.transfer.page.example': 'help.transfer.items.example',
 }
 
-// Every screen reads its texts again each time it is drawn.
+// Cache the adapted texts, because every screen reads its texts again each time it is drawn.
 const renamed = { laptops: new WeakMap<Texts, Texts>(), items: new WeakMap<Texts, Texts>() }
 
 function named(key: string, goods: OtherGoods): Texts | undefined {
@@ -91,17 +94,20 @@ function named(key: string, goods: OtherGoods): Texts | undefined {
     (notesOfPhones.test(key) || phoneModel.test(`${texts.en} ${texts.roman} ${texts.ur}`))
   )
     return texts
-  // The audit's limits judge laptops like phones, but no accessories.
+  // The audit's limits apply to phones and laptops, but not to accessories.
   if (goods === 'items' && key.startsWith('help.settings.')) return texts
   const known = renamed[goods]
   if (!known.has(texts)) known.set(texts, adaptToGoods(texts, goods))
   return known.get(texts)
 }
 
-/** A text for goods that are no phones, whatever else the shop sells: a cable, a laptop known by its serial number. */
+/**
+ * Returns a text adapted to something that isn't a phone, whatever else the shop sells: a cable, or a laptop with a serial
+ * number.
+ */
 export const nonPhoneText = (key: TextKey): Texts => named(key, 'items')!
 
-/** A text of the dictionary as this shop reads it. */
+/** Returns a text as this shop reads it. */
 export function textOfShop(key: string): Texts | undefined {
   if (shopWords.has(key)) return shopWords.get(key)
   const { mobiles, devices } = tradeLines()

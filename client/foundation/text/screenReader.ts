@@ -6,8 +6,8 @@ import { pickFrom } from './uiLanguage.ts'
 let region: HTMLElement | undefined
 
 /**
- * Lasting, and there before its first words: what comes together with them stays unheard. It stands beside the page, which
- * can't be heard under an open sheet.
+ * Creates the ARIA live region. It must exist before its first text, which would not be announced otherwise. It is outside the
+ * page's content, because an open sheet hides that from screen readers.
  */
 export function createLiveRegion() {
   if (!region) {
@@ -23,14 +23,14 @@ export function createLiveRegion() {
   return region
 }
 
-/** Meanwhile a sheet closes and the next screen is drawn. */
+/** Wait, in milliseconds, until a sheet has closed and the next screen is drawn. */
 const pause = 200
-/** By their words. In new elements, or the same words would not be heard a second time. */
+/** Texts to announce. Each is a new element, because a screen reader doesn't repeat an unchanged one. */
 const unsaid = new Map<string, HTMLElement>()
 
 /**
- * Tells those who hear the screen what others see at a glance: it was saved, nothing was found. What comes together is heard
- * together, and once. `shown`: until the screen knows of it, too.
+ * Announces to the screen reader what others see: something was saved, nothing was found. Announcements at the same time are
+ * combined, and each is made once. `shown` resolves when the screen shows the result, too.
  */
 export async function announceToScreenReader(text: TextValue, shown?: Promise<unknown>) {
   const place = createLiveRegion()
@@ -43,15 +43,18 @@ export async function announceToScreenReader(text: TextValue, shown?: Promise<un
   unsaid.clear()
 }
 
-/** For an alert: it is heard by itself, and says more than "saved". */
+/** Drops pending announcements, for example "saved", because an alert is shown that announces itself. */
 export const cancelAnnouncements = () => unsaid.clear()
 
-/** Who has scanned looks for something on this page; another one, to which the scan led, he reads himself. */
+/** The last scan. While the user stays on that page, he is waiting for its result. */
 let scan = { at: 0, page: '' }
-/** In milliseconds: as long as an answer may take. */
+/** In milliseconds: how long a result may take. */
 const patience = 5000
 
-/** A page that has just been opened has its cursor in an empty field. */
+/**
+ * Whether the user is searching: he has scanned a code, typed into a field, or the URL contains a search. The focus alone doesn't
+ * count, because a new page focuses an empty field.
+ */
 function isSearching() {
   if (location.pathname === scan.page && Date.now() - scan.at < patience) return true
   const place = document.activeElement
@@ -59,7 +62,7 @@ function isSearching() {
   return Boolean(hasTyped) || new URLSearchParams(location.search).has('q')
 }
 
-/** Speaks a note that has come in the place of a list, if the user has looked for something: a new page he reads himself. */
+/** Announces a note that replaces a list, but only if the user has searched. A new page is read by the screen reader anyway. */
 export function useAnnouncement(text: TextValue) {
   const words = pickFrom(translator.language, text)
   useEffect(() => {

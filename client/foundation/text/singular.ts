@@ -1,4 +1,6 @@
-/** What the English texts count. The other two languages say one and many alike. */
+/**
+ * The plural nouns of English texts, for which "1 days" would be wrong. Urdu and Roman Urdu use the same form for one and many.
+ */
 const counted =
   'people|entries|phones|tablets|smartwatches|laptops|days|bills|items|pieces|units|returns|sales|purchases|payments|lines|months|rows|brands|models|plans|messages|reminders|logins|features|cycles'
 
@@ -12,10 +14,10 @@ const one = (noun: string) =>
 const first = new RegExp(`\\b(?:${counted})\\b`)
 const afterHole = new RegExp(`\\{\\{(\\w+)\\}\\} (${counted})\\b`, 'g')
 
-/** "people late" stands behind a number: behind a 1 it is "person late". */
+/** Returns the singular of a text that follows a number: "people late" becomes "person late". */
 export const singular = (text: string) => text.replace(first, one)
 
-/** The same inside a text with holes for its numbers: "{{n}} days ago". */
+/** The same inside a text with placeholders: "{{n}} days ago". */
 export const applySingular = (text: string, values: Record<string, string | number>) =>
   text.replace(afterHole, (whole, name: string, noun: string) =>
     String(values[name]) === '1' ? `{{${name}}} ${one(noun)}` : whole,

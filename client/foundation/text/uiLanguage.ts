@@ -10,7 +10,7 @@ import {
 
 export type SizeStep = 'sm' | 'md' | 'lg' | 'xl'
 
-// Nastaliq letters stand small in their line: Urdu is one step larger.
+// The text sizes. Nastaliq letters are small for their font size, so Urdu is one step larger.
 const sizes: Record<SizeStep, { latin: string; urdu: string }> = {
   sm: { latin: 'text-xs', urdu: 'urdu text-sm' },
   md: { latin: 'text-sm', urdu: 'urdu text-[0.9375rem]' },
@@ -21,12 +21,12 @@ const sizes: Record<SizeStep, { latin: string; urdu: string }> = {
 interface UiLanguage {
   ur: boolean
   roman: boolean
-  /** The text of the current language. `count`: the number before it, behind which one person is no "people". */
+  /** Returns the text in the current language. With `count`, an English plural after the number 1 becomes singular. */
   pick: (value: TextValue, count?: number | string | null) => string
-  /** Size and face of a step in the current language. */
+  /** Returns the classes for the size and font of a text in the current language. */
   cls: (step: SizeStep) => string
   dir: 'rtl' | 'ltr'
-  /** For the attribute of that name. */
+  /** The value of the `lang` attribute. */
   lang: string
 }
 
