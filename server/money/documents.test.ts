@@ -72,7 +72,7 @@ test('a receipt says the same balance whenever it is printed, also one from befo
     new URL('../migrations/006_receipts_and_jobs.sql', import.meta.url),
     'utf8',
   )
-  const [filling] = migration.split('\n-- What a shop has uploaded')
+  const [filling] = migration.split('create table upload_tally')
   const { database } = await testApp()
   await database.transaction((tx) => tx.script(`alter table payment drop balance_after_paisa; ${filling}`))
   expect(await lastLines()).toEqual(printed)
