@@ -17,10 +17,13 @@ export const adjustments = defineRoutes((on) => {
   on.post('/accessories/:id/movements/:movement_id/undo', { who: ownerOrManager, once: true }, undoAdjustment)
 })
 
-/** Of `item_movement movement`: a count put right by hand. A transfer or a piece made a unit has its document's number. */
+/**
+ * SQL for a row of `item_movement movement` that is a manual correction of the count. A transfer, or a piece that became a unit,
+ * has a document number.
+ */
 export const isManualAdjustment = sql`(movement.reason = 'adjust' and movement.document_type = 'other' and movement.document_no is null)`
 
-/** The other side of stock that came from nowhere (above 0), or went there. */
+/** The opposite ledger line for stock that was found (positive) or lost (negative). */
 export const stockDifferenceLine = (paisa: Paisa): Line =>
   credit(paisa > 0 ? 'other_income' : 'expense:stock_loss', paisa)
 
@@ -81,7 +84,7 @@ async function undoAdjustment(
   return item
 }
 
-/** Both lines stay in the item's history; the loss or gain leaves the books. */
+/** Undoes a corrected count. Both movements stay in the item's history, and the loss or gain is removed from the ledger. */
 async function undoCount(
   tx: Transaction,
   asker: Asker,
@@ -93,7 +96,10 @@ async function undoCount(
   await reverseEntries(tx, asker, made.document_id, { cause: 'void', reason })
 }
 
-/** Pieces that were found in a phone are no longer in it, and nobody has found them on the shelf. */
+/**
+ * Writes off pieces again that were found in a repaired phone: they are no longer in that phone, and nobody has found them on the
+ * shelf.
+ */
 export async function writeOffPieces(
   tx: Transaction,
   asker: Asker,
@@ -105,8 +111,8 @@ export async function writeOffPieces(
 }
 
 /**
- * Pieces that a count since this moment called missing turn out to be in a repaired phone. They are no loss, and must not cost
- * the shop a second time as that phone's part: so many come back into the books, the rest of the loss stays. Answers how many.
+ * Corrects a stock count that called pieces missing which are in a repaired phone. The shop must not pay for them twice, as a
+ * loss and as that phone's part. Returns how many pieces it has put back into stock. The rest of the loss stays.
  */
 export async function undoLosses(
   tx: Transaction,

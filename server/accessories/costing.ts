@@ -1,16 +1,18 @@
 import { type Paisa, splitByWeight, sumOf } from '../../contract/money.ts'
 
 /*
- * What pieces of an item cost as they come and go. Nothing here touches the database: `plan-moves.ts` tells what has moved an
- * item, and `moves.ts` saves what becomes of it.
+ * Calculates the cost of an item's pieces as they come and go, without using the database. `plan-moves.ts` reads the item's
+ * movements, and `moves.ts` saves the result.
  */
 
 export interface Holding {
-  /** Below 0: sold past zero. Then no batch holds anything. */
+  /** Negative if more pieces were sold than the shop had. All batches are empty then. */
   qty: number
-  /** In the books. Under `avg` the batches keep their own prices and need not add up to it. */
+  /**
+   * The value in the books. With the method `avg`, the batches keep their own prices, so their sum can differ from this value.
+   */
   value: Paisa
-  /** Of one piece; it outlasts the last one. */
+  /** The average cost of one piece. It stays when the last piece has left. */
   average: Paisa
   /** Oldest first. */
   batches: Batch[]
@@ -22,7 +24,7 @@ export interface Batch {
   value: Paisa
 }
 
-/** Pieces of one batch, at that batch's own price. Those sold past zero came from none. */
+/** Pieces taken from one batch, at the price of that batch. `batch` is null for pieces that were sold before they were bought. */
 export interface Taking {
   batch: string | null
   qty: number
@@ -31,25 +33,27 @@ export interface Taking {
 
 export type Valuation = 'avg' | 'fifo'
 
-/** What pieces cost, and the batches that they filled or left. */
+/** The cost of some pieces, and the batches to which they were added or from which they were taken. */
 export interface Pieces {
   value: Paisa
   takings: Taking[]
 }
 
-/** Pieces that come, above 0, or leave. */
+/** One movement of an item. Positive `qty`: pieces come in. Negative: they leave. */
 export interface Step {
   id: string
   qty: number
-  /** How those that leave were valued then. */
+  /** The method that was in use at the time of this movement. */
   valuation: Valuation
-  /** The step whose pieces these are: back from their customer, or back to their seller. */
+  /** The earlier step with the same pieces, if a customer returned them or they went back to their seller. */
   returns: string | null
-  /** New ones, or those of a step that was before all of these. */
+  /** The incoming pieces, if they are new or if their earlier step isn't in the list. */
   pieces?: Pieces
 }
 
-/** Sold before they came: at the last average, until others come and tell what they cost. */
+/**
+ * Pieces that were sold before they were bought. Their cost is estimated with the last average, until the next purchase shows it.
+ */
 interface Missing {
   qty: number
   value: Paisa
@@ -57,9 +61,9 @@ interface Missing {
 }
 
 /**
- * An item is worth what its steps make of it, in the order in which they count. So whoever edits or deletes one changes the steps,
- * and all that came after it is lived again: as if it had been typed so from the start. Answers how the item stands then, and what
- * the pieces of each step cost.
+ * Calculates an item's value from its steps. To edit or delete a movement, change the list of steps and replay it: the result is
+ * as if everything had been entered correctly from the start. Returns the item after the last step, and the cost of each step's
+ * pieces.
  */
 export function replaySteps<Item extends Holding>(stood: Item, steps: Step[]) {
   const holding = structuredClone(stood)
@@ -68,7 +72,7 @@ export function replaySteps<Item extends Holding>(stood: Item, steps: Step[]) {
     missing.push({ qty: -holding.qty, value: -holding.value, sale: { value: 0, takings: [] } })
   const lived = new Map<string, Pieces>()
   for (const { id, qty, valuation, returns, pieces } of steps) {
-    // What is missing stands apart.
+    // A negative value only belongs to missing pieces, which are kept in `missing`.
     holding.value = Math.max(0, holding.value)
     if (valuation === 'fifo') levelBatches(holding)
     const known = (returns && lived.get(returns)) || pieces
@@ -82,7 +86,10 @@ export function replaySteps<Item extends Holding>(stood: Item, steps: Step[]) {
 
 const partOf = (value: Paisa, qty: number, of: number) => (qty >= of ? value : Math.round((value * qty) / of))
 
-/** The last piece takes all the value that is left. Those that go back to their seller leave at what they cost, out of their own batch. */
+/**
+ * Takes pieces out, and returns their cost. The last piece takes the whole remaining value. Pieces that go back to their seller
+ * (`bought`) leave their own batch, at what they cost.
+ */
 function takeOut(
   holding: Holding,
   qty: number,
@@ -98,7 +105,7 @@ function takeOut(
   const ofBatches = holding.value - sumOf(holding.batches, (batch) => batch.value)
   let value = valuation === 'fifo' ? ofBatches : partOf(holding.value, there, holding.qty)
   if (bought) {
-    // What stays must be worth something: else it is worth its own prices.
+    // Use the original cost only if the remaining pieces keep a positive value. Otherwise use the prices of the batches.
     const isSound = holding.qty > qty && holding.value > bought.value && (valuation === 'avg' || !elsewhere)
     value = isSound ? bought.value : ofBatches
   }
@@ -113,10 +120,13 @@ function takeOut(
   return sale
 }
 
-/** Pieces come into these batches, new or back. Those that were sold before they came are gone at once, and cost what these do. */
+/**
+ * Adds new or returned pieces to their batches. If pieces were sold before they were bought, the new ones replace them first, and
+ * decide their cost.
+ */
 function putIn(holding: Holding, came: Pieces, valuation: Valuation, missing: Missing[]) {
   let { value } = came
-  // Some of those that come back may never have been there.
+  // If returned pieces were sold before they were bought, they are no longer missing.
   for (const gap of missing.filter(({ sale }) => sale === came)) {
     missing.splice(missing.indexOf(gap), 1)
     holding.qty += gap.qty
@@ -131,7 +141,7 @@ function putIn(holding: Holding, came: Pieces, valuation: Valuation, missing: Mi
   holding.qty += qty
   if (missing.length && qty) {
     holding.average = Math.round(value / qty)
-    // They may have been sold by the average, whatever their batches cost.
+    // Adjust the batches, because the returned pieces may have been sold at the average instead of their batch's price.
     if (valuation === 'fifo') levelBatches({ ...holding, value })
   }
   while (qty && missing.length) {
@@ -151,7 +161,7 @@ function putIn(holding: Holding, came: Pieces, valuation: Valuation, missing: Mi
   holding.value += value
 }
 
-/** Takes up to so many pieces, oldest first. */
+/** Takes up to `qty` pieces from the batches, the oldest first. */
 function runDown(batches: Batch[], qty: number): Taking[] {
   const takings: Taking[] = []
   let left = qty
@@ -169,8 +179,8 @@ function runDown(batches: Batch[], qty: number): Taking[] {
 }
 
 /**
- * After a change from `avg` to `fifo` the batches' own prices no longer add up to the value in the books. That value is
- * spread over them before the next move, so the change books nothing and needs no word from the settings.
+ * Distributes the value in the books over the batches. After a change from `avg` to `fifo` their own prices no longer add up to
+ * it. Doing this before the next movement means that the change of the setting itself books nothing.
  */
 function levelBatches({ batches, value }: Holding) {
   const open = batches.filter((batch) => batch.qty > 0)
@@ -183,6 +193,6 @@ function levelBatches({ batches, value }: Holding) {
   for (const [index, batch] of open.entries()) batch.value = parts[index]!
 }
 
-/** To the nearest ten rupees. */
+/** Rounds to ten rupees. */
 export const priceByMarkup = (cost: Paisa, percent: number): Paisa =>
   Math.round((cost * (100 + percent)) / 100_000) * 1000

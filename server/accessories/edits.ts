@@ -47,7 +47,7 @@ async function editItem(
       ('promo_price', promo_price_paisa, ${columns.promo_price_paisa}::bigint)
     ) price (field, was, becomes)
     where shop_id = ${shop} and id = ${id} and was is distinct from becomes`)
-  // The Urdu name was that of the old one.
+  // Clear the Urdu name, because it translated the old name.
   const saved = name === request.name ? columns : { ...columns, name_ur: null }
   await tx.run(sql`update item set ${setClause(saved)} where shop_id = ${shop} and id = ${id}`)
   await saveSupplierCodes(tx, shop, id, request.supplier_skus)
@@ -55,7 +55,7 @@ async function editItem(
     action: 'update',
     entity: 'accessory',
     ref: request.name,
-    // Its price tells a dear and a cheap one apart that swapped names.
+    // Log the price, too, so that the owner notices if the names of a cheap and an expensive item were swapped.
     ...(name !== request.name && {
       amount_paisa: columns.price_paisa,
       renamed: { from: name, to: request.name },
@@ -64,7 +64,7 @@ async function editItem(
   return readItem(tx, shop, id)
 }
 
-/** An item that was entered by mistake goes with its opening stock, as long as nothing else has moved it. */
+/** Deletes an item that was entered by mistake, together with its opening stock, if nothing else has moved it. */
 export async function cancelOpeningItem(
   tx: Transaction,
   asker: Asker,
@@ -81,13 +81,13 @@ export async function cancelOpeningItem(
   await deleteItem(tx, asker, { id })
 }
 
-/** One that nothing names is removed; any other is hidden, and its old bills stay. */
+/** Deletes an item without documents. An item that old bills refer to is hidden instead. */
 async function deleteItem(tx: Transaction, asker: Asker, { id }: RequestTo<'DELETE /accessories/:id'>) {
   const { label: item, qty, held } = await readListedItem(tx, asker.shop, id)
   const repair = await tx.find<{ no: string }>(sql`
     select no from ${partsOfOpenJobs} where part.shop_id = ${asker.shop} and item_id = ${id} limit 1`)
   if (repair) throw new Refusal('item_on_repair', { item, no: repair.no })
-  // After the repair: what is fitted in a phone cannot be adjusted away.
+  // Check repairs first: a piece that is built into a phone can't be removed by correcting the count.
   if (qty) throw new Refusal('item_in_stock', { item, qty })
   if (held) throw new Refusal('item_reserved', { item })
 
@@ -97,7 +97,10 @@ async function deleteItem(tx: Transaction, asker: Asker, { id }: RequestTo<'DELE
   await logActivity(tx, asker, { action: 'delete', entity: 'accessory', ref: item })
 }
 
-/** To whole rupees. An item without that price stays without it, and a sale price that follows the cost stays with it. */
+/**
+ * Changes the prices of many items, rounded to whole rupees. Items without the price stay unchanged, and so do sale prices that
+ * follow the cost.
+ */
 async function changePrices(
   tx: Transaction,
   asker: Asker,

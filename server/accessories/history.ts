@@ -11,7 +11,7 @@ export const history = defineRoutes((on) => {
   on.get('/accessories/:id/timeline', { who: shopStaff }, (tx, asker, { id }) => listTimeline(tx, asker, id))
 })
 
-/** Newest first. */
+/** Lists an item's batches, newest first. */
 async function listBatches(tx: Transaction, shop: string, id: string) {
   await readItem(tx, shop, id)
   return tx.list<ItemBatch>(sql`
@@ -22,7 +22,7 @@ async function listBatches(tx: Transaction, shop: string, id: string) {
     order by coalesce(came_seq, seq) desc, seq desc`)
 }
 
-/** Every change of the count and of a price, newest first. */
+/** Lists all changes of an item's count and prices, newest first. */
 async function listTimeline(tx: Transaction, asker: Asker, id: string) {
   const { shop } = asker
   await readItem(tx, shop, id)
@@ -35,7 +35,7 @@ async function listTimeline(tx: Transaction, asker: Asker, id: string) {
       select movement_id, net_cost_paisa from purchase_line where shop_id = ${shop} and item_id = ${id}
     ),
     entry as (
-      -- A back-dated bill stands where it was entered: else the counts after each line would not follow one another.
+      -- Sort a back-dated bill by when it was entered. Otherwise the counts after each row would not follow each other.
       select max(movement.at) over (order by movement.seq) as place, movement.seq, 0 as rank, json_build_object(
         'kind', 'move', 'at', moment(movement.at), 'id', case when movement.reason <> 'adjust' or ${isManualAdjustment} then movement.id end,
         'reason', movement.reason, 'qty_delta', qty_delta, 'qty_after', qty_after,
@@ -49,7 +49,7 @@ async function listTimeline(tx: Transaction, asker: Asker, id: string) {
         )
       ) as entry
       from item_movement movement left join billed on billed.movement_id = movement.id
-      -- Without pieces: what others cost by now, which the change of the cost says.
+      -- Leave out movements without pieces: they only correct the cost of others, and the change of the cost is listed anyway.
       where movement.shop_id = ${shop} and movement.item_id = ${id} and qty_delta <> 0
       union all
       select at, seq, 1, json_build_object(

@@ -58,13 +58,16 @@ export const items = defineRoutes((on) => {
 
 interface NewItem {
   name_ur?: string | null
-  /** One colour or size of a product. */
+  /** Only for a variant: its product, and its colour or size. */
   variant?: { product_id: string; label: string }
-  /** The pieces that are on the shelf already, and what one of them cost. */
+  /** The pieces that the shop already has, and the cost of one of them. */
   opening?: { qty: number; cost_paisa: Paisa }
 }
 
-/** Makes an item, and answers its id. Its opening stock is the owner's capital: no money moves and nobody is owed. */
+/**
+ * Creates an item and returns its id. Its opening stock is booked as the owner's capital: no money moves, and nobody is owed
+ * anything.
+ */
 export async function addItem(
   tx: Transaction,
   asker: Asker,
@@ -105,7 +108,7 @@ export async function addItem(
   return id
 }
 
-/** What the item form said, as the table holds it. */
+/** Converts the item form to the columns of the table. */
 export async function itemColumns(tx: Transaction, shop: string, request: z.output<typeof ItemRequest>) {
   const paisa = (rupees: Rupees | null | undefined) => (rupees == null ? null : toPaisa(rupees))
   const packs = Object.entries(request.pack_units ?? {}).filter(([, size]) => size)
@@ -130,7 +133,7 @@ export async function itemColumns(tx: Transaction, shop: string, request: z.outp
     warranty_by,
     warranty_terms,
     show_in_sale,
-    // "Ring light" and "ring Light" are one kind.
+    // Use an existing category with the same letters: "Ring light" and "ring Light" are one category.
     category: kinds.find((kind) => kind.toLowerCase() === request.category.toLowerCase()) ?? request.category,
     max_stock: request.max_stock ?? null,
     pack_units: packs.length ? JSON.stringify(Object.fromEntries(packs)) : null,
@@ -146,7 +149,7 @@ export async function itemColumns(tx: Transaction, shop: string, request: z.outp
   }
 }
 
-/** In place of those that the item had. */
+/** Replaces the item's codes at its suppliers. */
 export async function saveSupplierCodes(
   tx: Transaction,
   shop: string,
@@ -171,14 +174,14 @@ async function rowColumns(tx: Transaction, shop: string) {
     barcode, ${codesInList(shop)} as codes, tax_rate, tax_inclusive, rupees(min_price_paisa) as min_price, show_in_sale, words`
 }
 
-/** Read once for the whole list. */
+/** SQL for the supplier codes, read once for the whole list. */
 const codesInList = (shop: string) => sql`(
   select jsonb_object_agg(item_id, codes) from (
     select item_id, jsonb_agg(upper(sku)) as codes from item_supplier_code where shop_id = ${shop} group by 1
   ) coded
 ) -> item.id::text`
 
-/** By name; the item whose code was typed or scanned stands first. */
+/** Lists items by name. An item whose code was typed or scanned comes first. */
 async function listItems(tx: Transaction, { shop, day }: Asker, filter: RequestTo<'GET /accessories'>) {
   const columns = await rowColumns(tx, shop)
   const ofDealers = sql`select item_id from item_supplier_code code where code.shop_id = ${shop}`
@@ -206,13 +209,13 @@ async function listItems(tx: Transaction, { shop, day }: Asker, filter: RequestT
   return new JsonAnswer(await findGoods(tx, shop, filter.q, list, itemNames(shop)))
 }
 
-/** What customers take along, and few repairs need. */
+/** Categories that customers buy at the counter, and that repairs rarely need. */
 const isCounterGoods = sql`category = any(${defaultItemKinds}::text[])`
 
 /**
- * What this phone needs: first the parts that are named like it. The A54, X or SE of its name must be among what they share,
- * since all of a maker's phones share the rest. Then what most repairs of the last months used; in a new workshop, what is not
- * sold by itself.
+ * SQL that ranks items by how likely the repair of this phone needs them. Parts with the phone's name come first. The name must
+ * share a model, such as A54, X or SE, because all phones of a maker share the other words. Then come the parts that most repairs
+ * of the last months used. In a new workshop these are parts that aren't sold at the counter.
  */
 const withRepairUse = (shop: string, today: Day, phone: string) => {
   const words = [...new Set(phone.toLowerCase().match(/[\p{L}\p{N}]+/gu))]
@@ -227,7 +230,7 @@ const withRepairUse = (shop: string, today: Day, phone: string) => {
   ) alike on true`
 }
 
-/** Also a deleted one: old bills lead to it. */
+/** Returns an item, even if it is deleted, because old bills link to it. */
 export async function readItem(tx: Transaction, shop: string, id: string): Promise<AccessoryItem> {
   return tx.read<AccessoryItem>(sql`
     select ${await rowColumns(tx, shop)}, reorder_level, max_stock, rupees(wholesale_price_paisa) as wholesale_price,
@@ -243,7 +246,7 @@ export async function readItem(tx: Transaction, shop: string, id: string): Promi
     from item where shop_id = ${shop} and id = ${id}`)
 }
 
-/** An offer holds for everybody; else a dealer gets the wholesale price. */
+/** Returns the price for a customer. A promotional price is for everybody. Without one, dealers pay the wholesale price. */
 function readPrice(tx: Transaction, asker: Asker, { id, party_id }: RequestTo<'GET /accessories/:id/price'>) {
   return tx.read<ItemSalePrice>(sql`
     select tier, rupees(case tier when 'promo' then promo_price_paisa when 'wholesale' then wholesale_price_paisa else price_paisa end) as price,
@@ -271,7 +274,7 @@ async function readOptions(tx: Transaction, shop: string): Promise<ItemOptions> 
   return { ...words, grades: [...itemGrades], units, allow_negative_stock }
 }
 
-/** The built-in kinds, then the shop's own. */
+/** Lists the built-in categories and then the shop's own. */
 export async function listKinds(tx: Transaction, shop: string): Promise<string[]> {
   const used = await tx.list<{ category: string }>(sql`
     select distinct category from item where shop_id = ${shop} and ${isListed} order by category`)

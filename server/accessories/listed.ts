@@ -10,14 +10,14 @@ interface ListedItem {
   sku: string
   category: string
   qty: number
-  /** Kept for customers, or in their phones. */
+  /** Reserved for customers, or built into their repaired phones. */
   held: number
-  /** Of these, the ones in repaired phones. */
+  /** The part of `held` that is built into repaired phones. */
   fitted: number
   avg_cost_paisa: Paisa
 }
 
-/** What a rule needs of an item before it changes it. A deleted one is not there. */
+/** Reads an item before a change. Throws `not_found` for a deleted item. */
 export function readListedItem(tx: Transaction, shop: string, id: string): Promise<ListedItem> {
   return tx.read<ListedItem>(sql`
     select id, product_id, name, ${itemLabel} as label, sku, category, qty, ${heldPieces()} as held,

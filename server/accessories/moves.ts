@@ -34,13 +34,13 @@ import {
 } from './plan-moves.ts'
 
 /**
- * The one door through which an item's count and value change. It answers what each move is worth, in their order, and
- * the caller posts exactly that with his document. What pieces turn out to have cost beyond it is posted here.
+ * Changes the count and value of items. Nothing else may do this. Returns the value of each movement in the given order, and the
+ * caller posts exactly these values with its document. If the cost of earlier sales changes, that difference is posted here.
  */
 export const moveItems = async (tx: Transaction, asker: Asker, cause: ItemCause, moves: ItemMove[]) =>
   savePlannedMoves(tx, asker, cause, await planMoves(tx, asker, cause, moves))
 
-/** The same door for who had to know before what his pieces cost. */
+/** The second half of `moveItems`, for callers that needed the cost before moving the pieces. */
 export async function savePlannedMoves(
   tx: Transaction,
   asker: Asker,
@@ -50,7 +50,7 @@ export async function savePlannedMoves(
   const { moved, items } = plan
   if (!items.size) return []
   const taken = await settleReservations(tx, asker, cause, plan)
-  // Also a deleted, edited or returned one.
+  // Also true for a purchase that is deleted, edited or returned.
   const prices = reprice(plan, cause.document.type.startsWith('purchase'))
   const priceBefore = (item: string) => prices.find((one) => one.item === item && one.field === 'price')?.old
   await save(tx, asker, cause, {
@@ -64,13 +64,13 @@ export async function savePlannedMoves(
     prices,
   })
   const sent = await revalueSent(tx, asker, cause, plan)
-  // Entries of their own: the document's may be reversed one day, and these stay true.
+  // Post these differences as separate entries: they stay true even if the document's own entry is reversed later.
   await postEntries(
     tx,
     asker,
     [...items.values()].map(({ id: item, label }) => {
       const ofItem = moved.filter((move) => move.item === item)
-      // What lies in pieces that another branch has is no cost of goods here.
+      // The part of the difference that belongs to pieces in another branch is not a cost of goods here.
       const theirs = sumOf(sent, (line) => (line.item === item ? line.excess : 0))
       const difference = sumOf(ofItem, (move) => move.difference) + theirs
       return {
@@ -86,8 +86,8 @@ export async function savePlannedMoves(
 }
 
 /**
- * Pieces that went to another branch are worth there what they turn out to have cost here. Their transfer says so from now on, and
- * the branch's item is lived again since they came.
+ * Corrects the cost of pieces that were sent to another branch. Their transfer gets the new cost, and the branch's movements are
+ * replayed from their arrival on.
  */
 async function revalueSent(tx: Transaction, asker: Asker, cause: ItemCause, { sent }: MovePlan) {
   const revalued = sent.length ? await rewriteTransfers(tx, asker, cause, sent) : []
@@ -109,7 +109,7 @@ async function revalueSent(tx: Transaction, asker: Asker, cause: ItemCause, { se
       came.map((line) => entryOf(line, line.from_shop, line.there, -line.excess)),
     )
     const { no, day } = came[0]!
-    // Not under the transfer's own id: undoing that takes back pieces, and here none move.
+    // Use a new document id: if the transfer is undone later, its pieces go back, and this correction moves none.
     const document = { type: 'branch_transfer', id: randomUUID(), no } as const
     const moves = [...new Set(came.map((line) => line.there))].map((item) => {
       const lines = came.filter((line) => line.there === item)
@@ -126,13 +126,13 @@ async function revalueSent(tx: Transaction, asker: Asker, cause: ItemCause, { se
 
 interface Revalued
   extends Record<'item' | 'transfer' | 'no' | 'from_shop' | 'to_shop' | 'branch' | 'there' | 'came', string> {
-  /** When both shops learn it: not before the pieces went. */
+  /** The day on which both shops book the correction, not before the day of the transfer. */
   day: Day
-  /** What the transfer had said beyond the cost. */
+  /** The value in the transfer minus the real cost. */
   excess: Paisa
 }
 
-/** Oldest first. */
+/** Writes the new cost into the transfers, oldest first. */
 const rewriteTransfers = (tx: Transaction, { shop, day }: Asker, cause: ItemCause, sent: MovePlan['sent']) =>
   tx.list<Revalued>(sql`
     with gone as (
@@ -143,7 +143,8 @@ const rewriteTransfers = (tx: Transaction, { shop, day }: Asker, cause: ItemCaus
       from jsonb_to_recordset(${JSON.stringify(sent)}::jsonb) as sent (id uuid, cost bigint)
       join item_movement movement using (id) where shop_id = ${shop}
     ),
-    -- Pieces left and came in the order of their transfer's lines. Where old data says otherwise, all stays as it was.
+    -- Match the movements of both shops by their order, which is that of the transfer's lines. If old data doesn't match, leave
+    -- it unchanged.
     revalued as (
       select gone.id, gone.item_id as item, cost, excess, transfer_id as transfer, document_no as no, position,
         greatest(day, ${cause.day ?? day}) as day, to_shop_id as branch, to_item_id as there, came.id as came, batch
@@ -158,7 +159,7 @@ const rewriteTransfers = (tx: Transaction, { shop, day }: Asker, cause: ItemCaus
       ) came
       where (line.item_id, to_item_id, qty, qty, cost_paisa, cost_paisa)
         = (gone.item_id, came.item_id, -gone.qty_delta, came.qty_delta, -gone.value_paisa, came.value_paisa)
-        -- Release 1.0.1 sent pieces again by undoing that they had come back.
+        -- Release 1.0.1 sent pieces again by undoing their return.
         and not exists (select from item_movement back where back.shop_id = ${shop} and undoes_id = gone.id)
     ),
     movements as (
@@ -175,11 +176,11 @@ const rewriteTransfers = (tx: Transaction, { shop, day }: Asker, cause: ItemCaus
     select revalued.*, home.name as from_shop, other.name as to_shop
     from revalued join shop home on home.id = ${shop} join shop other on other.id = branch order by day`)
 
-/** What became of each of a document's lines, in whose order their pieces were moved. */
+/** Assigns the movements to the lines of a document, which have the same order. */
 export const movesByLine = <Line>(lines: Line[], moved: MovedItem[]) =>
   new Map(lines.map((line, at) => [line, moved[at]!]))
 
-/** A sale takes what was kept for its customer, and undoing it gives that back. */
+/** A sale reduces its customer's reservations, and undoing the sale restores them. */
 async function settleReservations(
   tx: Transaction,
   { shop }: Asker,
@@ -197,8 +198,8 @@ async function settleReservations(
 }
 
 /**
- * An item that is priced by its cost follows it: after every purchase, and whenever pieces that come or are taken back change
- * it. Those that only leave change no price. With the cost of before comes the price of before. Answers what has changed.
+ * Updates prices that follow the cost: after every purchase, and when incoming, returned or undone pieces change the cost. Pieces
+ * that leave don't change a price. If the cost returns to an earlier value, so does the price. Returns the changed prices.
  */
 function reprice({ items, before, moved }: MovePlan, isPurchase: boolean) {
   const came = new Set(moved.flatMap((move) => (move.qty_delta < 0 ? [] : move.item)))
@@ -207,7 +208,7 @@ function reprice({ items, before, moved }: MovePlan, isPurchase: boolean) {
     const { markup_pct: markup, found } = item
     if (markup !== null && (found || came.has(item.id))) {
       const price = priceByMarkup(item.average, markup)
-      // A cost that moves by a paisa leaves a typed price alone.
+      // Ignore changes of the cost that are too small to change the calculated price: they must not overwrite a typed price.
       const isMoved = old.average > 0 && price !== priceByMarkup(old.average, markup)
       const isAsBefore = price === priceByMarkup(found?.average_before ?? 0, markup)
       if (found?.price_before != null && isAsBefore) item.price = found.price_before
@@ -237,7 +238,7 @@ function listChangedBatches({ items, before }: MovePlan) {
   }
 }
 
-/** Takes back all that a document has moved, as `reverseEntries` takes back what it has posted. */
+/** Undoes all movements of a document, as `reverseEntries` reverses its journal entries. */
 export async function undoItemMoves(tx: Transaction, asker: Asker, document: string, why: Reversal) {
   const moves = await tx.list<{
     undo: string
@@ -267,12 +268,12 @@ export async function undoItemMoves(tx: Transaction, asker: Asker, document: str
   )
 }
 
-/** What stands in the way of taking back the pieces that a document brought: they are gone, or kept for somebody. */
+/** Returns why the pieces that a document brought in can't be removed: they are sold, or reserved for somebody. */
 export function listItemBlockers(
   tx: Transaction,
   shop: string,
   document: string,
-  /** Only these of its movements: the lines of a return. */
+  /** Only these movements, for the lines of a return. */
   only?: string[],
 ): Promise<DeleteBlocker[]> {
   return tx.list<DeleteBlocker>(sql`
@@ -308,7 +309,7 @@ function save(tx: Transaction, asker: Asker, cause: ItemCause, changes: Changes)
     with batch as (select * from ${rows('batches')} as batch (id uuid, qty int, value bigint)),
     holding as (select * from ${rows('items')} as holding (id uuid, qty int, value bigint, average bigint, price bigint)),
     counted as (
-      -- Pieces that come back to a deleted item bring it back into the lists, unless they are on their way to the edited bill.
+      -- List a deleted item again if pieces come back to it, unless they only do so on the way to the edited bill.
       update item set (hidden_at, qty, value_paisa, avg_cost_paisa, price_paisa) = (
         select case when holding.qty = 0 or ${cause.isReplaced ?? false} then hidden_at end, holding.qty, value, average, price from holding where holding.id = item.id
       )

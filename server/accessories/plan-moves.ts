@@ -10,24 +10,30 @@ import { readShopSettings } from '../core/shop-settings.ts'
 import { type Batch, type Holding, replaySteps, type Step, type Taking, type Valuation } from './costing.ts'
 import { heldPieces, itemLabel, piecesKeptFor, type Taken } from './item-sql.ts'
 
-/* What a document's pieces would do to their items. Nothing is written here: `moves.ts` carries a plan out. */
+/* Calculates what movements would do to their items, without saving anything. `moves.ts` saves the plan. */
 
-/** Why pieces move, and on which document. */
+/** Why pieces move, and for which document. */
 export interface ItemCause {
   reason: 'purchase' | 'sale' | 'return' | 'adjust' | 'void' | 'repair'
   document: { type: EntryType | 'adjust_undo'; id: string; no?: string | null }
-  /** Without one, the day of the request. */
+  /** Default: the day of the request. */
   day?: Day
-  /** Pieces that are kept for the customer of a sale are his to take. */
+  /** The party of the document. In a sale, he can have the pieces that are reserved for him. */
   party?: string | null
   note?: string | null
-  /** The bill whose place this one takes: its pieces have been there since then. */
+  /** The bill that this one replaces. The new bill's pieces are valued as if they had moved at the time of that bill. */
   replaces?: string | undefined
-  /** Another one takes its place at once. Only then is it known what pieces in other branches have cost. */
+  /**
+   * The document is replaced by an edited one immediately after this. The cost of pieces in other branches is only corrected
+   * then.
+   */
   isReplaced?: boolean
-  /** Only what is there and free, also where the shop sells past zero: for a transfer, or a piece made a unit. */
+  /**
+   * Allows only pieces that are in stock and not reserved, even if the shop allows selling more than it has. For transfers, and
+   * for pieces that become units.
+   */
   onlyOnHand?: true
-  /** The pieces were in a customer's phone, or are missing since a count, whatever the books say. */
+  /** The pieces were in a customer's phone or are missing since a count, so allow this even if the books have none. */
   alreadyGone?: true
 }
 
@@ -39,31 +45,34 @@ interface NewBatch {
 }
 
 export type ItemMove =
-  /** A new batch. The value is that of all its pieces. */
+  /** Adds a new batch. `value_paisa` is the value of all its pieces. */
   | ({ item: string; in: number; value_paisa: Paisa } & NewBatch)
   | { item: string; out: number }
-  /** The opposite of an earlier movement at the same value. */
+  /** Undoes an earlier movement, at the same value. */
   | { undo: string }
-  /** No piece moves: what came with these earlier movements has cost so much more, and they say so by now. */
+  /**
+   * Moves no pieces, but adds value to those that came in with these earlier movements. Those movements already have the new
+   * cost.
+   */
   | { item: string; revalued: string[]; value_paisa: Paisa }
 
 export interface MovedItem {
-  /** The movement's. */
+  /** The id of the movement. */
   id: string
   item: string
-  /** Both above 0 into stock, below 0 out of it. The caller books `debit({ item }, value_paisa)`. */
+  /** Both positive: pieces came in. Both negative: they left. The caller posts `debit({ item }, value_paisa)`. */
   qty_delta: number
   value_paisa: Paisa
 }
 
-/** Holds as long as nothing else has moved: within one request. */
+/** Use a plan within the same request, because it is wrong once something else has moved the items. */
 export interface MovePlan {
   moved: PlannedMove[]
-  /** As the moves leave them, and as they stood. */
+  /** The items after the movements, and before them. */
   items: Map<string, Item>
   before: Map<string, Item>
   undone: Movement[]
-  /** The movements of pieces that went to another branch and turn out to have cost something else. */
+  /** Earlier movements to other branches whose pieces now have another cost. */
   sent: { id: string; cost: Paisa }[]
 }
 
@@ -71,14 +80,14 @@ interface PlannedMove extends MovedItem {
   qty_after: number
   average_before: Paisa
   takings: Taking[]
-  /** What pieces turn out to have cost beyond what was booked for them. */
+  /** The real cost of pieces minus the cost that was booked for them. */
   difference: Paisa
   undoes: string | null
   valuation: Valuation
   came_seq: number | null
 }
 
-/** Refuses what is not there. What each move is worth is known from here on, before anything has moved. */
+/** Calculates the value of each movement before anything moves. Refuses movements of pieces that aren't there. */
 export async function planMoves(
   tx: Transaction,
   asker: Asker,
@@ -97,16 +106,16 @@ export async function planMoves(
   )
   if (undone.size < undoes.length) throw new Refusal('already_voided')
   const itemOf = (move: ItemMove) => ('undo' in move ? undone.get(move.undo)!.item : move.item)
-  // Also those that an edited bill no longer has.
+  // Include the items that the edited bill no longer has.
   const ids = [...moves.map(itemOf), ...past.map(({ item }) => item)]
   const items = await readHoldings(tx, asker.shop, ids, buyerOf(cause), past)
   const before = new Map(items)
   const lives = new Map([...items].map(([id, item]) => [id, readLife(item, past, valuation)]))
   const rules: Rules = {
-    // A part that is in a customer's phone was there, whatever the books say: the next purchase tells what it cost.
+    // A part that is in a customer's phone existed, whatever the books say. The next purchase shows its cost.
     mayPassZero:
       (allow_negative_stock || cause.reason === 'repair' || cause.alreadyGone === true) && !cause.onlyOnHand,
-    // A piece that is lost is lost, for whomever it was kept.
+    // A lost piece can be written off even if it was reserved.
     mayTakeKept: cause.reason === 'adjust' && !cause.onlyOnHand,
   }
   const moved = moves.map((move): PlannedMove => {
@@ -117,12 +126,13 @@ export async function planMoves(
     if ('out' in move) refuseShortage(item, move.out, rules)
 
     const id = randomUUID()
-    // What comes back was sold, and what goes back was bought. All else is undone because it never should have been.
+    // A return happened after a real sale or purchase, so both stay in the history. Everything else is undone because it should
+    // never have happened.
     const neverWas = old && cause.reason !== 'return'
     if (neverWas) life.undoings.push({ id, undoes: old.id })
     const came_seq = neverWas ? null : addStep(life, id, move)
     const { holding, costOf } = liveAgain(life)
-    // Where all went back, only what was before them tells what a piece costs.
+    // If no pieces are left after a return, restore the average cost from before the purchase.
     if (old && !neverWas && holding.qty <= 0) holding.average = old.average_before ?? holding.average
     items.set(item.id, { ...holding, found: old ?? life.found })
     const value_paisa = old ? 0 - old.value_paisa : 'value_paisa' in move ? move.value_paisa : 0 - costOf(id)!
@@ -152,7 +162,10 @@ function liveAgain({ stood, steps, undoings }: Life) {
   )
 }
 
-/** Only what left after a change can cost something else by it: so pieces that go round the branches come to an end. */
+/**
+ * Finds pieces in other branches whose cost has changed. Only movements after the changed one count, so the correction ends even
+ * if pieces go back and forth between branches.
+ */
 function listRevalued(past: Movement[], lives: Map<string, Life>, moved: PlannedMove[]) {
   const placeOf = (id: string | null) => past.find((movement) => movement.id === id)!.place
   return [...lives].flatMap(([item, life]) => {
@@ -171,7 +184,10 @@ function listRevalued(past: Movement[], lives: Map<string, Life>, moved: Planned
   })
 }
 
-/** What is kept for a sale's customer is his to take. A repair took it when the part was fitted. */
+/**
+ * The customer of a sale, who can have the pieces that are reserved for him. In a repair, the reservation was already used when
+ * the part was built in.
+ */
 export const buyerOf = ({ reason, party }: Pick<ItemCause, 'reason' | 'party'>) =>
   reason === 'sale' ? (party ?? null) : null
 
@@ -180,7 +196,7 @@ interface Rules {
   mayTakeKept: boolean
 }
 
-/** Pieces that came must be there to leave again, new ones in the batch that they opened. */
+/** Refuses to undo incoming pieces that are no longer there. New pieces must still be in the batch with which they came. */
 function refuseGone(item: Item, { qty_delta, undoes, takings }: Movement, rules: Rules) {
   if (qty_delta < 0) return
   const own = item.batches.find(({ id }) => id === takings[0]?.batch)
@@ -194,21 +210,24 @@ function refuseShortage(item: Item, qty: number, { mayPassZero, mayTakeKept }: R
     throw new Refusal('no_stock', { item: item.label, free: Math.max(0, free), qty })
 }
 
-/** How an item stood before the first of the movements that are undone or replaced now, and its steps since. */
+/** An item before the first movement that is now undone or replaced, and all its steps since then. */
 interface Life {
   stood: Item
   steps: (Step & { place: number })[]
-  /** Those that take away what never was. */
+  /** The movements that undo others which should never have happened. */
   undoings: Undoing[]
-  /** Where and how the pieces that move now count, and where their batch lies: as those of the bill whose place this one takes. */
+  /**
+   * The position at which the new movements count, their costing method, and the position of their batch. In an edit, all three
+   * are those of the replaced bill.
+   */
   place: number
   valuation: Valuation
   batchPlace: number
-  /** How that bill had found the item. */
+  /** The item's cost and price before the replaced bill. */
   found?: Found
 }
 
-/** The place of what moves now. It is stored as null. */
+/** The position of a new movement: after all others. Stored as null. */
 const last = Infinity
 
 function readLife(item: Item, past: Movement[], valuation: Valuation): Life {
@@ -230,7 +249,7 @@ function readLife(item: Item, past: Movement[], valuation: Valuation): Life {
 }
 
 function piecesOf({ qty_delta: qty, value_paisa: value, difference, undoes, takings }: Movement) {
-  // What a customer brings back may have turned out to cost more than his bill says.
+  // Use the corrected cost of returned pieces, which can be higher than the cost on their bill.
   if (undoes)
     return {
       pieces: {
@@ -253,8 +272,8 @@ function rollBack(item: Item, movements: Movement[]): Item {
       batch.qty -= wayOf(qty_delta) * taking.qty
       batch.value -= wayOf(qty_delta) * taking.value
     }
-    // Pieces that make up for those sold past zero are gone at once: before them no batch held any. And release 1.0.1 levelled batches
-    // without a word in the takings.
+    // Clean up the batches: if the item had no pieces before, its batches were empty. Release 1.0.1 also changed the values of
+    // batches without recording it in the movements.
     for (const batch of stood.batches)
       if (stood.qty <= 0 || !batch.qty) batch.qty = batch.value = 0
       else batch.value = Math.max(0, batch.value)
@@ -278,14 +297,14 @@ function findReplaced(item: Item, movements: Movement[]) {
   }
 }
 
-/** Answers its place. */
+/** Inserts a new movement into the steps, and returns its position. */
 function addStep({ stood, steps, place, valuation, batchPlace }: Life, id: string, move: ItemMove) {
   const step = { id, place, valuation, returns: null }
   if ('revalued' in move)
     return Math.min(...steps.flatMap((one) => (move.revalued.includes(one.id) ? one.place : [])))
   if ('undo' in move) {
     const old = steps.find((one) => one.id === move.undo)!
-    // A corrected return may be of another bill now, and nothing comes back before it was sold.
+    // A return must not come before its sale. That can happen when a corrected return belongs to another bill.
     step.place = Math.max(place, old.place)
     insert(steps, { ...step, qty: -old.qty, returns: old.id })
   } else if ('out' in move) insert(steps, { ...step, qty: -move.out })
@@ -304,14 +323,14 @@ function addStep({ stood, steps, place, valuation, batchPlace }: Life, id: strin
   return step.place
 }
 
-/** Behind all whose place is before it, or the same. */
+/** Inserts an element after all those with the same or an earlier position. */
 const insert = <Placed extends { place: number }>(list: Placed[], one: Placed) =>
   list.splice(list.findLastIndex(({ place }) => place <= one.place) + 1, 0, one)
 
-/** Pieces that only cost something else move none: what that adds to their batches counts as coming. */
+/** The direction of a movement. A movement without pieces, which only changes the cost, counts as incoming. */
 const wayOf = (qty: number) => Math.sign(qty) || 1
 
-/** What has changed in each batch, in the direction of the movement. The one that it opens comes first. */
+/** Lists what has changed in each batch, in the direction of the movement. A new batch comes first. */
 function listTakings(before: Item, after: Item, opened: string): Taking[] {
   const way = wayOf(after.qty - before.qty)
   const stood = new Map(before.batches.map((batch) => [batch.id, batch]))
@@ -327,15 +346,18 @@ function listTakings(before: Item, after: Item, opened: string): Taking[] {
   return missing ? [...takings, { batch: null, qty: missing, value: missing * after.average }] : takings
 }
 
-/** What a move found, and what it has changed of it. Moves from before this was kept don't know it. */
+/**
+ * The item's average cost before a movement, and the price that the movement has changed. `null` for movements of releases that
+ * didn't store them.
+ */
 interface Found {
   average_before: Paisa | null
-  /** Where its document priced the item anew. */
+  /** Only if the document has changed the price. */
   price_before: Paisa | null
 }
 
 interface Movement extends MovedItem, Found {
-  /** Where it counts among the others: `seq`, or that of the bill whose place its own has taken. */
+  /** The position among the other movements: its own `seq`, or that of the replaced bill. */
   place: number
   takings: Taking[]
   difference: Paisa
@@ -343,15 +365,17 @@ interface Movement extends MovedItem, Found {
   undoes: string | null
   is_return: boolean
   is_replaced: boolean
-  /** To another branch. */
+  /** The pieces went to another branch. */
   is_sent: boolean
   reservations: Taken[] | null
 }
 
 /**
- * All that has moved the items since the first of the movements that are undone or replaced now. Where one since then has undone or
- * replaced an earlier one, it begins with that. Each step back looks only at what no step has seen yet (`until`): a busy shop that
- * corrects yesterday's bills every day goes back hundreds of them.
+ * Reads all movements of the items since the first one that is now undone or replaced. If one of these has itself undone or
+ * replaced an earlier movement, the list begins with that one.
+ *
+ * Each step of the recursion reads only movements that no earlier step has read (`until`), because a shop that corrects
+ * yesterday's bills every day has long chains.
  */
 async function listPast(tx: Transaction, shop: string, undoes: string[], replaces: string | null = null) {
   if (!undoes.length && !replaces) return []
@@ -365,8 +389,9 @@ async function listPast(tx: Transaction, shop: string, undoes: string[], replace
       select since.item_id, earlier.seq, since.seq from since cross join lateral (
         select min(least(movement.came_seq, undone.came_seq, undone.seq)) as seq from item_movement movement
         left join item_movement undone on undone.shop_id = movement.shop_id and undone.id = movement.undoes_id
-          -- What just came back did so as its takings say, unless others were still missing, or left other batches by it, or it
-          -- came into others than it had left: release 1.0.1 had taken back what never was, and left the rest as it stood.
+          -- A normal return needs no earlier movements, because its batches are stored with it. Go back to its sale if pieces
+          -- were missing, if other batches were changed, or if the pieces came into other batches than they had left. The last
+          -- case comes from release 1.0.1, which didn't replay later movements after a deletion.
           and (movement.reason <> 'return' or movement.came_seq is not null or movement.qty_after < movement.qty_delta
             or movement.takings @? '$[*] ? (@.qty < 0)' or undone.valuation is null and ${piecesIn('movement')} is distinct from ${piecesIn('undone')})
         where movement.shop_id = ${shop} and movement.item_id = since.item_id and movement.seq >= since.seq
@@ -383,7 +408,7 @@ async function listPast(tx: Transaction, shop: string, undoes: string[], replace
   )
 }
 
-/** How many of which batch, in a movement's takings. */
+/** SQL for the number of pieces by batch in a movement. */
 const piecesIn = (movement: string) => sql`(
   select jsonb_object_agg(coalesce(taking ->> 'batch', ''), taking -> 'qty')
   from jsonb_array_elements(${rawSql(movement)}.takings) taking where taking ->> 'qty' <> '0'
@@ -394,7 +419,10 @@ interface Undoing {
   undoes: string | null
 }
 
-/** An undoing that was undone itself, such as a deleted return, does not count. */
+/**
+ * Returns the ids of undone movements. If the undoing was itself undone, for example when a return is deleted, the movement
+ * counts again.
+ */
 function listUndone(undoings: Undoing[]) {
   const undone = new Set<string | null>()
   for (const { id, undoes } of undoings.toReversed()) if (!undone.has(id)) undone.add(undoes)
@@ -409,11 +437,11 @@ interface Item extends Holding {
   markup_pct: number | null
   held_for_others: number
   held_for_buyer: number
-  /** By the move that was undone last, or whose place was taken. */
+  /** The cost and price that the last undone or replaced movement had found. */
   found?: Found | undefined
 }
 
-/** With the batches that hold something, and those that did in this past. */
+/** Reads the items with their non-empty batches, and with those that `past` mentions. */
 async function readHoldings(
   tx: Transaction,
   shop: string,
@@ -438,7 +466,7 @@ async function readHoldings(
   return new Map(found.map((item) => [item.id, item]))
 }
 
-/** Of `item_movement movement`. An undoing that was undone itself, such as a deleted return, does not count. */
+/** SQL for whether a row `item_movement movement` is undone. An undoing that was itself undone doesn't count. */
 export const isUndone = sql`exists (
   select from item_movement undoing where undoing.shop_id = movement.shop_id and undoing.undoes_id = movement.id
     and not exists (select from item_movement again where again.shop_id = undoing.shop_id and again.undoes_id = undoing.id)

@@ -8,7 +8,10 @@ import { itemLabel } from './item-sql.ts'
 import { readItem } from './items.ts'
 import { readListedItem } from './listed.ts'
 
-/* Pieces are kept for a customer until he buys them or somebody releases them: the day `until` only tells staff when to. */
+/*
+ * Reserves pieces for a customer until he buys them or somebody releases them. `until` only reminds the staff to release them:
+ * the reservation doesn't end by itself.
+ */
 
 export const itemReservations = defineRoutes((on) => {
   on.get('/accessories/:id/reservations', { who: shopStaff }, (tx, asker, { id }) =>

@@ -7,7 +7,7 @@ import { itemReservations } from './reservations.ts'
 import { variants } from './variants.ts'
 
 export const accessoryRoutes = [
-  // One line a story.
+  // One line per topic.
   items,
   variants,
   library,

@@ -18,7 +18,7 @@ const searched = things
   }))
   .sort((one, other) => one.length - other.length)
 
-/** The plainest names come first, those found by another word for the kind last. */
+/** Searches the built-in library. Results whose name matches come before those found by a synonym. */
 async function searchLibrary(
   tx: Transaction,
   asker: Asker,
@@ -30,7 +30,7 @@ async function searchLibrary(
   const found = [2, 1].flatMap((wanted) => near.flatMap(({ thing, near }) => (near === wanted ? thing : [])))
   const typed = words.map(({ typed }) => typed)
   const forModels = await listForModels(tx, asker.shop, typed, limit)
-  // "iphone 15 cover" asks for a model; "samsung charger" for the chargers that Samsung makes.
+  // With a digit, the search is for a phone model ("iphone 15 cover"). Without one it is for a brand ("samsung charger").
   const asksModel = typed.some((word) => /\d/.test(word))
   const all = asksModel ? [...forModels, ...found] : [...found, ...forModels]
   const hits = [...new Map(all.map((thing) => [thing.name.toLowerCase(), thing]))].slice(0, limit)
@@ -41,7 +41,7 @@ async function searchLibrary(
   return hits.map(([name, thing]) => ({ ...thing, have: kept.some((item) => item.name === name) }))
 }
 
-/** What is made for every model of the catalogue. */
+/** Accessories that exist for every phone model of the catalogue. */
 const fittings: (Pick<Thing, 'kind' | 'name' | 'variant_by' | 'variants'> & { words: string[] })[] = [
   {
     kind: 'cover',
@@ -67,7 +67,7 @@ async function listForModels(
   typed: string[],
   limit: number,
 ): Promise<Thing[]> {
-  // Four letters at least: "pro" is part of a model, not the start of "protector".
+  // Require four letters, because "pro" is part of a model name and not the beginning of "protector".
   const isAmong = (words: string[], start: string) =>
     start.length >= 4 && words.some((word) => word.startsWith(start))
   const fitting = fittings.find(({ words }) => typed.some((start) => isAmong(words, start)))

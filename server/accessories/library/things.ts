@@ -24,7 +24,7 @@ const tables = readFileSync(new URL('things.txt', import.meta.url), 'utf8')
   })
 const phones = tables.find(({ kind }) => kind === 'phones')!.names
 
-/** All that the tables of `things.txt` make. */
+/** All entries of the library, generated from the tables in `things.txt`. */
 export const things: Thing[] = tables.flatMap(({ brands, names, ...table }) =>
   names.flatMap((name): Thing[] =>
     brands === 'for phones'
