@@ -8,7 +8,8 @@ import { useSession } from './connection/session.ts'
 
 /*
  * Long forms keep what was entered. Each opening of a form is a visit with drafts of its own: a reload, and going back to
- * it, find it as it was left. Opened anew, it is empty.
+ * it, find it as it was left. Opened anew, it is empty, since the next bill is another customer's. Only a form over one
+ * record or list goes on with what was entered.
  * A draft belongs to its user and his shop: it may hold what things cost, and the next one at this till must not see it.
  */
 
@@ -24,8 +25,8 @@ const saved = new Set<string>()
 const presets = new Map<string, unknown>()
 
 /**
- * The visit to a screen that holds a long form: the `key` to draw the form with. A form over one record is one visit, whichever way
- * leads back to it.
+ * The visit to a screen that holds a long form: the `key` to draw the form with. A form over one `record` (a phone's ID check, the
+ * shop's old stock) is one visit, whichever way leads back to it.
  */
 export function useFormKey(record?: string): string {
   const { key: entry, search } = useLocation()

@@ -1,4 +1,5 @@
-import { screen } from '@testing-library/react'
+import { act, fireEvent, screen } from '@testing-library/react'
+import { Link, Route, Routes } from 'react-router'
 import { expect, test } from 'vitest'
 import { presetDrafts } from '../../foundation/drafts.ts'
 import { blankDeviceLine } from '../../stock/form/line.ts'
@@ -31,4 +32,37 @@ test('saving stops at a refusal, and goes on from that unit under the same key',
     .filter(({ method }) => method === 'POST')
     .map(({ headers }) => headers['Idempotency-Key'])
   expect(keys).toEqual([0, 1, 1, 2].map((place) => lines[place]!.key))
+})
+
+test('the menu leads back to what was entered and is not saved yet, also when the page was left while saving', async () => {
+  const lines = ['111', '222'].map((imei) => ({ ...blankDeviceLine(imei), cost: '41500' }))
+  signIn()
+  presetDrafts('opening.', { devices: lines })
+  let answer = () => {}
+  mockServer({
+    'POST /devices/opening-stock': ({ body }) =>
+      body.imei1 === '111'
+        ? new Promise((saved) => (answer = () => saved(undefined)))
+        : refusal(409, 'duplicate_imei'),
+  })
+  await openScreen(
+    <>
+      <Link to="/stock">Away</Link>
+      <Link to="/">Back by the menu</Link>
+      <Routes>
+        <Route path="/" element={<OpeningStockPage />} />
+        <Route path="*" element={null} />
+      </Routes>
+    </>,
+  )
+  const leaveAndReturn = async (meanwhile = () => {}) => {
+    fireEvent.click(screen.getByText('Away'))
+    expect(screen.queryByText(/^(\d)\1\1$/)).toBeNull()
+    meanwhile()
+    await tap(screen.getByText('Back by the menu'))
+    return screen.getAllByText(/^(\d)\1\1$/).map((imei) => imei.textContent)
+  }
+  expect(await leaveAndReturn()).toEqual(['111', '222'])
+  await act(async () => void fireEvent.click(screen.getByText('Save')))
+  expect(await leaveAndReturn(() => answer())).toEqual(['222'])
 })

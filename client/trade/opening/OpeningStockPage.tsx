@@ -1,4 +1,4 @@
-import { useMutation } from '@tanstack/react-query'
+import { useIsMutating, useMutation } from '@tanstack/react-query'
 import { Archive, Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
@@ -34,16 +34,18 @@ import { deviceTitle } from '../../stock/units/labels.ts'
 
 /** The phones that lay in the shop before it began here: each with its cost, none with a seller or a bill. */
 export function OpeningStockPage() {
-  return <OpeningStock key={useFormKey()} />
+  // A shop has one list of old stock, unlike bills, which are each somebody else's: whatever way leads here goes on with it.
+  return <OpeningStock key={useFormKey('opening-stock')} />
 }
 
 function OpeningStock() {
   const navigate = useNavigate()
-  const [lines, setLines] = useDraftState<DeviceFormLine[]>('opening.devices', [])
+  const [entered, setLines] = useDraftState<DeviceFormLine[]>('opening.devices', [])
+  const lines = entered.filter(({ key }) => !savedLines.has(key))
   const [editing, setEditing] = useDraftState<DeviceFormLine | null>('opening.editing', null)
   const [justAdded, setJustAdded] = useState(false)
   const drop = ({ key }: DeviceFormLine) => setLines((lines) => lines.filter((line) => line.key !== key))
-  const { save, sent } = useSendUnits(drop)
+  const { save, isSaving, sent } = useSendUnits(drop)
 
   function addLine() {
     setJustAdded(false)
@@ -62,7 +64,7 @@ function OpeningStock() {
   return (
     <div className="mx-auto w-full max-w-3xl space-y-4">
       <PageHeader title="opening.kind" help="opening" />
-      {sent > 0 && !save.isPending && (
+      {sent > 0 && !isSaving && (
         <DonePanel title="opening.saved" figure={formatNumber(sent)} tone={save.isError ? 'gold' : 'ok'}>
           {!lines.length && (
             <Button full variant="secondary" text="nav.stock" onClick={() => navigate('/stock')} />
@@ -84,12 +86,12 @@ function OpeningStock() {
                     <Badge text={`stock.condition.${line.condition}`} />
                   </span>
                 }
-                onClick={save.isPending ? undefined : () => setEditing(line)}
+                onClick={isSaving ? undefined : () => setEditing(line)}
                 actions={
                   <IconButton
                     icon={<Trash2 size={18} />}
                     label="purchase.remove"
-                    disabled={save.isPending}
+                    disabled={isSaving}
                     onClick={() => drop(line)}
                   />
                 }
@@ -106,7 +108,7 @@ function OpeningStock() {
         variant={lines.length ? 'ghost' : 'primary'}
         icon={<Plus size={20} />}
         text={lines.length ? 'stock.addAnother' : 'purchase.addDevice'}
-        disabled={save.isPending}
+        disabled={isSaving}
         onClick={addLine}
       />
       {lines.length > 0 && (
@@ -119,7 +121,7 @@ function OpeningStock() {
           <BottomBar>
             <div className="w-full space-y-2">
               <ErrorNote error={save.error} />
-              <Button full text="common.save" loading={save.isPending} onClick={send} />
+              <Button full text="common.save" loading={isSaving} onClick={send} />
             </div>
           </BottomBar>
         </>
@@ -141,10 +143,16 @@ function OpeningStock() {
   )
 }
 
+/** The keys of saved lines. Saving goes on while the page is left, and its draft still holds them when it is opened again. */
+const savedLines = new Set<string>()
+const sending = { mutationKey: ['opening-stock'] }
+
 /** One unit a request, up to the first that is refused. */
 function useSendUnits(onSent: (line: DeviceFormLine) => void) {
   const [sent, setSent] = useState(0)
+  const isSaving = useIsMutating(sending) > 0
   const save = useMutation({
+    ...sending,
     async mutationFn(lines: DeviceFormLine[]) {
       const shopId = activeShopKey()
       setSent(0)
@@ -156,11 +164,12 @@ function useSendUnits(onSent: (line: DeviceFormLine) => void) {
           { ...device, ...rest, cost_price: cost },
           { shopId, idempotencyKey: line.key, skipRefresh: true },
         )
+        savedLines.add(line.key)
         onSent(line)
         setSent((count) => count + 1)
       }
     },
     onSettled: () => refreshShop(),
   })
-  return { save, sent }
+  return { save, isSaving, sent }
 }
