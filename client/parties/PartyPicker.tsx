@@ -16,6 +16,7 @@ import {
   SearchBox,
   SquareButton,
   Text,
+  WithHelp,
 } from '../foundation/kit/index.ts'
 import { useOnlyMatch } from '../foundation/onlyMatch.ts'
 import { useAnnouncement } from '../foundation/text/screenReader.ts'
@@ -35,7 +36,7 @@ interface Props {
   /** A help term, where the screen has more to say than how to search. */
   help?: HelpTerm
   /** Offers to choose nobody, in these words. */
-  none?: TextValue
+  none?: { text: TextValue; help: HelpTerm }
   /** Whom a message names: he is looked for at once, and his number is not typed again. */
   wanted?: NewParty
 }
@@ -133,7 +134,16 @@ function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, 
         </div>
       </div>
       {none && (
-        <Button type="button" variant="secondary" size="md" full text={none} onClick={() => onChange(null)} />
+        <WithHelp help={none.help}>
+          <Button
+            type="button"
+            variant="secondary"
+            size="md"
+            full
+            text={none.text}
+            onClick={() => onChange(null)}
+          />
+        </WithHelp>
       )}
       {/* As tall as the people who are coming: the sheet must not grow under the thumb. */}
       {!parties && (error ? <LoadState error={error} retry={refetch} /> : <LoadingRows rows={8} />)}

@@ -243,7 +243,7 @@ function CodeCard({
         <PartyPicker
           kind="supplier"
           label="acc.supplierName"
-          none="acc.noSupplier"
+          none={{ text: 'acc.noSupplier', help: 'items.noSupplier' }}
           value={supplier}
           onChange={(party) => {
             setHasNone(!party && !code.party_id)

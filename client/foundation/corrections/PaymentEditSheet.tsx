@@ -86,7 +86,7 @@ function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
           <DateField label="lending.dueDate" value={dueDate} onChange={(dueDate) => change({ dueDate })} />
         )}
         <TextField label="common.notes" value={notes} onChange={(notes) => change({ notes })} />
-        <TextField {...field} data-testid="pedit-reason" />
+        <TextField {...field} help="void" data-testid="pedit-reason" />
         <SaveButton write={correct} data-testid="pedit-save" disabled={!(Number(amount) > 0) || isMissing} />
       </Form>
       {/*

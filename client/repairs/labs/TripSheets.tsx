@@ -144,7 +144,13 @@ export function BackFromLabSheet({ job, trip, onClose }: EndingProps) {
               bold
             />
           )}
-          <TextField label="common.notes" maxLength={500} value={note} onChange={setNote} />
+          <TextField
+            label="common.notes"
+            help="common.notes"
+            maxLength={500}
+            value={note}
+            onChange={setNote}
+          />
           <SaveButton write={back} text="rlab.saveBack" missing={rest < 0 ? 'rlab.paidNow' : undefined} />
         </Form>
       </IgnoreEarlyTaps>

@@ -115,7 +115,7 @@ export const moreMenu: MoreGroup[] = [
     { label: 'more.expenses', icon: Wallet, to: '/expenses', tone: 'expense', help: 'more.tile.expenses', roles: managers },
     { label: 'more.dayClose', icon: MoonStar, to: '/expenses', tone: 'expense', help: 'more.tile.dayClose', roles: managers },
     { label: 'more.cashAccounts', icon: Landmark, to: '/more/cash', tone: 'sell', help: 'more.tile.cash', roles: managers },
-    { label: 'more.reports', icon: ChartColumn, to: '/reports', help: 'hub.page' },
+    { label: 'more.reports', icon: ChartColumn, to: '/reports', help: 'more.tile.reports' },
     { label: 'audit.title', icon: ClipboardCheck, to: '/audit', help: 'audit', roles: managers },
   ] },
   { title: 'more.admin', help: 'more.group.admin', tiles: [

@@ -52,7 +52,14 @@ function NoteSheet({ d, onClose }: SheetProps) {
   return (
     <BottomSheet open onClose={onClose} title="stock.addNote">
       <Form onSubmit={() => add.mutate({ id: d.id, type: 'note', note }, { onSuccess: onClose })}>
-        <TextField label="common.notes" autoFocus maxLength={2000} value={note} onChange={setNote} />
+        <TextField
+          label="common.notes"
+          help="common.notes"
+          autoFocus
+          maxLength={2000}
+          value={note}
+          onChange={setNote}
+        />
         <SaveButton write={add} />
       </Form>
     </BottomSheet>
@@ -87,7 +94,7 @@ function LoanSheet({ d, onClose }: SheetProps) {
             value={back}
             onChange={setBack}
           />
-          <TextField label="common.notes" value={notes} onChange={setNotes} />
+          <TextField label="common.notes" help="common.notes" value={notes} onChange={setNotes} />
           <SaveButton write={lend} text="loan.new" disabled={!party} />
         </Form>
       </div>

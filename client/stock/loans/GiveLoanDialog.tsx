@@ -63,7 +63,13 @@ export function GiveLoanDialog({ onClose, onDone }: { onClose: () => void; onDon
               value={days}
               onChange={setDays}
             />
-            <TextField label="common.notes" maxLength={1000} value={notes} onChange={setNotes} />
+            <TextField
+              label="common.notes"
+              help="common.notes"
+              maxLength={1000}
+              value={notes}
+              onChange={setNotes}
+            />
             <Text text="loan.whereToFind" size="sm" tone="muted" />
             <SaveButton write={giving} text="loan.new" disabled={!holder} />
           </Form>

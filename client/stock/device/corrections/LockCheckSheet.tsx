@@ -17,7 +17,13 @@ export function LockCheckSheet({ d, onClose }: SheetProps) {
       >
         <Text text={lockCheckHint(d.category)} tone="muted" />
         <LockCheckFields category={d.category} value={checks} onChange={setChecks} />
-        <TextField label="devx.lock.note" maxLength={200} value={note} onChange={setNote} />
+        <TextField
+          label="devx.lock.note"
+          help="common.notes"
+          maxLength={200}
+          value={note}
+          onChange={setNote}
+        />
         <SaveButton write={check} disabled={!Object.keys(checks).length} />
       </Form>
     </BottomSheet>
