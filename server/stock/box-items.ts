@@ -4,7 +4,7 @@ import type { NewDeviceAccessory } from '../../contract/stock/devices.ts'
 import type { AccessoryKind } from '../../contract/stock/values.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 
-/* What lies in a unit's box. Rows of earlier rounds stay, and count for nothing: join them by `round` too. */
+/* The accessories in a unit's box. Rows of earlier rounds remain in the table, so join by `round` too. */
 
 interface Round {
   id: string
@@ -12,7 +12,7 @@ interface Round {
 }
 
 export type NewBoxItem = z.output<typeof NewDeviceAccessory> & {
-  /** Who owes it, where the unit came from another branch: his khata is there. */
+  /** The seller who owes the accessory, if the unit came from another branch: his khata is in that branch. */
   seller_name?: string | null
   seller_phone?: string | null
 }
@@ -42,7 +42,10 @@ export interface HandedOver {
   pending: { kind: AccessoryKind; promised_at: Day | null }[]
 }
 
-/** What goes to the buyer with each unit, and what the shop promises him. It may be something that the box never held. */
+/**
+ * Saves which accessories each buyer has got and which the shop has promised him. These may include things that were never in the
+ * box.
+ */
 export async function handOverBoxItems(tx: Transaction, shop: string, units: (Round & HandedOver)[]) {
   const rows = units.flatMap(({ id, round, given, pending }) => [
     ...given.map((kind) => ({ id, round, kind, given: true })),
@@ -65,7 +68,7 @@ export async function handOverBoxItems(tx: Transaction, shop: string, units: (Ro
     from thing where (id, kind) not in (select device_id, kind from marked)`)
 }
 
-/** The sale is deleted or the unit has come back: its box is as before, and its buyer is owed nothing. */
+/** Restores the boxes of units whose sale was deleted or that were returned. The shop no longer owes their buyers anything. */
 export async function undoBoxItems(tx: Transaction, shop: string, units: string[]) {
   if (!units.length) return
   const ofTheirRound = ofPresentRound(shop, units)
@@ -77,7 +80,7 @@ export async function undoBoxItems(tx: Transaction, shop: string, units: string[
   )
 }
 
-/** What the sellers of these units still owe of their boxes, as `addBoxItems` takes it in another branch. */
+/** Lists the accessories that the sellers of these units still owe, as input for `addBoxItems` in another branch. */
 export const listOwedBySellers = (tx: Transaction, shop: string, units: string[]) =>
   tx.list<{ device_id: string } & NewBoxItem>(sql`
     select device_id, kind, label, false as came_with, 'vendor' as pending_from, expected_at,
@@ -87,7 +90,7 @@ export const listOwedBySellers = (tx: Transaction, shop: string, units: string[]
     left join party on party.shop_id = device.shop_id and party.id = source_party_id
     where thing.shop_id = ${shop} and device_id = any(${units}::uuid[]) and owed_by_seller`)
 
-/** Units are back from a branch: what their sellers have delivered there is in their boxes. */
+/** Marks accessories as delivered that the seller delivered while the unit was in another branch. */
 export const learnDeliveries = (
   tx: Transaction,
   home: string,
@@ -102,7 +105,7 @@ export const learnDeliveries = (
     where mine.shop_id = ${home} and mine.device_id = here and mine.owed_by_seller and mine.kind = thing.kind and thing.came_with
       and mine.round = (select round from device home where home.shop_id = mine.shop_id and home.id = mine.device_id)`)
 
-/** What lies with these units now, and goes wherever they go. */
+/** Lists the accessories that are in the boxes now. They move with the units. */
 export const listThingsInBox = (tx: Transaction, shop: string, units: string[]) =>
   tx.list<{ device_id: string } & Pick<z.output<typeof NewDeviceAccessory>, 'kind' | 'label'>>(sql`
     select device_id, kind, label from device_accessory thing
@@ -113,13 +116,13 @@ const givenToBuyer = sql`coalesce(jsonb_agg(distinct kind) filter (where given_a
 const owedToBuyer = sql`coalesce(
   jsonb_agg(distinct jsonb_build_object('kind', kind, 'promised_at', promised_at)) filter (where owed_to_buyer), '[]')`
 
-/** The same of one `sale_line line`, while its buyer has the unit: see `HandedOver`. */
+/** SQL for the `HandedOver` of one `sale_line line`, as long as its buyer has the unit. */
 export const handedOverOfLine = sql`(
   select jsonb_build_object('given', ${givenToBuyer}, 'pending', ${owedToBuyer}) from device_accessory box
   where box.shop_id = line.shop_id and box.device_id = line.device_id and box.round = line.round
 )`
 
-/** What the buyers of these units have got of their boxes by now, and what they are still owed. */
+/** Lists which accessories the buyers of these units have got and which they are still owed. */
 export const listHandedOver = (tx: Transaction, shop: string, units: string[]) =>
   tx.list<HandedOver & { id: string }>(sql`
     select device_id as id, ${givenToBuyer} as given, ${owedToBuyer} as pending

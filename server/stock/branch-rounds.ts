@@ -3,8 +3,8 @@ import type { Asker } from '../core/http/requests.ts'
 import type { Unit } from './units.ts'
 
 /*
- * A unit that was sent to a branch has a record there, too, with rounds of its own. What belongs to the unit and to no shop, its
- * ID check, stands with its home: the round in which it was bought.
+ * A unit that was sent to a branch has a record there too, with its own rounds. Its ID check belongs to the unit itself, so it is
+ * saved only once, with the round in which the home shop bought the unit.
  */
 
 export interface Round {
@@ -23,7 +23,7 @@ export async function findHomeRound(tx: Transaction, of: Round): Promise<Round> 
   return home ?? of
 }
 
-/** Every shop's round of the unit that was bought in this one. */
+/** SQL for the rounds of this unit in all shops, given the round in which it was bought. */
 export const roundsOf = ({ shop_id, device_id, round }: Round) => sql`(
   select ${shop_id}::uuid as shop_id, ${device_id}::uuid as device_id, ${round}::int as round
   union
@@ -31,7 +31,7 @@ export const roundsOf = ({ shop_id, device_id, round }: Round) => sql`(
   where (home_shop_id, home_device_id, home_round) = (${shop_id}, ${device_id}, ${round})
 )`
 
-/** Home rounds that their purchase has begun anew: branches find them there. */
+/** Points branches to the new home rounds after a purchase was edited. */
 export async function moveHomeRounds(tx: Transaction, rounds: (Round & { to_round: number })[]) {
   if (!rounds.length) return
   await tx.run(sql`
@@ -41,7 +41,7 @@ export async function moveHomeRounds(tx: Transaction, rounds: (Round & { to_roun
     where (home_shop_id, home_device_id, home_round) = (moved.shop_id, moved.device_id, moved.round)`)
 }
 
-/** These have come into a branch, each from the record that `from` has of it. */
+/** Links the records that units get in branch `to` with the records that they had in `from`. */
 export const linkBranchRounds = (
   tx: Transaction,
   from: Asker,

@@ -9,14 +9,14 @@ import { recordUnitEvents } from './moves.ts'
 import { isKnown } from './unit-sql.ts'
 import { nameOf, readUnit } from './units.ts'
 
-/** What is found out about a unit: from the regulator, from its settings, and from earlier ones of its model. */
+/** Routes for what is found out about a unit: from the PTA, from the device's settings, and from earlier units of its model. */
 export const checks = defineRoutes((on) => {
   on.post('/devices/:id/pta-check', { who: shopStaff, once: true }, savePtaCheck)
   on.post('/devices/:id/lock-check', { who: shopStaff, once: true }, saveLockCheck)
   on.get('/devices/model-specs/:id', { who: shopStaff }, readModelSpecs)
 })
 
-/** "Blocked" is no status of a unit: it only stands in its history. */
+/** Saves the PTA's answer. "Blocked" has no PTA status of its own: it is only recorded in the history. */
 async function savePtaCheck(
   tx: Transaction,
   asker: Asker,
@@ -27,7 +27,7 @@ async function savePtaCheck(
 
   const changes = {
     ...(result !== 'blocked' && { pta_status: result }),
-    // Its SIM no longer runs out.
+    // An approved phone has no SIM time limit anymore.
     ...(result === 'pta_approved' && { sim_time_months: null }),
   }
   await recordUnitEvents(tx, asker, [{ unit, type: 'pta_checked', changes, data: { result, via } }])
@@ -35,7 +35,7 @@ async function savePtaCheck(
   return readDevice(tx, asker.shop, id)
 }
 
-/** Takes the place of the last check. */
+/** Replaces the previous lock check. */
 async function saveLockCheck(
   tx: Transaction,
   asker: Asker,
@@ -45,7 +45,7 @@ async function saveLockCheck(
   if (unit.condition === 'box_pack') throw new Refusal('box_pack_has_no_lock', { unit: nameOf(unit) })
   const items: readonly string[] = lockCheckItems[unit.category]
   const answers = Object.entries(request.checks).filter(([item]) => items.includes(item))
-  // Else saving nothing would wipe out a lock that was found still on.
+  // An empty check would delete a lock that was found earlier.
   if (!answers.length) throw new Refusal('lock_check_empty', { unit: nameOf(unit) })
 
   const checks = Object.fromEntries(answers)
@@ -56,7 +56,10 @@ async function saveLockCheck(
   return readDevice(tx, asker.shop, id)
 }
 
-/** Each value as the newest unit of the model has it that has it at all. How long a battery lasted is true of its own unit alone. */
+/**
+ * Reads the specifications of a model. Each value comes from the newest unit that has it. Battery life is left out, because it
+ * differs between units.
+ */
 function readModelSpecs(tx: Transaction, { shop }: Asker, { id }: RequestTo<'GET /devices/model-specs/:id'>) {
   const ofModel = sql`device.shop_id = ${shop} and model_id = ${id} and ${isKnown}`
   const newest = (column: 'model_number' | 'ram_gb') => sql`(

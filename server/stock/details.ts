@@ -5,10 +5,12 @@ import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { nameOf, type Unit } from './units.ts'
 
-/** What somebody says of a unit. */
+/** The details of a unit as a form sends them. */
 export type UnitInput = Omit<z.output<typeof DeviceDetails>, 'lock_checked'> & { lock_checked?: boolean }
 
-/** Drops what a unit of that kind and condition cannot have: forms keep values in fields that they have hidden. */
+/**
+ * Removes details that a unit of this category and condition can't have. Forms keep the values of fields that they have hidden.
+ */
 export function cleanDetails({ lock_checked, ...said }: UnitInput): Omit<UnitInput, 'lock_checked'> {
   const { category } = said
   const isPhone = category === 'phone'
@@ -41,7 +43,10 @@ export function cleanDetails({ lock_checked, ...said }: UnitInput): Omit<UnitInp
   }
 }
 
-/** Only a laptop and a locked phone may come without any number, and a phone that the shop took in locked before (`old`). */
+/**
+ * Refuses missing or invalid numbers. Only laptops, locked phones, and phones that were locked when the shop bought them earlier
+ * (`old`) may lack an IMEI.
+ */
 export function checkUnitNumbers(unit: UnitInput, label: string, old?: Unit) {
   const { imei1, imei2, serial } = unit
   const named = { unit: nameOf({ label, imei1: imei1 ?? serial }) }
@@ -55,7 +60,7 @@ export function checkUnitNumbers(unit: UnitInput, label: string, old?: Unit) {
 
 type CatalogueIds = Pick<UnitInput, 'brand_id' | 'model_id' | 'storage_id' | 'colour_id'>
 
-/** What the catalogue calls each of them. Refuses rows of another shop, and a model of another brand. */
+/** Returns the names of the units from the catalogue. Refuses catalogue rows of another shop, and a model of another brand. */
 export async function readLabels(tx: Transaction, shop: string, units: CatalogueIds[]): Promise<string[]> {
   const ids = [
     ...new Set(units.flatMap((unit) => [unit.brand_id, unit.model_id, unit.storage_id, unit.colour_id])),
@@ -78,7 +83,7 @@ export async function readLabels(tx: Transaction, shop: string, units: Catalogue
   })
 }
 
-/** Faults, region codes and SIM types that were typed once are offered from then on. */
+/** Saves typed faults, region codes and SIM types, so that forms suggest them later. */
 export async function saveDeviceWords(
   tx: Transaction,
   shop: string,

@@ -45,7 +45,7 @@ import {
 } from './unit-sql.ts'
 import { detailColumns, findInBranch, listUnits, matchesNumbers, readUnit } from './units.ts'
 
-/** Units as the screens read them. */
+/** Routes that read units for the screens. */
 export const devices = defineRoutes((on) => {
   on.get('/devices', { who: shopStaff }, listDevices)
   on.get('/devices/options', { who: shopStaff }, readOptions)
@@ -55,7 +55,7 @@ export const devices = defineRoutes((on) => {
   on.get('/devices/:id/history', { who: shopStaff }, (tx, asker, { id }) => listHistory(tx, asker.shop, id))
 })
 
-/** The `Device`s of some rows of `device`, newest first as on the stock page. */
+/** SQL that turns rows of `device` into `Device`s, newest first as on the stock page. */
 export const selectDevices = (units: Sql, order = latestFirst) => sql`
   select device.id, ${rawSql(detailColumns.map((column) => `device.${column}`).join(', '))}, device.status, device.verification_status,
   brand.name as brand_name, model.name as model_name, storage.name as storage_name, colour.name as colour_name,
@@ -79,7 +79,8 @@ export const selectDevices = (units: Sql, order = latestFirst) => sql`
   ${order}`
 
 async function listDevices(tx: Transaction, asker: Asker, { limit, ...filter }: RequestTo<'GET /devices'>) {
-  // One that the planner can look into would have it plan each search anew, a tenth of its time.
+  // Hide the limit from the query planner. With a literal number it would plan every search anew, which takes a tenth of the
+  // time.
   const atMost = sql`limit (select ${limit}::int)`
   const list = (q = filter.q) => {
     const which = unitsWhere(asker, { ...filter, q })
@@ -88,7 +89,7 @@ async function listDevices(tx: Transaction, asker: Asker, { limit, ...filter }: 
         tx,
         selectDevices(sql`select * from device where ${which} ${latestFirst} ${atMost}`),
       )
-    // Whatever has the name itself comes before what was bought from somebody who is called so.
+    // Units whose own name matches come before those whose seller's name matches.
     const order = sql`order by is_named desc, device.came_in_at desc, device.id`
     const found = sql`select *, ${isNamedSo(q, sql`device.words`)} as is_named from device where ${which} ${order} ${atMost}`
     return listJsonChunks(tx, selectDevices(found, order))
@@ -125,7 +126,7 @@ export async function listHistory(tx: Transaction, shop: string, id: string) {
   )
 }
 
-/** A number that the shop never had is an answer too. */
+/** Finds a unit by its IMEI. A number that the shop never had is a valid answer, not an error. */
 async function lookUp(
   tx: Transaction,
   asker: Asker,
@@ -164,7 +165,10 @@ async function readOptions(tx: Transaction, { shop }: Asker): Promise<DeviceOpti
   }
 }
 
-/** With a category the figures of `units` and their value are that kind's. The whole value is that of the books: amanat too. */
+/**
+ * Counts the units for the status cards. With a category, `units` and their value include only that category. The total value
+ * always matches the books, including phones on amanat.
+ */
 export function countStock(
   tx: Transaction,
   { shop }: Asker,

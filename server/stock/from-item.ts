@@ -17,7 +17,10 @@ export const fromItem = defineRoutes((on) => {
   on.post('/devices/from-item/:id', { who: ownerOrManager, once: true }, makeUnit)
 })
 
-/** One counted watch or tablet becomes a unit. What it costs more or less than the piece was worth is booked as found or lost. */
+/**
+ * Turns one piece of a counted watch or tablet into a unit. If its cost differs from the piece's, the difference is booked as a
+ * gain or loss.
+ */
 async function makeUnit(
   tx: Transaction,
   asker: Asker,

@@ -23,31 +23,33 @@ import { describeUnitState, listUnits, matchesNumbers, nameOf, type Unit, type U
 
 export interface NewUnit {
   device: UnitInput
-  /** What it enters the books at. */
+  /** The cost in the books. */
   cost_paisa: Paisa
-  /** Its price as typed on the bill, where that is another. */
+  /** The price typed on the bill, if it differs from the cost. */
   price_paisa?: Paisa
   asking_paisa: Paisa | null
   accessories: NewBoxItem[]
   verification_status: VerificationStatus
-  /** Of one that stood on a branch's shelf. Any other is faulty if it has faults. */
+  /** The status on another branch's shelf. Default: faulty if the unit has faults, else in stock. */
   status?: Unit['status']
 }
 
 export interface Source {
-  /** Opening stock has no record of its own: without an id each unit gets one, its `source_id`. */
+  /** Old stock has no document: without an id, each unit gets its own `source_id`. */
   document: { type: UnitState['source_type']; id?: string; no?: string | null }
   party?: string | null
-  /** Without one, the moment of the request. */
+  /** Default: the time of the request. */
   at?: Date
   data?: object
-  /** The purchase that this one corrects, undone just before: units on both keep their ID check and box items. */
+  /**
+   * The purchase that this one replaces. It must be reversed already. Units on both keep their ID check and their accessories.
+   */
   replaces?: string | undefined
 }
 
 /**
- * The one door into stock. A number that the shop had before comes back on its old record, as a new round. Answers the
- * units in their order; the caller posts `debit({ unit: id }, cost_paisa)` for each.
+ * Adds units to the stock; nothing else does. A phone that the shop had before gets a new round on its old record. Returns the
+ * units in the given order. The caller posts `debit({ unit: id }, cost_paisa)` for each.
  */
 export async function receiveUnits(
   tx: Transaction,
@@ -81,7 +83,7 @@ export async function receiveUnits(
     const papers =
       rounds.find((round) => round.has_check && round.party_id === source.party) ??
       rounds.find((round) => round.has_check && !round.is_anothers)
-    // A new record's first entry is that of its barcode.
+    // The first event of a new record is the assignment of its barcode.
     const last_seq = old?.last_seq ?? 1
     const isFlagged =
       old?.verification_status === 'flagged' ||
@@ -189,7 +191,7 @@ export async function receiveUnits(
 
 type Entry = NewUnit & { device: ReturnType<typeof cleanDetails>; label: string; old: Unit | undefined }
 
-/** Each with its cleaned details, and the record that it had in this shop before. */
+/** Checks the arriving units. Returns each with its cleaned details and its earlier record in this shop. */
 async function checkEntries(
   tx: Transaction,
   shop: string,
@@ -198,7 +200,8 @@ async function checkEntries(
 ): Promise<Entry[]> {
   const devices = arriving.map(({ device }) => cleanDetails(device))
   for (const device of devices) {
-    // A phone that was bought locked and has no IMEI yet is read with its barcode in that place. Edited bills and transfers send it so.
+    // A phone that was bought locked and has no IMEI yet shows its barcode as IMEI. Edited bills and transfers send it back like
+    // that.
     if (device.imei1 === device.barcode && !isImei(device.imei1)) device.imei1 = null
     device.barcode = device.barcode?.toUpperCase() ?? null
   }
@@ -229,7 +232,7 @@ async function checkEntries(
           unit.barcode === device.barcode && !isHeld && (unit.status === 'removed' || !own.length),
       )
     )?.unit
-    // The other branch has checked them already.
+    // The other branch has checked these units already.
     if (!isFromBranch) checkUnitNumbers(device, label, old)
     const needsLockCheck = require_lock_check || device.category === 'tablet' || device.category === 'watch'
     if (
@@ -257,7 +260,10 @@ async function checkEntries(
   })
 }
 
-/** A unit keeps the barcode that it has. A new one gets the typed one, its IMEI where the shop chose that, or the next. */
+/**
+ * Assigns barcodes. A unit that has one keeps it. A new unit gets the typed barcode, or its IMEI if the shop's settings say so,
+ * or the next number.
+ */
 async function giveBarcodes(
   tx: Transaction,
   asker: Asker,
@@ -269,7 +275,8 @@ async function giveBarcodes(
   for (const { old, device } of entries) {
     if (!old && device.barcode && !isFromBranch) await claimBarcode(tx, asker, device.barcode)
     const barcode = old?.barcode ?? device.barcode
-    // A corrected IMEI stays on its unit's sticker, and another phone may really have it.
+    // After an IMEI was corrected, the wrong one may remain as a barcode on the unit's sticker, and another phone may have that
+    // IMEI.
     const takesItsImei =
       !barcode &&
       settings.value_mode === 'imei' &&
@@ -282,7 +289,10 @@ async function giveBarcodes(
   return barcodes.map((barcode) => barcode ?? next.shift()!.barcode)
 }
 
-/** New records begin as removed: so the first intake is a move like every later one, and is undone like them. */
+/**
+ * Creates records with the status `removed`. The first arrival is then an event like every later one, and can be undone in the
+ * same way.
+ */
 async function addRecords(tx: Transaction, asker: Asker, at: Date, units: Unit[]) {
   if (!units.length) return
   await tx.run(sql`
@@ -298,7 +308,10 @@ async function addRecords(tx: Transaction, asker: Asker, at: Date, units: Unit[]
     from added`)
 }
 
-/** So long papers outlive what they were taken for: whoever deleted a purchase by mistake enters it again, and its seller is gone. */
+/**
+ * The days for which the papers of a deleted purchase are kept. If the purchase was deleted by mistake, it can be entered again
+ * without asking the seller to come back.
+ */
 export const paperDays = 7
 
 interface EarlierRound {
@@ -306,22 +319,22 @@ interface EarlierRound {
   round: number
   is_edited: boolean
   party_id: string | null
-  /** The seller is another man now. */
+  /** The check belongs to another person than the seller. */
   is_anothers: boolean
   has_check: boolean
-  /** He has been checked already. */
+  /** The seller has passed his check. */
   is_clear: boolean
-  /** Where the check stood, and what told whether it needs one. */
+  /** The status of the check, and what decided whether one was needed. */
   status: VerificationStatus
   kind: Purchase['kind']
   condition: Unit['condition']
-  /** Of an edited bill, where another price has been asked since. */
+  /** `null` unless this round belongs to the edited bill and the asking price was changed later. */
   first_asking_paisa: Paisa | null
 }
 
 /**
- * An edit that says of a unit what was said before leaves its check where it stood: also when a salesman has called it box-packed
- * meanwhile, or the manager has opened its box.
+ * Returns the status of a unit's check after its bill was edited. If the edit doesn't change whether a check is needed, the old
+ * status stays, even if staff has changed the unit's condition since.
  */
 function needAfterEdit(before: EarlierRound | undefined, now: VerificationStatus) {
   if (!before?.is_edited || before.status === 'clear' || before.status === 'flagged') return now
@@ -329,7 +342,10 @@ function needAfterEdit(before: EarlierRound | undefined, now: VerificationStatus
   return said === now ? before.status : now
 }
 
-/** The rounds that are begun anew: those of the bill that is corrected, and of one that was just deleted and is entered again with the same seller. */
+/**
+ * Lists the earlier rounds that these units continue: those of the bill that is being edited, and those of a recently deleted
+ * bill with the same seller.
+ */
 const listEarlierRounds = (tx: Transaction, shop: string, { replaces, party }: Source, units: string[]) =>
   tx.list<EarlierRound>(sql`
     select earlier.*, status = 'clear' and not is_anothers as is_clear

@@ -10,7 +10,10 @@ import { recordUnitEvents, undoUnitMoves } from './moves.ts'
 import { unitLabel } from './unit-sql.ts'
 import { nameOf, readUnit } from './units.ts'
 
-/** Amanat: a unit given on trust. No money moves, and it stays in the books. Selling it to its holder is trade. */
+/**
+ * Amanat: a unit that somebody has on trust. No money moves, and the unit stays in the books. Selling it to its holder is a
+ * normal sale.
+ */
 export const loans = defineRoutes((on) => {
   on.get('/loans', { who: shopStaff }, (tx, asker, { status }) =>
     listLoans(tx, asker, sql`loan.status = any(${status ? views[status] : Object.values(views).flat()})`),
@@ -80,7 +83,7 @@ async function takeBack(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /
   return endLoan(tx, asker, loan, { status: 'returned' })
 }
 
-/** Given by mistake: the unit stands as if it had never left. */
+/** Cancels a loan that was entered by mistake, as if the unit had never left. */
 async function cancelLoan(
   tx: Transaction,
   asker: Asker,

@@ -30,33 +30,36 @@ import {
   type UnitState,
 } from './units.ts'
 
-/** Something that happens to a unit. */
+/** One event in the history of a unit. */
 export interface UnitEvent {
   unit: Unit
   type: DeviceEventType
-  /** What changes with it beside what its move does by itself: status, holder, reservation. */
+  /** Changes in addition to those that every event of this type makes: status, holder, reservation. */
   changes?: Partial<UnitDetails & UnitState>
   document?: { type: EntryType; id: string; no?: string | null }
-  /** Who buys, sells or takes it. */
+  /** The buyer, seller or holder. */
   party?: string | null
   amount_paisa?: Paisa | null
-  /** What the history shows, in rupees. A cost stands only in `from` and `to`, with the `field` `cost` or `paid`. */
+  /**
+   * Shown in the history, with amounts in rupees. A cost may only be given in `from` and `to` with `field` set to `cost` or
+   * `paid`, because it is hidden from salesmen there.
+   */
   data?: object
-  /** Without one, the day of the request. */
+  /** Default: the day of the request. */
   day?: Day
 }
 
 interface Move {
   from: readonly Unit['status'][]
-  /** `shelf`: faulty while it has faults, else in stock. */
+  /** `shelf`: faulty if the unit has faults, else in stock. */
   to: DeviceStatus | 'shelf'
-  /** Not while it is reserved, unless it is sold to whom it is kept for. */
+  /** Refused while the unit is reserved, except for a sale to the person for whom it is reserved. */
   mustBeFree?: true
 }
 
 const comingIn: Move = { from: [...goneStatuses, 'removed'], to: 'shelf' }
 
-/** The events that move a unit. Every other one may happen wherever it is. */
+/** The types of events that change a unit's status. All others are allowed in every status. */
 const moves: Partial<Record<DeviceEventType, Move>> = {
   purchased: comingIn,
   transferred_in: comingIn,
@@ -72,14 +75,14 @@ const moves: Partial<Record<DeviceEventType, Move>> = {
   faulty_cleared: { from: ['faulty'], to: 'in_stock' },
   reserved: { from: ['in_stock'], to: 'in_stock', mustBeFree: true },
   returned_to_supplier: { from: shelfStatuses, to: 'returned_to_supplier', mustBeFree: true },
-  // Also a faulty one: its dealer may be the other branch's.
+  // Faulty units may be sent too, because their supplier may be a supplier of the other branch.
   transferred_out: { from: shelfStatuses, to: 'transferred', mustBeFree: true },
   used_for_parts: { from: shelfStatuses, to: 'used_for_parts', mustBeFree: true },
 }
 
 /**
- * The one door through which a unit's status and cost change: it refuses what cannot happen to the unit where it is,
- * changes it and writes its history. One event a unit in a call. What the books need is the caller's to post.
+ * Changes the status and cost of units and writes their history; nothing else does. Refuses events that are impossible in a
+ * unit's present status. Each call may contain one event per unit. The caller posts the journal entries.
  */
 export async function recordUnitEvents(tx: Transaction, asker: Asker, events: UnitEvent[]) {
   await write(
@@ -106,7 +109,7 @@ function checkMove(asker: Asker, { unit, type, party = null, changes, day }: Uni
   }
 }
 
-/** A unit that a document has moved, and what has become of it. */
+/** A unit that a document has moved, and what has happened to it since. */
 export interface MovedUnit {
   unit: Unit
   seq: number
@@ -117,18 +120,18 @@ export interface MovedUnit {
   document: { type: EntryType; id: string; no: string | null }
   before: Partial<UnitDetails & UnitState>
   /**
-   * The latest move since that was not undone, other than on the shelf itself, or between branches where it ended on the same side
-   * and at the same cost. Null: it is where the document put it.
+   * The latest move since then. `null`: the unit is where the document put it. Ignores moves that were undone, moves on the
+   * shelf, and transfers after which the unit is on the same side at the same cost.
    */
   moved_on: { type: EntryType | null; id: string | null; no: string | null; to_shop: string | null } | null
 }
 
-/** For the blockers of a document, and for undoing it. */
+/** Lists the units that a document has moved: to find what blocks its deletion, and to undo it. */
 export async function listMovedUnits(
   tx: Transaction,
   shop: string,
   document: string,
-  /** Only events of this type: a repair takes a unit away and brings it back. */
+  /** Lists only events of this type. A repair has two: one sends the unit away, one brings it back. */
   type: DeviceEventType | null = null,
 ): Promise<MovedUnit[]> {
   const events = await tx.list<Omit<MovedUnit, 'unit'> & { device_id: string }>(sql`
@@ -137,7 +140,7 @@ export async function listMovedUnits(
       from device_event later
       where later.shop_id = event.shop_id and later.device_id = event.device_id and later.seq > event.seq and not later.reversed
         and later.from_status <> later.to_status
-        -- Of a purchase that is deleted, the way to a branch and back stays in the history.
+        -- Ignore moves in a round whose purchase was deleted: the way to a branch and back stays in its history.
         and not exists (
           select from device_event began
           where began.shop_id = later.shop_id and began.device_id = later.device_id and began.seq = later.round and began.reversed
@@ -165,8 +168,8 @@ export async function listMovedUnits(
 }
 
 /**
- * Puts the units that a document has moved back as they stood, as `reverseEntries` does with its money: a sold one on the shelf,
- * a bought one out of stock or back into its earlier round. The caller has asked its blockers.
+ * Moves the units of a document back: sold ones to the shelf, bought ones out of stock or into their earlier round.
+ * `reverseEntries` does the same with the document's money. The caller must check first that nothing blocks this.
  */
 export async function undoUnitMoves(
   tx: Transaction,
@@ -174,7 +177,7 @@ export async function undoUnitMoves(
   document: string,
   why: Reversal,
   type?: DeviceEventType,
-  /** Only these. */
+  /** Default: all units of the document. */
   units?: string[],
 ) {
   const all = await listMovedUnits(tx, asker.shop, document, type)
@@ -188,7 +191,7 @@ export async function undoUnitMoves(
         update loan set status = 'out', settled_at = null, invoice_id = null
         where shop_id = ${asker.shop} and invoice_id = ${document} and device_id = ${unit.id}`)
   }
-  // Read in the user's language by `contract/words/stored-texts.ts`. A repair whose giving back is undone goes on.
+  // `contract/words/stored-texts.ts` translates this text. Undoing the end of a repair opens the repair again.
   const fate = why.replaced_by
     ? `edited, replaced by ${why.replaced_by}`
     : type === 'repair_returned'
@@ -200,13 +203,13 @@ export async function undoUnitMoves(
     moved.map(({ unit, seq, day, document, before, ...event }) => ({
       unit,
       type: 'note',
-      // A repair made it dearer by its own amount: what else it has cost since stays in its cost.
+      // Subtract only what the repair had added to the cost, because other costs may have been added since.
       changes:
         event.type === 'repair_returned'
           ? {
               ...before,
               cost_paisa: unit.cost_paisa - (event.amount_paisa ?? 0),
-              // What was found on the shelf since is wrong with it as well.
+              // Keep the faults that were found since.
               faults: [...new Set([...(before.faults ?? []), ...unit.faults])],
             }
           : { ...before, ...keepNumbers(unit, before), ...keepFlag(unit, before) },
@@ -219,13 +222,13 @@ export async function undoUnitMoves(
       },
     })),
   )
-  // A corrected bill takes most of them out again: whoever corrects it asks afterwards.
+  // Not for a replaced bill: its replacement takes most of the units out again, so the caller checks afterwards.
   if (why.cause === 'void') await refuseBoughtByBranch(tx, asker, moved)
 }
 
 /**
- * Units that a document had taken away, as they stood then: none of them may be here again that another branch has bought since.
- * Where both had it in stock before, it may be here again, too.
+ * Refuses to bring units back that another branch has bought in the meantime. If both branches had the unit in stock before, it
+ * may come back.
  */
 export async function refuseBoughtByBranch(tx: Transaction, asker: Asker, moved: MovedUnit[]) {
   const away = moved.filter(({ unit }) => !isOnHand(unit.status))
@@ -236,7 +239,7 @@ export async function refuseBoughtByBranch(tx: Transaction, asker: Asker, moved:
     sql`id = any(${away.map(({ unit }) => unit.id)}::uuid[]) and ${onHand}`,
   )
   for (const { unit, at } of away.filter(({ unit }) => back.some(({ id }) => id === unit.id))) {
-    // A sale may be dated before its phone came here.
+    // Compare both times, because a sale may be dated before its phone came here.
     const since = sql`came_in_at > greatest(${at}::timestamptz, ${unit.came_in_at}::timestamptz)`
     const branch = await findInBranch(tx, asker, numbersOf(unit), sql`${onHand} and ${since}`)
     if (branch) throw new Refusal('stands_in_branch', { unit: nameOf(unit), branch: branch.name })
@@ -245,11 +248,14 @@ export async function refuseBoughtByBranch(tx: Transaction, asker: Asker, moved:
   }
 }
 
-/** Entered again under the number that was put right meanwhile, a unit finds its papers and its flag. */
+/** Keeps a corrected IMEI when a purchase is undone, so that entering it again finds the unit's papers and its flag. */
 const keepNumbers = ({ imei1, imei2, serial }: Unit, then: Partial<UnitState>) =>
   then.status === 'removed' && { imei1, imei2, serial }
 
-/** That a phone is reported as stolen is no document's: it neither goes with one that is undone, nor comes back once it was cleared. */
+/**
+ * Keeps the present flag: whether a phone is reported as stolen doesn't depend on any document. Undoing one neither removes the
+ * flag nor restores one that was cleared.
+ */
 function keepFlag({ verification_status: now }: Unit, { verification_status: then }: Partial<UnitState>) {
   if (now === 'flagged') return { verification_status: now }
   return then === 'flagged' && { verification_status: 'pending' as const }
@@ -257,19 +263,22 @@ function keepFlag({ verification_status: now }: Unit, { verification_status: the
 
 type Numbers = { [Name in 'imei1' | 'imei2' | 'serial']: string | null }
 
-/** All the numbers that a unit goes by, as they are compared. */
+/** All numbers of a unit, normalized for comparison. */
 export const numbersOf = ({ imei1, imei2, serial }: Numbers) => [
   ...new Set([imei1, imei2, serial].flatMap((number) => (number ? serialKey(number) : []))),
 ]
 
 /**
- * Those that say that it is the same phone. Serial numbers are typed by hand and are not always real: beside an IMEI they don't
- * say so.
+ * The numbers that prove that two records are the same phone. If there is an IMEI, the serial number doesn't count: it is typed
+ * by hand and not always real.
  */
 export const identifyingNumbersOf = (unit: Numbers) =>
   numbersOf(unit.imei1 ? { ...unit, serial: null } : unit)
 
-/** In whichever branch, and whoever had brought it: what is reported as stolen stays so until an owner says otherwise. */
+/**
+ * Lists which of the numbers are flagged as stolen in any branch. A flag stays until an owner removes it, whoever sells the phone
+ * to the shop.
+ */
 export async function listFlaggedNumbers(tx: Transaction, { business }: Asker, numbers: string[]) {
   const known = await listRecords(tx, business, numbers)
   return known.filter((record) => record.verification_status === 'flagged').flatMap(identifyingNumbersOf)
@@ -310,8 +319,8 @@ async function write(tx: Transaction, asker: Asker, events: (UnitEvent & { undoe
         ),`
         : emptySql
     }
-    -- Like every part of this statement it sees the units as they stood before it. Materialized, or each row
-    -- would be turned into JSON anew for every column that changes.
+    -- The units before this statement changes them. Materialized, because otherwise each row would be converted to JSON again for
+    -- every changed column.
     stood as materialized (select id, status, round, last_seq, to_jsonb(device) as columns from device where shop_id = ${shop} and id = any(${ids}::uuid[]))
     insert into device_event (shop_id, device_id, seq, round, type, day, at, from_status, to_status, document_type, document_id,
       document_no, party_id, amount_paisa, data, before, user_id, reversed, undoes_seq)

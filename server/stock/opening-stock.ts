@@ -20,7 +20,10 @@ export const openingStock = defineRoutes((on) => {
   })
 })
 
-/** Units that the shop had before it began here: the owner's capital, without seller or money. Each is its own document. */
+/**
+ * Adds the units that the shop had before it used Veltora. They count as the owner's capital, without a seller or a payment, and
+ * each is its own document.
+ */
 export async function bookOpeningStock(
   tx: Transaction,
   asker: Asker,

@@ -12,7 +12,7 @@ export const pendingBoxItems = defineRoutes((on) => {
   on.post('/accessories/pending/:id/deliver', { who: shopStaff, once: true }, deliver)
 })
 
-/** One thing may stand twice: the shop has promised its buyer the charger that the seller still owes. */
+/** An accessory can appear twice: the shop has promised its buyer the charger that the seller still owes the shop. */
 const pending = ({ shop, day }: Asker) => sql`
   select box.id as item_id, box.kind, ${unitLabel} || ' · ' || device.imei1 as device_label, owed.pending_from,
     coalesce(party.name, case owed.pending_from when 'vendor' then seller_name end) as party_name,

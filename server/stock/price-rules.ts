@@ -10,15 +10,16 @@ import { countAttempt, deleteAttempts } from '../users/attempts.ts'
 import { verifySecret } from '../users/secrets.ts'
 import { staffOf } from '../users/staff.ts'
 
-/** The owner whose PIN came with a request. */
+/** The owner whose PIN was sent with a request. */
 export interface Approver {
   id: string
   name: string
 }
 
 /**
- * The `before` of every route that takes `approval_pin`. A wrong one is counted, shown to the owner and refused; after five
- * the next try must wait. A right one forgives no earlier tries: the owner types his PIN at a salesman's till every day.
+ * Checks the owner's PIN; every route that accepts `approval_pin` sets this as its `before`. A wrong PIN is refused, counted and
+ * shown to the owner. After five wrong ones, the next try must wait. A correct PIN doesn't reset the count, because the owner
+ * types his PIN on a salesman's device every day.
  */
 export async function checkOwnerPin(
   database: Database,
@@ -40,7 +41,7 @@ export async function checkOwnerPin(
   throw new Refusal('pin_wrong')
 }
 
-/** What somebody wants to sell or price, and for how much. */
+/** Goods and the price at which somebody wants to sell or label them. */
 export interface Offer {
   about: ActivityAbout
   name: string
@@ -48,8 +49,8 @@ export interface Offer {
 }
 
 /**
- * Names neither the goods nor a figure: the cost may have chosen them. The owner reads what was tried, because whoever may
- * try often enough finds out a cost all the same.
+ * The refusal names neither the goods nor a limit, because the limit may depend on the cost. The attempt is shown to the owner:
+ * with enough attempts, somebody could still work out the cost.
  */
 export const priceRefusal = ({ about, name, paisa }: Offer) =>
   new Refusal('approval_required').leaving({
@@ -60,8 +61,8 @@ export const priceRefusal = ({ about, name, paisa }: Offer) =>
   })
 
 /**
- * Refuses unless the shop's rule lets this user sell under the asking price, or change that price. Answers the owner
- * where it took his PIN.
+ * Refuses if the shop's rule doesn't let this user sell below the asking price, or change it. Returns the owner whose PIN allowed
+ * it, if one was needed.
  */
 export async function approvePrice(
   tx: Transaction,
@@ -78,7 +79,7 @@ export async function approvePrice(
   throw (await mayAskForPin(tx, asker, approver)) ? askForPin(offer) : priceRefusal(offer)
 }
 
-/** Whatever the shop's rules say of sales: the owner's PIN allows it, and each try is a line in his list. */
+/** Always requires the owner's PIN, whatever the shop's sale rules say. Each attempt is shown to the owner. */
 export async function requireOwnerPin(
   tx: Transaction,
   asker: Asker,
@@ -93,11 +94,11 @@ export async function requireOwnerPin(
 
 const askForPin = ({ name }: Offer) => new Refusal('pin_required', { what: name })
 
-// Undefined: the form has no field for a PIN, so asking for one would lead nowhere.
+// `undefined`: the form has no field for a PIN, so don't ask for one.
 const mayAskForPin = async (tx: Transaction, { shop }: Asker, approver: Approver | null | undefined) =>
   approver === null && (await listOwnersWithPin(tx, shop)).length > 0
 
-// Never a visiting provider: whoever guessed his PIN at a till could sign in as him.
+// Excludes the provider's staff: somebody who guessed such a PIN on a shop's device could sign in with it.
 const listOwnersWithPin = (tx: Transaction, shop: string) =>
   tx.list<Approver & { pin_hash: string }>(sql`
     select id, name, pin_hash from app_user

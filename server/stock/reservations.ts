@@ -11,7 +11,7 @@ export const unitReservations = defineRoutes((on) => {
   on.post('/devices/:id/release', { who: shopStaff, once: true }, releaseUnit)
 })
 
-/** Until it is released or sold to him, nobody else gets it. */
+/** Reserves a unit for a customer. Nobody else can buy it until he does or somebody releases it. */
 async function reserveUnit(
   tx: Transaction,
   asker: Asker,

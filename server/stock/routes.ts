@@ -17,7 +17,7 @@ import { tallyAccess } from './shelf/tally-access.ts'
 import { transfers } from './transfers/transfers.ts'
 
 export const stockRoutes = [
-  // One line a story.
+  // One line per topic.
   devices,
   unitEdits,
   imeiCorrections,

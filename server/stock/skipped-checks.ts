@@ -2,7 +2,7 @@ import { sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { checkOpen } from './unit-sql.ts'
 
-/** Notes for the audit that this user let these units pass, as far as their ID check is pending or flagged. */
+/** Records for the audit that this user sold or released units whose ID check was pending or flagged. */
 export const recordSkippedChecks = (tx: Transaction, asker: Asker, units: string[], reason: string) =>
   tx.run(sql`
     insert into id_check_skip (shop_id, device_id, round, previous, reason, party_id, day, at, user_id)

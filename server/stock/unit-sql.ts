@@ -7,18 +7,18 @@ import { type Asker, canManage, type RequestTo } from '../core/http/requests.ts'
 import { shopDaySql } from '../core/periods.ts'
 import { partyIsCalled } from '../parties/parties.ts'
 
-/* What every list, card and report must count alike. All of it speaks of a row named `device`. */
+/* SQL conditions that all lists, cards and reports share, so that they count alike. Each refers to a row named `device`. */
 
-// Written into the text, so that the planner knows how few of a shop's units these are.
+// Inlined instead of passed as a parameter, so that the query planner can estimate how few units match.
 const statusIn = (statuses: readonly string[]) => rawSql(`device.status in ('${statuses.join("', '")}')`)
 
-/** Not one whose purchase was deleted. Every other test of the status says so by itself. */
+/** Excludes units whose purchase was deleted. Conditions on a specific status need no extra check for that. */
 export const isKnown = sql`device.status <> 'removed'`
-/** The shop's own, wherever it lies: the units in the books. */
+/** Units that belong to the shop, wherever they are. These are in the books. */
 export const onHand = statusIn(onHandStatuses)
-/** What it holds: without amanat. The status cards add up to it. */
+/** Units that the shop has itself, without those on amanat. The status cards add up to this number. */
 export const held = statusIn(heldStatuses)
-/** "In stock" of the reports. */
+/** What reports call "In stock". */
 export const onShelf = statusIn(shelfStatuses)
 export const holdsNumber = sql`not ${statusIn([...goneStatuses, 'removed'])}`
 
@@ -32,10 +32,10 @@ export const reserved = sql`(${onShelf} and device.reserved_party_id is not null
 export const inspection = sql`(${onShelf} and (${checkOpen} or ${lockOn}))`
 export const locked = sql`(${onShelf} and device.lock_type is not null)`
 
-/** As `isWrittenOff` of the contract: missing, and not taken apart for parts. */
+/** Missing, but not taken apart for parts: the same as `isWrittenOff` in `contract/`. */
 export const isWrittenOff = sql`(device.status = 'used_for_parts' and device.lock_type is null)`
 
-/** For whoever reads where a unit is: what is missing was not used for parts. */
+/** The status that is shown to users. Missing units have the status `used_for_parts` in the table. */
 export const displayStatus = sql`case when ${isWrittenOff} then 'written_off' else device.status end`
 
 /** "Samsung Galaxy A15 128GB" */
@@ -45,29 +45,29 @@ export const unitLabel = sql`concat_ws(' ',
   (select name from storage where storage.id = device.storage_id)
 )`
 
-/** `joinedLabel` is the same for a `device` that is joined to its names. Where many are listed, that takes far less time. */
+/** Joins the names of a `device`. `joinedLabel` is then the same as `unitLabel`, and much faster in long lists. */
 export const withNames = sql`
   join brand on brand.id = device.brand_id join model on model.id = device.model_id left join storage on storage.id = device.storage_id`
 export const joinedLabel = sql`concat_ws(' ', brand.name, model.name, storage.name)`
 
-/** The shop's day on which it last came in. Its age is today less this. */
+/** The day on which the unit last came in. Its age in stock is counted from this day. */
 export const cameInOn = shopDaySql(sql`device.came_in_at`)
 
-/** As on the stock page. */
+/** The order of the stock page. */
 export const latestFirst = sql`order by device.came_in_at desc, device.id`
 
-/** When it left the shop. Null while it is the shop's own. */
+/** When the unit left the shop. `null`: it still belongs to the shop. */
 export const leftAt = sql`(case when not ${onHand} then (
   select at from device_event event
   where event.shop_id = device.shop_id and device_id = device.id and from_status <> to_status and not reversed
   order by seq desc limit 1
 ) end)`
 
-/** The name of the party in one of its columns. */
+/** The name of the party to whom this column refers. */
 export const partyName = (column: 'source_party_id' | 'current_party_id' | 'reserved_party_id') =>
   sql`(select name from party where party.shop_id = device.shop_id and party.id = device.${rawSql(column)})`
 
-/** The shop's units that fit a filter of the stock page or an export. */
+/** SQL for the units that match a filter of the stock page or an export. */
 export function unitsWhere(asker: Asker, filter: Partial<RequestTo<'GET /devices'>>): Sql {
   const { status, q, location, age_min } = filter
   const is = (column: string, value: unknown) => value != null && sql`device.${rawSql(column)} = ${value}`
@@ -96,7 +96,7 @@ export function unitsWhere(asker: Asker, filter: Partial<RequestTo<'GET /devices
     among('verification_status', filter.verification),
     location && sql`strpos(lower(device.location), lower(${location})) > 0`,
     ...between('asking_paisa', filter.price_min, filter.price_max),
-    // Anybody else could find a cost by narrowing the bounds.
+    // Only for managers: others could find out a cost by narrowing the range.
     ...(canManage(asker) ? between('cost_paisa', filter.cost_min, filter.cost_max) : []),
     !!age_min &&
       sql`coalesce(${shopDaySql(leftAt)}, ${asker.day}::date) - ${cameInOn}
@@ -114,12 +114,12 @@ export function unitsWhere(asker: Asker, filter: Partial<RequestTo<'GET /devices
   )
 }
 
-/** By which people a unit is found. */
+/** Which people's names and phone numbers a search includes. */
 type Whose = 'anybody' | 'buyer' | 'nobody'
 
 /**
- * Each word stands in what the unit's row shows, in its numbers, or in the name or mobile number of its seller, its holder or whom
- * it is kept for.
+ * SQL for whether each word of a search matches the unit's row, its numbers, or the name or phone number of its seller, its
+ * holder or the person for whom it is reserved.
  */
 export const holdsWords = (shop: string, q: string, whose: Whose = 'anybody') =>
   holdsGoodsWords(q, {
@@ -131,10 +131,10 @@ export const holdsWords = (shop: string, q: string, whose: Whose = 'anybody') =>
 const digitsOf = (word: string) =>
   /^\+?[\d-]+$/.test(word) ? word.replace(/\D/g, '').replace(/^92(?=3\d{9}$)/, '') : ''
 
-/** A few digits are the end of an IMEI: among thousands of people they would also fit somebody's phone. */
+/** A few digits are treated as the end of an IMEI: among thousands of parties they would also match somebody's phone number. */
 const mayBePhone = (digits: string) => (digits.length >= 7 || digits.startsWith('03')) && digits.length < 14
 
-/** Whether people are looked for by it, too. */
+/** Returns whether this search includes people. */
 export const canNamePerson = (q: string) =>
   goodsWords(q).some(({ typed }) => !digitsOf(typed) || mayBePhone(digitsOf(typed)))
 

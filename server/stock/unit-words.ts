@@ -2,7 +2,7 @@ import type { Device } from '../../contract/stock/devices.ts'
 import { type AccessoryKind, isWrittenOff } from '../../contract/stock/values.ts'
 import type { Paper, Text, Words } from '../core/documents/paper.ts'
 
-/* What paper calls the particulars of a unit. */
+/* The words for a unit's details on papers. */
 
 type WordsFor<Name extends keyof Device> = Record<Extract<Device[Name], string>, Words>
 
@@ -34,7 +34,7 @@ export const statusWords: WordsFor<'status'> = {
 
 export const writtenOffWords: Words = { en: 'Missing, written off', ur: 'گم، اسٹاک سے نکالا' }
 
-/** Where a unit is, in the words of papers. */
+/** The words for a unit's status on papers. */
 export const statusOf = (unit: Pick<Device, 'status' | 'lock_type'>): Words =>
   isWrittenOff(unit) ? writtenOffWords : statusWords[unit.status]
 
@@ -64,20 +64,20 @@ export const ptaWords: WordsFor<'pta_status'> = {
   cpid: { en: 'CP ID', ur: 'CP ID' },
 }
 
-/** A shop may have a word of its own for CP ID. */
+/** The shop can have its own word for CPID. */
 export const ptaText = ({ settings }: Paper, status: Device['pta_status']): Text =>
   (status === 'cpid' && settings.device_prefs.cpid_label) || ptaWords[status]
 
-/** Who is known may sell his phone without its ID check. */
+/** A seller who is well known to the shop may sell his phone without an ID check. */
 export const checkSkipped: Words = { en: 'ID check skipped', ur: 'شناخت چیک چھوڑا' }
 
-/** A word of the shop stands as it was typed. */
+/** Translates built-in values. Words that the shop has added itself are printed as typed. */
 const builtInOrOwn =
   (words: Record<string, Words>) =>
   <Word extends string | null>(word: Word): Words | Word =>
     word && Object.hasOwn(words, word) ? words[word]! : word
 
-/** What an ID check or the PTA has said, as the unit's history keeps it. */
+/** The result of an ID check or a PTA check, as stored in the unit's history. */
 export const checkResultText = builtInOrOwn({
   ...checkWords,
   ...ptaWords,
@@ -140,6 +140,6 @@ export const boxItemWords: Record<AccessoryKind, Words> = {
 export const modelText = (unit: Pick<Device, 'brand_name' | 'model_name'>) =>
   `${unit.brand_name} ${unit.model_name}`
 
-/** A watch is known by its size. */
+/** A watch shows its size instead of its memory. */
 export const memoryText = (unit: Pick<Device, 'category' | 'size_mm' | 'storage_name'>) =>
   unit.category !== 'watch' ? unit.storage_name : unit.size_mm ? `${unit.size_mm}mm` : null

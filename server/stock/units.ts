@@ -7,7 +7,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { holdsNumber, isKnown, partyName, unitLabel } from './unit-sql.ts'
 
-/** What is said of a unit when it comes in, under the names that the table and the answers share. */
+/** The details that are entered when a unit arrives. The table and the API use the same names. */
 export const detailColumns = [
   'category',
   'cellular',
@@ -80,7 +80,7 @@ export const stateColumns = [
   'reserved_note',
 ] as const satisfies (keyof UnitState)[]
 
-/** A unit as rules work with it: its row, and the names by which people know it. */
+/** A unit as the server's rules use it: its row, with the names that people know. */
 export interface Unit extends UnitDetails, UnitState {
   shop_id: string
   id: string
@@ -90,7 +90,7 @@ export interface Unit extends UnitDetails, UnitState {
   reserved_party_name: string | null
 }
 
-/** Also removed ones, unless `which` says otherwise. */
+/** Includes removed units, unless `which` excludes them. */
 export const listUnits = (tx: Transaction, shop: string, which: Sql) =>
   listAsJson<Unit>(
     tx,
@@ -100,7 +100,7 @@ export const listUnits = (tx: Transaction, shop: string, which: Sql) =>
     from device where shop_id = ${shop} and ${which}`,
   )
 
-/** In the order asked for. */
+/** Returns the units in the order of `ids`. */
 export async function readUnits(tx: Transaction, shop: string, ids: string[]): Promise<Unit[]> {
   if (!ids.length) return []
   const found = await listUnits(tx, shop, sql`id = any(${ids}::uuid[]) and ${isKnown}`)
@@ -116,21 +116,23 @@ export async function readUnits(tx: Transaction, shop: string, ids: string[]): P
 export const readUnit = async (tx: Transaction, shop: string, id: string) =>
   (await readUnits(tx, shop, [id]))[0]!
 
-/** The units that go by one of these IMEIs or serial numbers (as `serialKey` writes them). Each part has its index. */
+/** SQL for the units with one of these IMEIs or serial numbers, normalized by `serialKey`. Each part uses its own index. */
 export const matchesNumbers = (shop: string, numbers: string[]) => sql`device.id = any(array(
   select id from device where shop_id = ${shop} and imei1 = any(${numbers}::text[])
   union all select id from device where shop_id = ${shop} and imei2 = any(${numbers}::text[])
   union all select id from device where shop_id = ${shop} and serial_key = any(${numbers}::text[])
 ))`
 
-/** Another branch that has a unit with one of these numbers: `onHand`, or `holdsNumber` where a missing one counts too. */
+/**
+ * Finds another branch that has a unit with one of these numbers. `which` is `onHand`, or `holdsNumber` to include missing units.
+ */
 export const findInBranch = (tx: Transaction, { shop, business }: Asker, numbers: string[], which: Sql) =>
   tx.find<{ name: string }>(sql`
     select name from shop where business_id = ${business} and id <> ${shop} and exists (
       select from device where shop_id = shop.id and ${which} and ${hasNumber(numbers)}
     ) order by name limit 1`)
 
-/** The records that a business has of the phones with these numbers, one or more in each shop. */
+/** Lists all records that the business has of the phones with these numbers, in all its shops. */
 export const listRecords = (tx: Transaction, business: string, numbers: string[]) =>
   tx.list<
     Pick<Unit, 'shop_id' | 'id' | 'round' | 'status' | 'verification_status' | 'imei1' | 'imei2' | 'serial'>
@@ -141,7 +143,7 @@ export const listRecords = (tx: Transaction, business: string, numbers: string[]
 const hasNumber = (numbers: string[]) =>
   sql`(imei1 = any(${numbers}::text[]) or imei2 = any(${numbers}::text[]) or serial_key = any(${numbers}::text[]))`
 
-/** For a unit that gets another number, or comes back with its old one. */
+/** Refuses numbers that another unit has. Call this before a unit gets another number or comes back with its old one. */
 export async function refuseTakenNumbers(tx: Transaction, shop: string, numbers: string[], but: string) {
   for (const number of numbers) {
     const [holder] = await listUnits(
@@ -156,7 +158,7 @@ export async function refuseTakenNumbers(tx: Transaction, shop: string, numbers:
 export const nameOf = ({ label, imei1 }: { label: string; imei1: string | null }) =>
   imei1 ? `${label} (${imei1})` : label
 
-/** What a refusal says of a unit: its name, and where it is or what else holds it. */
+/** What a refusal says about a unit: its name, and where it is or why it is reserved. */
 export function describeUnitState(unit: Unit, [state, state_ur] = whereItIs(unit)) {
   return { unit: nameOf(unit), state, state_ur }
 }

@@ -13,7 +13,7 @@ import { type Approver, approvePrice, checkOwnerPin } from '../price-rules.ts'
 import { describeUnitState, nameOf, readUnit, refuseTakenNumbers, type Unit } from '../units.ts'
 import { changeImeis } from './imei.ts'
 
-/** What the shop says of a unit: its details, its asking price, that its lock is gone. */
+/** Routes that edit a unit: its details, its asking price, and the removal of its lock. */
 export const unitEdits = defineRoutes((on) => {
   on.patch('/devices/:id', { who: shopStaff, before: checkOwnerPin }, changeUnit)
 })
@@ -33,7 +33,10 @@ async function changeUnit(tx: Transaction, asker: Asker, request: Request, appro
   return readDevice(tx, asker.shop, unit.id)
 }
 
-/** Answers what the unit is called now. Its history keeps another name or IMEI, but not a colour put right. */
+/**
+ * Saves the edited details and returns the unit's new name. The history records changes of the name and the IMEI, but not of
+ * details such as the colour.
+ */
 async function editDetails(
   tx: Transaction,
   asker: Asker,
@@ -44,7 +47,7 @@ async function editDetails(
   const details = cleanDetails({ ...unit, ...sent })
   const label = (await readLabels(tx, shop, [details]))[0]!
 
-  // A unit without IMEI is known by its serial number, on its sticker and its bills.
+  // A unit without an IMEI is identified by its serial number, on its sticker and its bills.
   const serial = takesImei(unit) ? details.serial : unit.serial
   if (serial && serial !== unit.serial) {
     if (!isSerial(serial)) throw new Refusal('bad_serial', { unit: nameOf(unit) })
@@ -64,14 +67,14 @@ async function editDetails(
       select ${columns} from jsonb_populate_record(device, ${JSON.stringify({ ...details, serial })}::jsonb - 'imei1')
     )
     where shop_id = ${shop} and id = ${unit.id}`)
-  // A manager may have opened the box himself, to show the phone.
+  // If a manager changes the condition, no ID check is needed: he may have opened the box himself to show the phone.
   if (details.condition !== unit.condition && !canManage(asker))
     await askForCheck(tx, unit, details.condition)
   await saveDeviceWords(tx, shop, [details])
   return label
 }
 
-/** A price under the cost is not refused: a salesman could find the cost by trying. */
+/** Accepts prices below the cost. Refusing them would let a salesman find out the cost by trying. */
 async function changeAsking(
   tx: Transaction,
   asker: Asker,
@@ -101,7 +104,8 @@ async function removeLock(tx: Transaction, asker: Asker, unit: Unit) {
   if (!canManage(asker)) throw new Refusal('forbidden')
   if (!isOnShelf(unit.status)) throw new Refusal('unit_not_free', describeUnitState(unit))
   if (!unit.lock_type) throw new Refusal('not_locked', { unit: nameOf(unit) })
-  // A check that found the lock would keep the freed phone from being sold. The network's lock is another one.
+  // Clear the check that found the lock, or the unlocked phone could not be sold. The carrier's SIM lock is a separate check and
+  // stays.
   const lock_checks =
     unit.lock_checks &&
     Object.fromEntries(

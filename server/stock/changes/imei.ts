@@ -8,7 +8,7 @@ import { identifyingNumbersOf, listFlaggedNumbers, recordUnitEvents } from '../m
 import { isKnown } from '../unit-sql.ts'
 import { describeUnitState, listUnits, matchesNumbers, nameOf, readUnit, type Unit } from '../units.ts'
 
-/** An IMEI that was typed wrong. Barcode and bills stay with the unit, and its history keeps the old number. */
+/** Corrects a mistyped IMEI. The unit keeps its barcode and its bills, and its history records the old number. */
 export const imeiCorrections = defineRoutes((on) => {
   on.post('/devices/:id/correct-imei', { who: ownerOrManager, once: true }, correctImei)
 })
@@ -32,7 +32,7 @@ async function correctImei(
   return readDevice(tx, asker.shop, unit.id)
 }
 
-/** Gives a unit these numbers, and answers those that were others before. */
+/** Gives the unit these numbers, and returns the names of the fields that have changed. */
 export async function changeImeis(
   tx: Transaction,
   asker: Asker,
@@ -44,7 +44,7 @@ export async function changeImeis(
   for (const number of changed.flatMap((field) => numbers[field] ?? [])) {
     if (!isImei(number) || numbers.imei1 === numbers.imei2)
       throw new Refusal('bad_imei', { unit: nameOf(unit) })
-    // Also one that was sold: one phone is one record, or buying it again would not find its past.
+    // Sold units count too: each phone has one record, and buying it again must find its history.
     const [other] = await listUnits(
       tx,
       asker.shop,
@@ -56,7 +56,7 @@ export async function changeImeis(
   const changes = { ...numbers, ...(flagged.length && { verification_status: 'flagged' as const }) }
   for (const field of changed) {
     const data = { field, from: unit[field], to: numbers[field], reason }
-    // Both numbers at once: they may have changed places.
+    // Save both numbers in one event, because they may have been swapped.
     await recordUnitEvents(tx, asker, [{ unit, type: 'corrected', changes, data }])
   }
   return changed

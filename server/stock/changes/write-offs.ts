@@ -9,7 +9,7 @@ import { readDevice } from '../devices.ts'
 import { recordUnitEvents, undoUnitMoves } from '../moves.ts'
 import { nameOf, readUnit } from '../units.ts'
 
-/** Units that leave the stock without a buyer: entered by mistake, or taken apart. */
+/** Routes that remove units from the stock without a sale: those entered by mistake, taken apart or missing. */
 export const writeOffs = defineRoutes((on) => {
   on.post('/devices/:id/cancel-opening', { who: ownerOrManager, once: true }, cancelOpening)
   on.post('/devices/:id/use-for-parts', { who: ownerOrManager, once: true }, takeApart)
@@ -40,7 +40,7 @@ export async function cancelOpening(
   })
 }
 
-/** What it cost is a loss of the shop: a locked phone's parts enter no stock, and what is missing is gone. */
+/** Books the unit's cost as a loss: the parts of a locked phone don't enter the stock, and a missing unit is gone. */
 async function takeApart(
   tx: Transaction,
   asker: Asker,
@@ -65,7 +65,7 @@ async function takeApart(
   return readDevice(tx, asker.shop, id)
 }
 
-/** A missing unit is back where it stood, at its cost, and the loss is gone. */
+/** Puts a missing unit back into stock at its cost, and reverses the loss. */
 async function takeBackLoss(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /devices/:id/turned-up'>) {
   const unit = await readUnit(tx, asker.shop, id)
   const ref = nameOf(unit)

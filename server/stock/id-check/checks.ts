@@ -18,7 +18,7 @@ import { recordSkippedChecks } from '../skipped-checks.ts'
 import { listRecords, listUnits, nameOf, readUnit, type Unit } from '../units.ts'
 import { needsCheck } from './seller.ts'
 
-/** A used phone may be stolen: before it is sold the shop writes down who brought it, and what it has checked. */
+/** A used phone may be stolen. Before the shop sells it, it records who brought the phone and what was checked. */
 export const idChecks = defineRoutes((on) => {
   on.get('/devices/:id/verification', { who: shopStaff }, async (tx, asker, { id, at }) => {
     const { shop } = asker
@@ -26,7 +26,7 @@ export const idChecks = defineRoutes((on) => {
     const round = await readRound(tx, unit, at)
     const { check, seller } = await readPapers(tx, round)
     const isHere = round.shop_id === shop
-    // A branch is told at least who brought it.
+    // A branch without a check of its own still sees who brought the unit.
     if (!check && isHere && !at) throw new Refusal('not_found')
     return {
       ...(check ?? { ...nothingChecked, ...weigh(nothingChecked), override_reason: null }),
@@ -66,10 +66,11 @@ async function saveCheck(
   const unit = await readUnit(tx, asker.shop, id)
   const home = await readPresentRound(tx, asker, unit)
   const before = await findCheck(tx, home)
-  // In a branch he is nobody's customer: there he stays who he is.
+  // The seller has no khata in other branches, so a check saved there keeps its seller.
   if (home.shop_id !== asker.shop) check.seller_party_id = before?.seller_party_id ?? null
   else if (check.seller_party_id) await readKhata(tx, asker.shop, check.seller_party_id)
-  // Null: he has seen that there was none. Who sends what stands there, as after a lost answer, undoes nobody's work.
+  // `null`: the user has seen that there was no check. If nothing has changed, for example when a request is repeated, no state
+  // token is needed.
   const isSaved = before && fields.every((field) => isDeepStrictEqual(check[field], before[field]))
   if (!isSaved)
     checkStateToken(
@@ -77,9 +78,9 @@ async function saveCheck(
       createStateToken(before),
     )
   const { result, missing } = weigh(check)
-  // Else anybody could pass a flagged phone by saving its check anew.
+  // Otherwise anybody could clear a flagged phone by saving its check again.
   if (result !== 'flagged') refuseFlagged(asker, unit)
-  // The police ask years later.
+  // Refuse to remove papers after the phone was sold: the police may ask for them years later.
   if (
     before &&
     !isOnHand(unit.status) &&
@@ -104,8 +105,9 @@ async function saveCheck(
 }
 
 /**
- * What a unit without a flag stands at. Half a check holds back none that was let pass, or that came in without needing one. What has
- * waited for its check needs it under every name: for a moment anybody can call it box-packed.
+ * Returns the status of a unit that isn't flagged. An incomplete check doesn't hold back a unit that was cleared before or that
+ * needed no check. A unit that was ever pending needs its check even if its condition is changed to box-packed, because anybody
+ * can change the condition.
  */
 async function weighRound(tx: Transaction, home: Round): Promise<VerificationStatus> {
   const check = await findAnswers(tx, home)
@@ -124,7 +126,7 @@ async function weighRound(tx: Transaction, home: Round): Promise<VerificationSta
   return hasStoodAt('not_required') || isSealed ? 'not_required' : 'pending'
 }
 
-/** How the unit was bought. Old stock has no purchase. */
+/** Returns the kind of the purchase. `undefined`: old stock, which has no purchase. */
 async function findKind(tx: Transaction, home: Round) {
   const bought = await tx.find<Pick<Purchase, 'kind'>>(sql`
     select kind from device_event join purchase using (shop_id) where purchase.id = document_id
@@ -132,7 +134,10 @@ async function findKind(tx: Transaction, home: Round) {
   return bought?.kind
 }
 
-/** A salesman who bought it as sealed says now that it isn't. If a customer has brought it back, he was the one who opened it. */
+/**
+ * Requires an ID check after a salesman has changed a unit that was bought as box-packed to used. Units that a customer has
+ * returned need none, because he was the one who opened the box.
+ */
 export async function askForCheck(tx: Transaction, unit: Unit, condition: Unit['condition']) {
   const home = await readRound(tx, unit)
   const kind = await findKind(tx, home)
@@ -144,7 +149,7 @@ export async function askForCheck(tx: Transaction, unit: Unit, condition: Unit['
       )`)
 }
 
-/** Lets a unit pass without its papers. A flagged one stays flagged: its sale asks the owner once more. */
+/** Lets a unit pass without its papers. A flagged unit stays flagged, and selling it needs the owner again. */
 async function overrideCheck(
   tx: Transaction,
   asker: Asker,
@@ -154,7 +159,7 @@ async function overrideCheck(
   refuseFlagged(asker, unit)
   const home = await readPresentRound(tx, asker, unit)
   const previous = unit.verification_status
-  // Of a unit that has passed already there is nothing to skip, and nothing for the audit to count.
+  // A unit that has passed already has no check to skip.
   if (previous === 'pending' || previous === 'flagged') {
     await recordSkippedChecks(tx, asker, [id], reason)
     await tellAllBranches(tx, asker, unit, {
@@ -172,8 +177,8 @@ async function overrideCheck(
 }
 
 /**
- * Of one unit there is a record in each branch where it has been, also where it was sold long ago: it is suspect in all of them, or
- * in none.
+ * Saves the new status in all branches that have a record of the unit, including those that sold it long ago. A phone is flagged
+ * in all branches or in none.
  */
 async function tellAllBranches(
   tx: Transaction,
@@ -221,7 +226,7 @@ function refuseFlagged({ user }: Asker, unit: Unit) {
     throw new Refusal('flag_needs_owner', { unit: nameOf(unit) })
 }
 
-/** The PTA's answer, the thumb, the phone's photo and the notes are further proof: they never hold a sale back. */
+/** Lists what is missing in a check. The PTA's answer, the thumbprint, the phone's photo and the notes are optional. */
 function weigh(check: Verification): Omit<VerificationResult, 'override_reason'> {
   const has = {
     cnic_no: check.cnic_no?.replace(/\D/g, '').length === 13,
@@ -239,8 +244,8 @@ function weigh(check: Verification): Omit<VerificationResult, 'override_reason'>
 }
 
 /**
- * Where the ID check of a unit stands: with its present round, or as one of its entries tells. The check of somebody who was
- * named by mistake stands under the entry that put his name right.
+ * Finds the round with which a unit's ID check is saved: for the present, or as of event `at`. If a purchase had named the wrong
+ * seller, that person's check is saved with the event that corrected the name.
  */
 export async function readRound(tx: Transaction, { shop_id, id, round }: Unit, at?: number): Promise<Round> {
   if (!at) return findHomeRound(tx, { shop_id, device_id: id, round })
@@ -252,13 +257,16 @@ export async function readRound(tx: Transaction, { shop_id, id, round }: Unit, a
   return findHomeRound(tx, { shop_id, device_id: id, round: entry.round })
 }
 
-/** A shop of the business has bought the unit from somebody else since: unless the asker's has it on hand, this is no longer its check. */
+/**
+ * Returns whether a shop of the business has since bought the unit from somebody else. The check then belongs to an earlier
+ * purchase, unless the asker's shop has the unit on hand.
+ */
 async function isPast(tx: Transaction, { business }: Asker, unit: Unit, round: Round) {
   if (!isDeepStrictEqual(round, await readRound(tx, unit))) return true
   if (isOnHand(unit.status)) return false
   const boughtAt = async (home: Round) => (await readPapers(tx, home)).bought.at
   const at = await boughtAt(round)
-  // Its number may have been put right in one shop alone.
+  // The IMEI may have been corrected in one branch only.
   const known = await tx.list<Pick<Unit, 'imei1' | 'imei2' | 'serial'>>(sql`
     select imei1, imei2, serial from ${roundsOf(round)} its join device using (shop_id) where id = device_id`)
   const records = await listRecords(tx, business, known.flatMap(identifyingNumbersOf))
@@ -284,7 +292,7 @@ interface Seller {
   address: string | null
 }
 
-/** The check of a round, who brought the unit, and with which bill. */
+/** Reads the ID check of a round, the seller, and the bill with which the unit was bought. */
 export async function readPapers(tx: Transaction, home: Round) {
   const check = await findCheck(tx, home)
   const bought = await tx.one<{ no: string | null; at: Date; party_id: string | null }>(sql`
@@ -297,7 +305,7 @@ export async function readPapers(tx: Transaction, home: Round) {
   return { check, bought, seller: seller ?? null }
 }
 
-/** The present check says of the phone what is known of it now, whoever found it out, and in which branch. */
+/** Reads the check of a round. If the phone was flagged or cleared since, in any branch, the answer says so. */
 async function findCheck(tx: Transaction, home: Round): Promise<SavedCheck | undefined> {
   const check = await findAnswers(tx, home)
   const present = await tx.find<{ is_flagged: boolean }>(sql`
@@ -313,7 +321,7 @@ async function findCheck(tx: Transaction, home: Round): Promise<SavedCheck | und
 
 type SavedCheck = Verification & VerificationResult
 
-/** As they were saved. One that was only let pass has an empty check with its reason. */
+/** Reads the check as it was saved. If the unit was only let pass, the check is empty except for its reason. */
 async function findAnswers(tx: Transaction, home: Round): Promise<SavedCheck | undefined> {
   const saved = await tx.find<Verification>(sql`select ${columns} from id_check where ${isRound(home)}`)
   const override_reason = await findOverride(tx, home)
@@ -322,7 +330,7 @@ async function findAnswers(tx: Transaction, home: Round): Promise<SavedCheck | u
   return { ...check, ...weigh(check), override_reason }
 }
 
-/** In whichever branch it was. */
+/** Finds the latest reason for which any branch let the unit pass. */
 async function findOverride(tx: Transaction, home: Round) {
   const latest = await tx.find<{ reason: string }>(sql`
     select reason from ${roundsOf(home)} its join id_check_skip using (shop_id, device_id, round) order by at desc limit 1`)

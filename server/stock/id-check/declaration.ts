@@ -11,7 +11,7 @@ import { listShopIds } from '../../users/businesses.ts'
 import { readUnit } from '../units.ts'
 import { readPapers, readRound } from './checks.ts'
 
-/** The paper on which a seller says that the phone is his own. It is what the shop shows to the police. */
+/** Prints the declaration on which a seller signs that the phone is his own. The shop shows it to the police. */
 export const declarations = defineRoutes((on) => {
   on.get('/devices/:id/verification/declaration', { who: shopStaff }, printDeclaration)
 })
@@ -23,7 +23,8 @@ async function printDeclaration(
 ) {
   const unit = await readUnit(tx, asker.shop, id)
   const round = await readRound(tx, unit, at)
-  // He sold it to that shop, wherever the paper is asked for. It is often printed before the check is saved, to be signed by hand.
+  // The paper names the shop that bought the phone, even if another branch prints it. It is often printed before the check is
+  // saved, to be signed by hand.
   const paper = await createPaper(tx, { ...asker, shop: round.shop_id }, { lang, format: 'a4' })
   const { check, bought, seller } = await readPapers(tx, round)
   const colour = await tx.find<{ name: string }>(sql`select name from colour where id = ${unit.colour_id}`)
@@ -81,7 +82,7 @@ async function printDeclaration(
   })
 }
 
-/** What the shop doesn't know yet is written in with a pen. */
+/** Unknown details are left as a line, to be filled in with a pen. */
 const byHand = '_'.repeat(28)
 
 const portalSaid = {

@@ -7,15 +7,15 @@ const hour = 60 * 60_000
 const ofCheck = ['cnic_front_path', 'cnic_back_path', 'seller_photo_path', 'thumb_path', 'declaration_path']
 
 /**
- * Where a column holds pictures, as a list of paths. What none of these names is deleted after a week: a test fails until a new
- * column stands here.
+ * The columns that contain paths of pictures. Pictures that none of these columns names are deleted after a week. A test fails if
+ * a new column is missing here.
  */
 export const picturesIn = {
   shop: `array[settings ->> 'logo_path']`,
   id_check: `device_photos || array[${ofCheck.join(', ')}]`,
 }
 
-/** Every picture that a record of these shops names. */
+/** SQL for all pictures that a record of these shops refers to. */
 export const namedPictures = (shops: Sql) =>
   joinSql(
     Object.entries(picturesIn).map(
@@ -27,15 +27,15 @@ export const namedPictures = (shops: Sql) =>
   )
 
 /**
- * Photos of identity cards are nobody's to keep without a reason. Removes every shop's pictures that no record names, such as
- * those of an emptied check, and those of a cancelled purchase. Each a week later: the form that will name one may wait for its
- * connection over the holidays, and a purchase that was deleted by mistake is entered again.
+ * Deletes pictures that no record refers to, and those of cancelled purchases, because photos of identity cards may not be kept
+ * without a reason. Waits a week in both cases: a form with new pictures may still be in an offline device's outbox, and a
+ * purchase that was deleted by mistake is entered again.
  */
 export async function clearPictures(database: Database, files: FileStore) {
   const shops = await database.snapshot((tx) => tx.list<{ id: string }>(sql`select id from shop`))
   for (const { id } of shops) {
     const named = await database.transaction(async (tx) => {
-      // A corrected purchase is cancelled with the bill that took its place.
+      // A replaced purchase counts as cancelled when its replacement is cancelled.
       await tx.run(sql`
         with recursive cancelled as (
           select id, replaces_id from purchase bill
@@ -48,7 +48,7 @@ export async function clearPictures(database: Database, files: FileStore) {
         where shop_id = ${id} and (device_id, round) in (
           select device_id, seq from device_event join cancelled on document_id = cancelled.id where shop_id = ${id}
         ) and array_remove(${rawSql(picturesIn.id_check)}, null) <> '{}'`)
-      // A branch adds its pictures to the check of the shop that bought the phone.
+      // Look in all branches: each adds its pictures to the check in the shop that bought the phone.
       return tx.list<{ path: string | null }>(
         namedPictures(
           sql`(select id from shop where business_id = (select business_id from shop where id = ${id}))`,

@@ -4,11 +4,12 @@ import { isRound, type Round, roundsOf } from '../branch-rounds.ts'
 import type { Unit } from '../units.ts'
 
 /*
- * An ID check is one man's. It follows him when his purchase is entered anew or his name is put right. Where the number on the card
- * says that it was another man's, it stays behind in the history, and comes back with its man.
+ * An ID check belongs to one person. When a purchase is entered again or its seller's name is corrected, the check moves along.
+ * But if the CNIC on the check shows that it was another person's, the check stays in the history. It is used again if the
+ * purchase names that person again.
  */
 
-/** Whether the row `id_check`, made for the party `wrong`, is not that of whom the purchase names now. */
+/** SQL for whether the row `id_check`, made for party `wrong`, belongs to somebody else than party `right`. */
 export const isAnothers = (wrong: Sql, right: string | null) => sql`coalesce((
   select regexp_replace(id_check.cnic_no, '\\D', '', 'g') <> regexp_replace(cnic, '\\D', '', 'g')
   from party
@@ -16,18 +17,18 @@ export const isAnothers = (wrong: Sql, right: string | null) => sql`coalesce((
     and coalesce(id_check.seller_party_id, ${wrong}) = ${wrong}
 ), false)`
 
-/** Whether a unit that comes with such a purchase needs an ID check. Only a dealer's sealed box has no owner before it. */
+/** Returns whether a unit from such a purchase needs an ID check. Only a supplier's box-packed unit had no owner before. */
 export const needsCheck = (kind: Purchase['kind'], condition: Unit['condition']) =>
   !(kind === 'supplier' && condition === 'box_pack')
 
 export interface Moved extends Round {
   to_round: number
-  /** Whom the purchase named, and whom it names now. */
+  /** The seller whom the purchase named before, and the one whom it names now. */
   was: string | null
   is: string | null
 }
 
-/** With the entries that tell of them, and with the reason for which somebody was let pass. */
+/** Moves checks to other rounds, with their events and with the reasons for which units were let pass. */
 export async function moveChecks(tx: Transaction, rounds: Moved[]) {
   if (!rounds.length) return
   const moved = sql`jsonb_to_recordset(${JSON.stringify(rounds)}::jsonb) as moved (shop_id uuid, device_id uuid, round int, to_round int, was uuid, "is" uuid)`
@@ -43,7 +44,10 @@ export async function moveChecks(tx: Transaction, rounds: Moved[]) {
     update device_event set round = to_round from ${moved} where ${isMoved('device_event')} and type = 'verified'`)
 }
 
-/** The purchase of these units had named the wrong seller. Call it once their history says so. */
+/**
+ * Assigns the checks of a purchase after its seller was corrected. Call it after the correction was added to the history of the
+ * units.
+ */
 export async function correctSellerOfChecks(
   tx: Transaction,
   shop: string,
@@ -84,16 +88,16 @@ export async function correctSellerOfChecks(
 }
 
 interface Corrections {
-  /** The entry that tells of this one. It leads to the papers of the wrong man. */
+  /** The event of this correction. The check of the wrong seller is saved with it. */
   corrected: number
-  /** An earlier one, which had taken the papers of the right man away. */
+  /** The event of an earlier correction with which the right seller's check was saved. `null`: there is none. */
   his_own: number | null
 }
 
 const isOneOf = (home: Round, device: 'id' | 'device_id') =>
   sql`(shop_id, ${rawSql(device)}, round) in (select * from ${roundsOf(home)} its)`
 
-/** What a branch has said of the man who was named by mistake counts for nobody else. */
+/** Resets what branches decided about the wrong seller, because it doesn't apply to the right one. */
 export async function resetBranchChecks(tx: Transaction, home: Round) {
   await tx.run(sql`
     update id_check_skip set round = null where ${isOneOf(home, 'device_id')} and not ${isRound(home)}`)

@@ -22,7 +22,7 @@ import {
   statusOf,
 } from '../unit-words.ts'
 
-/** The newest first. They come with their cost: paper decides who sees it. */
+/** Lists units for a paper, newest first. They include their cost: the paper hides it from those who may not see it. */
 export const listForPaper = (tx: Transaction, { shop }: Asker, which: Sql) =>
   listInChunks(tx, sql`select id from device where shop_id = ${shop} and ${which} ${latestFirst}`, (ids) =>
     listAsJson<Device>(
@@ -36,12 +36,12 @@ export const askingOf = ({ asking_price }: Device) => (asking_price === null ? n
 
 export type ColumnKey = StockColumnKey | 'name'
 
-/** The columns of the stock page, for paper. */
+/** The columns of the stock page, for papers. */
 export const unitColumnsOn = (paper: Paper): Record<ColumnKey, Column<Device>> => ({
   name: column('text', 'Device', 'ڈیوائس', modelText),
   storage: column('text', 'Memory', 'میموری', memoryText),
   colour: column('text', 'Colour', 'رنگ', (unit) => unit.colour_name),
-  // Else a locked phone would be sold from a price list as a sound one.
+  // Show the lock, or a locked phone would look normal in a price list.
   condition: column('text', 'Condition', 'حالت', ({ condition, lock_type }) =>
     lock_type
       ? [conditionWords[condition], lockWords[lock_type]].map(paper.say).join(' · ')

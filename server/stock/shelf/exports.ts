@@ -18,25 +18,25 @@ import { lockOn, unitsWhere } from '../unit-sql.ts'
 import { modelText } from '../unit-words.ts'
 import { askingOf, type ColumnKey, listForPaper, unitColumnsOn } from './columns.ts'
 
-/** The stock page's list on paper, and the two price lists that are made from it. */
+/** Exports the stock page's list, and two price lists made from it. */
 export const stockExports = defineRoutes((on) => {
   on.get('/exports/stock', { who: shopStaff, ofYears: true }, exportStock)
 })
 
 type Request = RequestTo<'GET /exports/stock'>
 
-/** What a customer who walks in can buy. An ID check that is still open is no bar: the sale asks for it. */
+/** The units that any customer can buy. Units whose ID check is pending are included, because the sale asks for the check. */
 const forSale = sql`and device.status = 'in_stock' and device.reserved_party_id is null
   and device.verification_status <> 'flagged' and not ${lockOn}`
 
 async function exportStock(tx: Transaction, asker: Asker, request: Request) {
   const { copy, statuses, status = statuses.length ? 'all' : 'in_stock' } = request
   const own = await createPaper(tx, asker, request)
-  // A price list is handed on, whoever prints it.
+  // A price list is given to other people, so it never shows secrets, whoever prints it.
   const paper = copy ? { ...own, showsSecrets: false } : own
   const whichOf = (q = request.q) =>
     sql`${unitsWhere(asker, { ...request, status, q })} ${copy === 'customer' ? forSale : emptySql}`
-  // As on the screen, which lists "samsng" as Samsung.
+  // Tolerate typing errors as on the screen: "samsng" finds Samsung.
   const [which = whichOf()] = await findGoods(tx, asker.shop, request.q, async (q) => {
     const found = whichOf(q)
     return (await tx.find(sql`select from device where ${found} limit 1`)) ? [found] : []
@@ -56,7 +56,7 @@ function inOrder(paper: Paper, units: Device[], { sort, desc }: Pick<Request, 's
   if (sort === 'oldest') return sortRowsBy(units, (unit) => Date.parse(unit.first_seen_at), true)
   if (sort === 'asking') return sortRowsBy(units, priceSortKey, !desc)
   const by = sort && unitColumnsOn(paper)[sort]
-  // The order alone would tell which of two phones cost more.
+  // Ignore a sort by a secret column, because the order alone would show which of two phones cost more.
   if (!by || (by.secret && !paper.showsSecrets)) return units
   const valueIn = (unit: Device) => {
     const cell = by.cell(unit)
@@ -67,7 +67,10 @@ function inOrder(paper: Paper, units: Device[], { sort, desc }: Pick<Request, 's
   return sortRowsBy(units, valueIn, !desc)
 }
 
-/** Paper has no room for a column that says nothing. A workbook keeps it, for whoever has formulas on it. */
+/**
+ * Leaves out empty columns in a PDF, which has little room. A workbook keeps them, because its users may have formulas that refer
+ * to them.
+ */
 function columnsOf(paper: Paper, units: Device[], keys: ColumnKey[]): Column<Device>[] {
   const all = unitColumnsOn(paper)
   return keys
@@ -118,7 +121,7 @@ function staffCopy(paper: Paper, units: Device[]) {
   }
 }
 
-/** It has no totals: what the shop's stock is worth is none of a customer's business. */
+/** Builds the customers' price list. It has no totals, because they would show the value of the shop's stock. */
 function customerCopy(paper: Paper, units: Device[], { sort }: Request) {
   const columns = [
     ...columnsOf(paper, units, ['name', 'storage', 'ram', 'colour', 'condition', 'pta', 'battery']),

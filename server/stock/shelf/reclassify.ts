@@ -10,7 +10,10 @@ import { recordUnitEvents } from '../moves.ts'
 import { isKnown } from '../unit-sql.ts'
 import { nameOf, readUnits, type Unit } from '../units.ts'
 
-/** Units that were entered as the wrong kind: a tablet as a phone. Their numbers, history and money stay. */
+/**
+ * Changes the category of units that were entered wrongly, such as a tablet entered as a phone. Their numbers, history and money
+ * stay.
+ */
 export const reclassifying = defineRoutes((on) => {
   on.post('/devices/reclassify/preview', { who: ownerOrManager, quiet: true }, async (tx, asker, request) =>
     (await checkUnits(tx, asker, request)).map(({ unit: { id, imei1 }, problems }) => ({
@@ -43,7 +46,7 @@ async function reclassify(tx: Transaction, asker: Asker, request: Request) {
     units.map((unit) => ({
       unit,
       type: 'reclassified',
-      // A phone that becomes a tablet or watch goes on being known by its IMEI.
+      // A phone that becomes a tablet or watch is still identified by its IMEI.
       changes: { category: to, cellular: to === 'phone' ? null : unit.category === 'phone' || unit.cellular },
       data: { from: unit.category, to },
     })),
@@ -55,7 +58,7 @@ async function reclassify(tx: Transaction, asker: Asker, request: Request) {
 interface Model {
   id: string
   category: DeviceCategory | null
-  /** The shop's own, and no other unit needs it as it is. */
+  /** The model changes its category too: it is the shop's own, and no other unit uses it. */
   goes_along: boolean
 }
 

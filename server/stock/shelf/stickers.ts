@@ -13,7 +13,7 @@ import { isKnown } from '../unit-sql.ts'
 import { conditionWords, lockWords, memoryText, modelText, ptaText } from '../unit-words.ts'
 import { askingOf, costOf, listForPaper } from './columns.ts'
 
-/** Printing leaves nothing in a unit's history: opening stock could no longer be removed after it. */
+/** Prints stickers. Printing isn't recorded in a unit's history, because old stock with other events can't be removed anymore. */
 export const stickers = defineRoutes((on) => {
   on.get('/labels/devices', { who: shopStaff }, printUnitStickers)
   on.get('/labels/items', { who: shopStaff }, printItemStickers)
@@ -58,7 +58,7 @@ async function printUnitStickers(tx: Transaction, asker: Asker, query: RequestTo
         essential: true,
       },
       imei: { look: 'line', text: (unit) => unit.imei1, essential: true },
-      // A unit without an IMEI has its serial number in that line already.
+      // For a unit without an IMEI, the IMEI line already shows its serial number.
       serial: {
         look: 'small',
         text: ({ serial, imei1 }) => serial && !(showsImei && serial === imei1) && `S/N ${serial}`,
@@ -100,7 +100,7 @@ async function printItemStickers(tx: Transaction, asker: Asker, query: RequestTo
       name: { look: 'title', text: nameOf, essential: true },
       price: priceLine(paper, (item: Item) => item.price_paisa),
       barcode: { look: 'barcode', text: (item) => item.barcode, essential: true },
-      // The number under its bars.
+      // The number under the barcode.
       imei: { look: 'line', text: (item) => item.barcode, essential: true },
       date: { look: 'small', text: () => formatDay(asker.day) },
       code: inCode(paper, (item: Item) => item.avg_cost_paisa),
@@ -110,7 +110,7 @@ async function printItemStickers(tx: Transaction, asker: Asker, query: RequestTo
   )
 }
 
-/** One sticker too few would shift all the others onto the wrong boxes. */
+/** Refuses the print if something wasn't found: with one sticker missing, all later ones would go onto the wrong boxes. */
 function refuseMissing(ids: string[], found: unknown[]) {
   if (found.length < new Set(ids).size) throw new Refusal('not_found')
 }
@@ -126,7 +126,10 @@ const priceLine = <Row>(paper: Paper, priceOf: (row: Row) => Paisa | null): Stic
   text: (row) => Boolean(priceOf(row)) && paper.money(priceOf(row)!),
 })
 
-/** The asking price in code is a secret too: beside the open one it would give the signs away. */
+/**
+ * Prints a price in the shop's letter code. The coded asking price is secret too: next to the normal price it would reveal the
+ * code.
+ */
 const inCode = <Row>(paper: Paper, priceOf: (row: Row) => Paisa | null): StickerField<Row> => ({
   look: 'small',
   secret: true,

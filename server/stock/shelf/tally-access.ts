@@ -5,7 +5,7 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, canManage, defineRoutes, owner, shopStaff } from '../../core/http/requests.ts'
 
-/** Salesmen and technicians ask the owner for the counting sheet. Each has one request, which he can make anew. */
+/** Salesmen and technicians ask the owner for access to the counting sheet. Each has one request, which he can repeat. */
 export const tallyAccess = defineRoutes((on) => {
   on.get('/staff-access/stock_tally', { who: shopStaff }, readTallyAccess)
   on.post('/staff-access/stock_tally/request', { who: shopStaff, once: true }, askForSheet)
@@ -40,7 +40,7 @@ export async function readTallyAccess(tx: Transaction, asker: Asker): Promise<Ta
   return { allowed: own?.status === 'approved', status: own?.status ?? null, requests: [] }
 }
 
-// Who has left the shop, or become its manager, waits for nothing.
+// Lists open and approved requests, without those of users who have left the shop or become managers.
 const listRequests = (tx: Transaction, shop: string) =>
   tx.list<TallyAccess['requests'][number]>(sql`
     select access.id, app_user.name, access.status, moment(requested_at) as requested_at, moment(decided_at) as decided_at
@@ -51,7 +51,7 @@ const listRequests = (tx: Transaction, shop: string) =>
       and is_active and role not in ('owner', 'manager')
     order by access.status = 'approved', access.requested_at`)
 
-/** Asking twice changes nothing, and takes away nothing that was allowed meanwhile. */
+/** Requests access. Repeating the request changes nothing, and keeps an approval that was given meanwhile. */
 async function askForSheet(tx: Transaction, asker: Asker) {
   if (!canManage(asker))
     await tx.run(sql`

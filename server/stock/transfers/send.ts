@@ -28,7 +28,7 @@ import {
   type UnitDetails,
 } from '../units.ts'
 
-/** What moves. Each shop has a record of its own for it: `to_…` are the receiver's. */
+/** One line of a transfer. Each shop has its own record of the goods: the `to_…` fields belong to the receiver. */
 interface Line {
   label: string
   device_id: string | null
@@ -41,7 +41,7 @@ interface Line {
 
 type Transfer = Awaited<ReturnType<typeof beginTransfer>>
 
-/** Moves goods and their value out of one shop's books and into the other's. Nothing is sold, and no money moves. */
+/** Moves goods and their value from one shop's books to the other's. This is not a sale, and no money moves. */
 export async function sendGoods(
   tx: Transaction,
   from: Asker,
@@ -78,7 +78,7 @@ async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Pr
       type: 'transferred_out',
       document,
       data: toShop,
-      // Nothing of it changes: so its history keeps how it left, for the day when it comes back.
+      // Record the details in the history although they don't change here: when the unit comes back, they show how it left.
       changes: { ...detailsOf(unit), asking_paisa: unit.asking_paisa },
     })),
   )
@@ -99,8 +99,8 @@ async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Pr
 type Returning = Map<Unit, { record: Unit; changes: Partial<Unit> }>
 
 /**
- * Units that the other branch once sent away and that nobody has bought since: its own record of each, and what has been changed of
- * the unit elsewhere. What that branch itself has put right meanwhile stays so.
+ * Finds the units that the receiving branch had sent away earlier and that nobody has bought since. Returns that branch's own
+ * record of each, with the changes made elsewhere. Corrections that the branch itself made meanwhile stay.
  */
 async function listReturning(tx: Transaction, from: Asker, to: Asker, units: Unit[]): Promise<Returning> {
   const found = await tx.list<{ id: string; there: string; stood: Partial<Unit> }>(sql`
@@ -137,7 +137,7 @@ async function listReturning(tx: Transaction, from: Asker, to: Asker, units: Uni
   return returning
 }
 
-/** Into the round that it left: with its seller and its age. */
+/** Returns units to the round in which they left, with their seller and their age in stock. */
 async function comeBack(tx: Transaction, { from, to, document, fromShop }: Transfer, returning: Returning) {
   await recordUnitEvents(
     tx,
@@ -155,7 +155,7 @@ async function comeBack(tx: Transaction, { from, to, document, fromShop }: Trans
   await learnDeliveries(tx, to.shop, from.shop, places)
 }
 
-/** On a record of its own, or in a new round of an old one. */
+/** Adds units to the receiving branch, on a new record or in a new round of an old one. */
 async function bringIn(tx: Transaction, { from, to, document, fromShop }: Transfer, units: Unit[]) {
   const ids = units.map(({ id }) => id)
   const things = await listThingsInBox(tx, from.shop, ids)
@@ -228,7 +228,10 @@ async function sendItems(
   return lines
 }
 
-/** A transfer the other way, at the same cost. Pieces come back into their batches, and units into the round that they left. */
+/**
+ * Undoes a transfer by sending the goods back at the same cost. Pieces return to their batches, and units to the round in which
+ * they left.
+ */
 export async function sendBack(
   tx: Transaction,
   home: Asker,
@@ -238,7 +241,7 @@ export async function sendBack(
 ) {
   const left = await listMovedUnits(tx, home.shop, sent.id)
   const came = await listMovedUnits(tx, branch.shop, sent.id)
-  // What was deleted since stands nowhere.
+  // Units that were deleted in the branch since are not on its shelf either.
   const movedOn =
     [...came, ...left].find(({ moved_on }) => moved_on) ?? came.find(({ unit }) => !isOnShelf(unit.status))
   const [itemGone] = await listItemBlockers(tx, branch.shop, sent.id)
@@ -255,7 +258,7 @@ export async function sendBack(
     select label, null as device_id, null as to_device_id, to_item_id as item_id, item_id as to_item_id, qty, cost_paisa
     from branch_transfer_line where shop_id = ${home.shop} and transfer_id = ${sent.id} and item_id is not null
     order by position`)
-  // Pieces that came back because a transfer was undone leave once more, at what they cost by now.
+  // If pieces had already come back because an earlier transfer was undone, send them as a new movement, at their present cost.
   const cameBack = await tx.find(sql`
     select from item_movement where shop_id = ${home.shop} and document_id = ${sent.id} and undoes_id is not null limit 1`)
   if (cameBack) {
@@ -274,7 +277,8 @@ export async function sendBack(
     lines.flatMap(({ item_id }) => item_id ?? []),
   )
   const back = await endTransfer(tx, transfer, lines)
-  // What the branch had sold or given back to its dealer stands there so again, or neither could ever be undone.
+  // Units that the branch had sold or returned to their supplier before get that status again. Otherwise neither the sale nor the
+  // return could be undone later.
   const gone = came
     .filter(({ before: { status } }) => status === 'sold' || status === 'returned_to_supplier')
     .map(({ unit }) => unit.id)
@@ -290,7 +294,7 @@ async function beginTransfer(tx: Transaction, from: Asker, to: Asker, note: stri
   const { from_shop, to_shop, first } = await tx.one<Record<'from_shop' | 'to_shop' | 'first', string>>(sql`
     select (select name from shop where id = ${from.shop}) as from_shop, (select name from shop where id = ${to.shop}) as to_shop,
       (select id from shop where business_id = ${from.business} order by created_at, id limit 1) as first`)
-  // One count for all branches: a shop's list holds its own transfers and the others'.
+  // All branches share one numbering, because a shop's list shows its own transfers and those of others.
   const document = {
     type: 'branch_transfer',
     id: randomUUID(),
@@ -303,7 +307,7 @@ async function beginTransfer(tx: Transaction, from: Asker, to: Asker, note: stri
   return { from, to, document, itemCause, fromShop: { from_shop }, toShop: { to_shop } }
 }
 
-/** Keeps the lines, and books them in both shops. */
+/** Saves the lines and posts them in the books of both shops. */
 async function endTransfer(
   tx: Transaction,
   { from, to, document, fromShop, toShop }: Transfer,

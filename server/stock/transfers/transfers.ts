@@ -18,7 +18,9 @@ import {
 } from '../../core/http/requests.ts'
 import { sendBack, sendGoods } from './send.ts'
 
-/** Goods between the shops of one business. Both shops see the same transfer, one as sent and one as received. */
+/**
+ * Transfers of goods between the shops of one business. Both shops see the same transfer, one as sent and the other as received.
+ */
 export const transfers = defineRoutes((on) => {
   on.get('/transfers', { who: shopStaff }, listNewest)
   on.get('/transfers/branches', { who: shopStaff }, listBranches)
@@ -49,7 +51,7 @@ function listBranches(tx: Transaction, { shop, business, user }: Asker) {
     where business_id = ${business} and user_id = ${user.id} and id <> ${shop} order by created_at, id`)
 }
 
-/** The same user at work in another of his shops. The gate's lock holds for all of them. */
+/** Returns the asker as a user of another of his shops. The gate's lock covers all shops of the business. */
 async function enterBranch(
   tx: Transaction,
   asker: Asker,
@@ -64,7 +66,7 @@ async function readTransfer(tx: Transaction, shop: string, id: string): Promise<
   return firstOrNotFound(await listTransfers(tx, shop, sql`id = ${id}`))
 }
 
-/** Those sent and those received are one list of years: `before` is the last one that was read. */
+/** Lists sent and received transfers together, newest first. `before` is the last transfer of the previous page. */
 async function listNewest(tx: Transaction, { shop }: Asker, { before }: RequestTo<'GET /transfers'>) {
   const last = sql`select at, id from branch_transfer where id = ${before} and ${shop} in (shop_id, to_shop_id)`
   if (before && !(await tx.find(last))) throw new Refusal('not_found')
