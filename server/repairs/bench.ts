@@ -18,14 +18,14 @@ import {
   wasFinished,
 } from './progress.ts'
 
-/** The work on an open job: how far it is, and its bill. Saving the bill moves neither stock nor money. */
+/** Changes an open repair: its progress and its bill. Saving the bill moves neither stock nor money yet. */
 export const bench = defineRoutes((on) => {
   on.post('/repairs/:id/status', { who: shopStaff, once: true }, changeStatus)
   on.put('/repairs/:id/parts', { who: shopStaff }, saveParts)
   on.patch('/repairs/:id', { who: shopStaff, once: true }, changeJob)
 })
 
-/** What is not named stays. */
+/** Absent fields stay as they are. */
 async function changeJob(
   tx: Transaction,
   asker: Asker,
@@ -74,7 +74,10 @@ async function changeStatus(
   })
 }
 
-/** Where nobody was chosen, or somebody who left before it was fixed, it is the work of the technician who has done it. */
+/**
+ * If no technician was chosen, or the chosen one has left before the phone was fixed, credits the repair to the technician who
+ * does this.
+ */
 const creditWork = (tx: Transaction, { shop, user }: Asker, id: string) =>
   tx.run(sql`
     update repair_job set technician_id = coalesce(
@@ -83,7 +86,10 @@ const creditWork = (tx: Transaction, { shop, user }: Asker, id: string) =>
     )
     where shop_id = ${shop} and id = ${id}`)
 
-/** The job stays open: its owner is told to fetch the phone, and nothing is booked until he has. */
+/**
+ * Ends the work on a phone that can't be fixed. The repair stays open until the customer has fetched the phone; then its money is
+ * posted.
+ */
 async function giveUp(tx: Transaction, asker: Asker, job: Job) {
   refuseAtLab(job)
   await setJobStatus(tx, asker, job, 'in_progress', null, { unfixed: true })
@@ -98,7 +104,10 @@ async function saveParts(
   await saveBill(tx, asker, job, await writeParts(tx, asker, job, bill), job.labour_paisa)
 }
 
-/** Answers what they come to. The bill is saved with it in one step: its history shows no sum that it never had. */
+/**
+ * Saves the parts and returns their total. The caller saves the rest of the bill with that total in one update, so that the
+ * history shows no wrong totals.
+ */
 async function writeParts(
   tx: Transaction,
   asker: Asker,

@@ -19,7 +19,10 @@ export const cancelling = defineRoutes((on) => {
   on.post('/repairs/:id/cancel', { who: ownerOrManager, once: true }, cancelJob)
 })
 
-/** The advance leaves the drawer again, the phone is back from its lab, and an own unit stands where it stood. */
+/**
+ * Cancels a repair: the advance is paid out of the drawer, the phone is back from its lab, and a phone of the shop is where it
+ * was before.
+ */
 async function cancelJob(
   tx: Transaction,
   asker: Asker,
@@ -31,7 +34,7 @@ async function cancelJob(
   if (blockers.length) throw new Refusal('blocked', { no: job.no }, { blockers })
 
   const why = { cause: 'void', reason } as const
-  // One that could not be fixed is on the shelf already, or has gone its way from there.
+  // A phone of the shop that couldn't be fixed is back on the shelf already, or has been moved on from there.
   if (job.status !== 'returned_unrepaired') await undoUnitMoves(tx, asker, id, why)
   await reverseEntries(tx, asker, id, why)
   await deleteDebt(tx, asker, id)
@@ -57,7 +60,7 @@ async function listBlockers(tx: Transaction, shop: string, job: Job): Promise<De
       rupees(greatest(final_cost_paisa, paid_now_paisa)) as amount, '/parties/' || lab.id as "to"
     from ${tripsWithLab} where trip.shop_id = ${shop} and job_id = ${job.id} and final_cost_paisa + paid_now_paisa > 0
     union all
-    -- An advance that was paid back on the khata must not leave the drawer a second time.
+    -- An advance that was paid back through the khata must not be paid out a second time.
     select 'later_payment', no, null, rupees(whole_paisa), '/payments?id=' || payment_id from ${laterPayments} later
     where shop_id = ${shop} and document_id = ${job.id} and not is_credit
     union all
@@ -66,8 +69,8 @@ async function listBlockers(tx: Transaction, shop: string, job: Job): Promise<De
 }
 
 /**
- * The same once the giving back is undone. No debt names that payment any more: it lies on the khata, where it would pay the advance
- * if that were owed.
+ * Lists the payments that have paid back the advance of a repair that was closed and opened again. No debt refers to them
+ * anymore, so find the free money that would pay the advance if the shop still owed it.
  */
 async function listPaidBack(tx: Transaction, shop: string, { id, party_id, advance_paisa }: Job) {
   const wasGivenBack = await tx.find(sql`

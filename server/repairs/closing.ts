@@ -24,7 +24,10 @@ import {
   setJobStatus,
 } from './progress.ts'
 
-/** The phone leaves the repair desk, fixed or not. Only now do its parts leave stock and its money count in the profit. */
+/**
+ * Closes a repair when the phone is given back, fixed or not. Only now do its parts leave the stock, and its money counts in the
+ * profit.
+ */
 export const closing = defineRoutes((on) => {
   on.post(
     '/repairs/:id/deliver',
@@ -79,15 +82,15 @@ async function giveBack(
     entity: 'repair',
     paper: job.id,
     ref: party ? job.no : `${job.no} · ${job.device_desc}`,
-    // Of an own phone: what left the drawer for it.
+    // For a phone of the shop: what was paid for the repair in cash.
     ...((party || outside > 0) && { amount_paisa: party ? job.total_paisa : outside }),
   })
 }
 
 /**
- * As at the counter, goods don't leave for less than they may go for. The bill is judged as a whole: work has no lowest price, so
- * how the sum is split between work and parts says nothing. Whoever brings his phone back under warranty has a right to his free
- * part, so the owner's PIN allows it also where the shop leaves cheap sales to him and his manager.
+ * Applies the rules for low prices, as a sale does. Checks only the total of the bill, because labour has no lowest price and its
+ * share of the total is arbitrary. A free part under warranty is the customer's right, so the owner's PIN allows it even if the
+ * shop's settings let only managers sell below the lowest price.
  */
 async function judgeBill(
   tx: Transaction,
@@ -117,7 +120,10 @@ async function judgeBill(
     )
 }
 
-/** Nothing is charged and no part is used. The advance is owed back on the khata, and what labs charged is lost. */
+/**
+ * Closes a repair without a charge and without using parts. The shop owes the advance back on the khata, and bears the labs'
+ * charges.
+ */
 export async function returnUnrepaired(tx: Transaction, asker: Asker, job: Job, note: string | null = null) {
   refuseAtLab(job)
   if (job.party_id) await settle(tx, asker, job, job.party_id, { bill: 0, paid: 0, parts: 0 }, [])
@@ -125,7 +131,10 @@ export async function returnUnrepaired(tx: Transaction, asker: Asker, job: Job, 
   await setJobStatus(tx, asker, job, 'returned_unrepaired', note)
 }
 
-/** Empties what the job holds in `suspense`. What is left between bill and money stays on the khata, either way. */
+/**
+ * Posts the end of a customer's repair, and clears what it has posted to `suspense`. The difference between the bill and the
+ * payments stays on the khata.
+ */
 async function settle(
   tx: Transaction,
   asker: Asker,
@@ -148,7 +157,7 @@ async function settle(
   await createDebt(tx, asker, { type: 'repair', document: job, party, amount_paisa: bill - taken })
 }
 
-/** Takes the bill's parts out of stock. Answers what they cost and may go for, and the lines of the books. */
+/** Takes the bill's parts out of stock. Returns their cost, their lowest price, and their lines for the journal. */
 async function takeParts(tx: Transaction, asker: Asker, job: Job) {
   const ofThisJob = sql`shop_id = ${asker.shop} and job_id = ${job.id}`
   const parts = await tx.list<{ position: number; item: string; out: number; lowest_paisa: Paisa }>(sql`
@@ -168,8 +177,8 @@ async function takeParts(tx: Transaction, asker: Asker, job: Job) {
 }
 
 /**
- * With `fixedFor` it is rid of its faults and costs that much more; without, it is as it was, unless faults were found since: a job
- * may have been opened again.
+ * Puts a phone of the shop back on the shelf. With `fixedFor`, its faults are removed and its cost rises by that amount. Without,
+ * it is as it was before the repair, plus any faults found since: the repair may have been closed and opened again.
  */
 async function shelveUnit(
   tx: Transaction,
@@ -194,7 +203,10 @@ async function shelveUnit(
   ])
 }
 
-/** "Back from repair" on a unit's page ends its job: as given back when it was ready, else as not repaired. */
+/**
+ * Records an event of a unit. "Back from repair" also closes the unit's open repair: as delivered if it was ready, else as not
+ * repaired.
+ */
 async function addEventOrCloseJob(
   tx: Transaction,
   asker: Asker,

@@ -2,17 +2,17 @@ import type { Day } from '../../contract/days.ts'
 import { rawSql, sql } from '../core/database/database.ts'
 import { stateTokenSql } from '../core/state-tokens.ts'
 
-/* What every answer about repairs must count alike. The job is `repair_job`, a trip `trip`. */
+/* SQL expressions that all answers about repairs share. They refer to rows named `repair_job` and `trip`. */
 
-/** A ready phone that nobody fetched for so long is unclaimed. */
+/** After this many days, a ready phone that nobody has fetched counts as unclaimed. */
 const daysUntilUnclaimed = 30
 
-/** `unclaimed` comes with the calendar, so no row holds it. */
+/** The status on a day. `unclaimed` depends on the date, so it is never stored. */
 export const statusOn = (day: Day) => sql`case
   when repair_job.status = 'repaired' and ready_on <= ${day}::date - ${rawSql(String(daysUntilUnclaimed))} then 'unclaimed'
   else repair_job.status end`
 
-/** What is late is not done yet: a phone that waits for its owner is late no more. */
+/** A repair is overdue only while there is work to do, not while the phone waits for its owner. */
 export const isOverdue = (day: Day) =>
   sql`coalesce(closed_on is null and repair_job.status <> 'repaired' and unfixed_on is null and promised_at < ${day}, false)`
 
@@ -22,7 +22,7 @@ export const isLate = (day: Day) =>
 export const ofJob = (table: string) =>
   rawSql(`${table}.shop_id = repair_job.shop_id and ${table}.job_id = repair_job.id`)
 
-/** Each a `RepairPart`. */
+/** A JSON array of `RepairPart`s. */
 export const partsOfJob = sql`(
   select coalesce(json_agg(json_build_object(
     'description', description, 'accessory_id', item_id, 'qty', qty, 'unit_price', rupees(unit_price_paisa)
@@ -30,33 +30,33 @@ export const partsOfJob = sql`(
   from repair_part part where ${ofJob('part')}
 )`
 export const partsToken = stateTokenSql(partsOfJob)
-/** The bill with which the phone is given back. */
+/** The state token of the bill, checked when the phone is given back. */
 export const jobToken = stateTokenSql(sql`json_build_array(total_paisa, advance_paisa)`)
 
-/** What labs have charged for the job, whether they fixed it or not. */
+/** The total that labs have charged for the repair, whether they fixed the phone or not. */
 export const labCharges = sql`(
   select coalesce(sum(final_cost_paisa), 0)::bigint from lab_trip trip where ${ofJob('trip')}
 )`
 
-/** The job with its customer and, once it is closed, its debt. */
+/** Repairs with their customer and, once they are closed, their debt. */
 export const jobsWithKhata = sql`repair_job
   left join party on party.shop_id = repair_job.shop_id and party.id = repair_job.party_id
   left join debt on debt.shop_id = repair_job.shop_id and debt.document_id = repair_job.id`
 
-/** Of `jobsWithKhata`: the advance, what was taken at the giving back, and what came later. */
+/** For a row of `jobsWithKhata`: the advance, the payment when the phone was given back, and later payments. */
 export const paidInAll = sql`case when repair_job.status = 'cancelled' then 0
   else advance_paisa + paid_paisa + coalesce(greatest(debt.amount_paisa, 0) - debt.due_paisa, 0) end`
 
 export const tripsWithLab = sql`lab_trip trip join party lab on lab.shop_id = trip.shop_id and lab.id = lab_party_id`
 
-/** The lab that has fixed the job; of one that is not fixed yet, the last that had it. Else it is the technician's work. */
+/** The lab that fixed the phone, or that had it last if the repair isn't finished. `null`: the shop's technician did the work. */
 export const labOfJob = sql`(
   select lab.name from ${tripsWithLab} where ${ofJob('trip')} and trip.status <> 'cancelled'
     and (outcome is distinct from 'not_fixed' or repair_job.status not in ('repaired', 'delivered'))
   order by trip.created_at desc limit 1
 )`
 
-/** Of `tripsWithLab`: a `LabTrip`. */
+/** The columns of a `LabTrip`, for a row of `tripsWithLab`. */
 export const tripColumns = (
   day: Day,
 ) => sql`trip.id, lab_party_id, lab.name as lab_name, lab.phone as lab_phone,

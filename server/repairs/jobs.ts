@@ -28,7 +28,7 @@ import {
 } from './job-sql.ts'
 import { faultCodes } from './words.ts'
 
-/** The repair desk as it is read. */
+/** Routes that read repairs. */
 export const jobs = ({ PUBLIC_URL }: Environment) =>
   defineRoutes((on) => {
     on.get('/repairs', { who: shopStaff }, listJobRows)
@@ -48,7 +48,7 @@ const rowColumns = (day: Day) => sql`repair_job.id, repair_job.no, ${statusOn(da
 async function listJobRows(tx: Transaction, { shop, day }: Asker, request: RequestTo<'GET /repairs'>) {
   const { open_only, party_id, before } = request
   const typed = request.q && (await documentNumberFromCode(tx, shop, request.q))
-  // In parts, a ready phone that has lain longest would not reach the top of the screen.
+  // Don't paginate open repairs: the screen puts the phones first that have been ready longest, and they may be the oldest.
   const which = open_only
     ? sql`repair_job.shop_id = ${shop} and closed_on is null order by day desc, repair_job.no desc`
     : await nextPageSql(tx, shop, 'repair_job', before)
@@ -73,7 +73,7 @@ async function listJobRows(tx: Transaction, { shop, day }: Asker, request: Reque
   )
 }
 
-/** The phone, its faults and its owner, in any order; or the job's number. */
+/** Matches words of the phone, its faults and its owner in any order, or the number of the repair. */
 const matches = (q: string) =>
   sql`${matchesDocumentNumber(sql`repair_job.no`, q)} or ${holdsGoodsWords(q, {
     words: sql`repair_job.words`,
@@ -130,24 +130,24 @@ export async function listWholeJobs(tx: Transaction, reader: Reader, ids: string
 }
 
 interface Khata {
-  /** What the customer owes in all. */
+  /** What the customer owes on his whole khata. */
   balance_paisa: Paisa
-  /** What his open jobs that came before this one will take of his credit: it is told to him once. */
+  /** The part of the customer's credit that his earlier open repairs will use. */
   promised_paisa: Paisa
 }
 
-/** Whatever the shop owes him pays it, also for a phone that he sold: nobody brings money that he is owed. */
+/** Returns the credit on the khata that can pay this repair. Negative: the customer owes that much. */
 function aheadOf({ balance_paisa: balance, promised_paisa }: Khata): Paisa {
   return balance >= 0 ? 0 - balance : Math.max(0, 0 - balance - promised_paisa)
 }
 
-/** Staff, not to be mixed up with parties of the kind `technician`: those are labs. */
+/** Lists the shop's own technicians. Parties of the kind `technician` are labs. */
 const listTechnicians = (tx: Transaction, shop: string) =>
   tx.list<{ id: string; name: string }>(sql`
     select id, name from app_user join shop_member on user_id = id
     where shop_id = ${shop} and role = 'technician' and is_active order by name, id`)
 
-/** Nobody may be chosen, too: then it is decided later. */
+/** Accepts `null`: the technician is chosen later. */
 export async function checkTechnician(tx: Transaction, shop: string, chosen: string | null) {
   if (chosen && !(await listTechnicians(tx, shop)).some(({ id }) => id === chosen))
     throw new Refusal('not_a_technician')

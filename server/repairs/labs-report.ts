@@ -9,7 +9,7 @@ import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/htt
 import { listLabs, listTrips } from './labs.ts'
 import { ownDevice } from './words.ts'
 
-/** The phones that were sent to labs on some days. The khata is today's. */
+/** Exports the phones that were sent to labs in a period. The khata balance is today's. */
 export const labsReport = defineRoutes((on) => {
   on.get('/repairs/labs/report', { who: shopStaff }, exportLabs)
 })

@@ -6,7 +6,7 @@ import { within } from '../core/periods.ts'
 import { partyIsListed } from '../parties/parties.ts'
 import { isLate, ofJob, tripColumns, tripsWithLab } from './job-sql.ts'
 
-/** The labs of the market and their record. What the shop owes one is that party's khata. */
+/** Lists labs with their results. What the shop owes a lab is on that party's khata. */
 export const labs = defineRoutes((on) => {
   on.get('/repairs/labs', { who: shopStaff }, (tx, asker) => listLabs(tx, asker))
   on.get('/repairs/labs/:id', { who: shopStaff }, async (tx, asker, { id }) => {
@@ -15,14 +15,14 @@ export const labs = defineRoutes((on) => {
   })
 })
 
-/** One lab or all, with the phones that were sent on some days or ever. */
+/** Filters by lab and by the day on which phones were sent. Default: all. */
 interface Which {
   lab_id?: string | undefined
   date_from?: Day | undefined
   date_to?: Day | undefined
 }
 
-/** Also who was never sent a phone, and who was but is no longer saved as a lab. */
+/** Includes labs that were never sent a phone, and parties that are no longer saved as labs but were sent one. */
 export const listLabs = (tx: Transaction, { shop, day }: Asker, which: Which = {}) =>
   tx.list<RepairLab>(sql`
     with record as (
@@ -51,7 +51,7 @@ export const listLabs = (tx: Transaction, { shop, day }: Asker, which: Which = {
     }
     order by at_lab desc, sent desc, name, id`)
 
-/** Newest first. */
+/** Lists the phones that were sent to labs, newest first. */
 export const listTrips = (tx: Transaction, { shop, day }: Asker, which: Which) =>
   listAsJson<TripOfLab>(
     tx,

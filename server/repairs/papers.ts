@@ -27,7 +27,10 @@ import { listWholeJobs, readWholeJob, type WholeJob } from './jobs.ts'
 import { billOf, warrantyOf } from './public-status.ts'
 import { joinWords, ownDevice, problemOf, receivedWords, repairStatusWords } from './words.ts'
 
-/** The slip that the customer takes home, and the sticker that stays on his phone. The barcode of both is the job's number; a slip may be brought to another branch. */
+/**
+ * Prints the slip for the customer and the sticker for his phone. The barcode on both is the repair's number, with a mark that
+ * tells branches apart.
+ */
 export const papers = ({ PUBLIC_URL }: Environment) =>
   defineRoutes((on) => {
     on.get('/repairs/:id/job-sheet', { who: shopStaff }, async (tx, asker, { id, ...query }) => {

@@ -17,7 +17,7 @@ import { cancelMessages, writeMessage } from '../core/messages.ts'
 import { readVoice } from '../money/letters.ts'
 import { jobToken, labCharges, ofJob, partsToken, tripsWithLab } from './job-sql.ts'
 
-/** A job as the rules that change it need it. It has a customer or a unit. */
+/** A repair with the fields that its rules need. It has either a customer or a unit of the shop. */
 export interface Job {
   id: string
   no: string
@@ -25,7 +25,7 @@ export interface Job {
   party_id: string | null
   device_id: string | null
   device_desc: string
-  /** It could not be fixed, and waits for its owner. */
+  /** The phone couldn't be fixed and waits for its owner. */
   unfixed: boolean
   created_at: string
   advance_paisa: Paisa
@@ -34,7 +34,7 @@ export interface Job {
   bill_token: string
   total_paisa: Paisa
   lab_charges_paisa: Paisa
-  /** The name of the lab that has the phone now. */
+  /** The name of the lab that has the phone now. `null`: no lab has it. */
   at_lab: string | null
 }
 
@@ -58,15 +58,15 @@ export function refuseAtLab({ no, at_lab }: Job) {
   if (at_lab) throw new Refusal('repair_at_lab', { no, lab: at_lab })
 }
 
-/** How the books and a unit's history name it. */
+/** The repair as a document, for the journal and the history of units. */
 export const documentOf = ({ id, no }: Pick<Job, 'id' | 'no'>) => ({ type: 'repair', id, no }) as const
 
 export const entryOf = (job: Pick<Job, 'id' | 'no' | 'device_desc'>, party: string | null) =>
   ({ type: 'repair', document: documentOf(job), party, memo: job.device_desc }) as const
 
 /**
- * The one door through which a job's status changes: with its line in the history, and the customer's message. `unfixed`: the work
- * is given up, and the phone waits for its owner.
+ * Changes the status of a repair, adds the change to its history, and writes or cancels the message to the customer; nothing else
+ * changes the status. `unfixed`: the phone couldn't be fixed and waits for its owner.
  */
 export async function setJobStatus(
   tx: Transaction,
@@ -89,14 +89,17 @@ export async function setJobStatus(
       voided_at = ${isCancelled ? at : null}, voided_by = ${isCancelled ? user.id : null}, void_reason = ${isCancelled ? note : null}
     where shop_id = ${shop} and id = ${job.id}`)
   if (status !== 'delivered') await findFittedParts(tx, asker, job)
-  // Who has just had his phone in his hands is not told to fetch it.
+  // Don't ask a customer to fetch his phone if he has just had it in his hands.
   if ((status === 'repaired' || unfixed) && stageOf(job.status) !== 'given')
     await writeFetchMessage(tx, shop, job, unfixed)
   else if (stageOf(job.status) === 'ready' || job.unfixed)
     await cancelMessages(tx, shop, 'repair_ready', job.id)
 }
 
-/** Until then a bill is an estimate that may fall. Who takes the job back to the bench first is still seen. */
+/**
+ * Returns whether the repair was ever finished. Before that, its bill is an estimate that anybody may lower. A repair that was
+ * finished and then resumed still counts.
+ */
 export const wasFinished = async (tx: Transaction, shop: string, { id }: Job) =>
   Boolean(
     await tx.find(
@@ -104,15 +107,17 @@ export const wasFinished = async (tx: Transaction, shop: string, { id }: Job) =>
     ),
   )
 
-/** For the activity log: the bill of finished work that nobody will be charged, since the job ends as if there had been none. */
+/**
+ * For the activity log: the bill of finished work that isn't charged because the repair was cancelled or closed as not repaired.
+ */
 export const lostBill = async (tx: Transaction, shop: string, job: Job) =>
   job.party_id && stageOf(job.status) !== 'given' && (await wasFinished(tx, shop, job))
     ? { before_paisa: job.total_paisa, amount_paisa: 0 }
     : {}
 
 /**
- * Parts that were counted as missing while they were in this phone are not missing, as long as it has them. How many those are is
- * kept (`found_part`): taken off the bill again, or with a phone that could not be fixed, they are still on no shelf.
+ * Corrects the stock when parts that are built into this phone were counted as missing. `found_part` stores how many there are:
+ * if they are taken off the bill again, or the phone couldn't be fixed, they are missing again.
  */
 export async function findFittedParts(
   tx: Transaction,
@@ -142,8 +147,8 @@ export async function findFittedParts(
 }
 
 /**
- * What was kept for a phone's owner is kept for him no more while it is in the phone. How many others are in it is remembered, too
- * (`kept_part`): what is kept for him later lies on the shelf.
+ * Uses pieces that are reserved for the phone's owner for his repair first, and releases those reservations. `kept_part` also
+ * stores how many other pieces the repair uses, because pieces that are reserved for him later are not in the phone.
  */
 async function takeKeptParts(tx: Transaction, shop: string, id: string, owner: string) {
   const parts = await tx.list<
@@ -159,7 +164,7 @@ async function takeKeptParts(tx: Transaction, shop: string, id: string, owner: s
     from fitted full join kept using (item_id) order by item_id`)
   for (const { item, fitted, others, reservations, has_parts } of parts) {
     const back = piecesIn(await giveBackToReservations(tx, shop, reservations))
-    // What was released meanwhile is like any other piece.
+    // Pieces whose reservation was released in the meantime count as unreserved.
     const unkept = others + piecesIn(reservations) - back
     const wanted = Math.max(Math.min(back, fitted), fitted - unkept)
     const taken = wanted > 0 ? await takeFromReservations(tx, shop, item, owner, wanted) : []
@@ -172,7 +177,7 @@ async function takeKeptParts(tx: Transaction, shop: string, id: string, owner: s
 
 const piecesIn = (taken: Taken[]) => sumOf(taken, ({ qty }) => qty)
 
-// It names no amount: the bill may be made or changed after the phone is ready.
+// Tells the customer that his phone is ready. The message has no amount, because the bill may still change.
 async function writeFetchMessage(
   tx: Transaction,
   shop: string,

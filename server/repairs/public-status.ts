@@ -9,7 +9,7 @@ import { countAttempt, deleteAttempts } from '../users/attempts.ts'
 import { readWholeJob, type WholeJob } from './jobs.ts'
 import { faultOf } from './words.ts'
 
-/** What a customer sees who opens his link. */
+/** The page that a customer opens with the link on his slip. */
 export const publicStatus = defineRoutes((on) => {
   on.get('/public/repair/:token', { who: anonymous, ownTransactions: true }, readPublicStatus)
 })
@@ -19,7 +19,7 @@ async function readPublicStatus(
   { browser, day }: Visitor,
   { token }: RequestTo<'GET /public/repair/:token'>,
 ): Promise<PublicRepairStatus> {
-  // Many customers of one mobile network share an address: a few slips must not shut them all out.
+  // Allow many requests per IP address, because many customers of a mobile network share one.
   const counted = await countAttempt(database, [
     { of: `repair links from ${browser.ip}`, free: 20, hours: 1 },
   ])
@@ -55,16 +55,16 @@ async function readPublicStatus(
   }
 }
 
-/** What the customer is asked for, and how much of it is open. A job that ended without a repair costs nothing. */
+/** Returns what the customer has to pay and what he has paid. A repair that ended without fixing the phone costs nothing. */
 export function billOf(job: WholeJob) {
   const isGiven = stageOf(job.status) === 'given'
   const final = isGiven || job.unfixed || job.total > 0
   const bill = job.status === 'cancelled' ? 0 : amountOfJob(job)
   const open = toPaisa(bill) - toPaisa(job.paid)
   const khata = toPaisa(job.khata)
-  // What he has on his khata pays it, as it will once the job is closed.
+  // Credit on the customer's khata pays the bill, as it will when the repair is closed.
   const left = isGiven && job.party_id ? toPaisa(job.due) : Math.max(0, open - Math.max(0, khata))
-  // What he has paid above it first goes off what he owes there.
+  // What he has paid above the bill first reduces what he owes on his khata.
   const above = final ? Math.max(0, -open) : 0
   const owed = isGiven ? toPaisa(job.credit) : Math.max(0, above + Math.min(0, khata))
   const handedBack = Math.min(above - owed, toPaisa(job.handed_back))
@@ -78,7 +78,7 @@ export function billOf(job: WholeJob) {
   }
 }
 
-/** It counts from the day on which he got his phone back. */
+/** Returns the warranty period, which starts on the day when the customer got his phone back. */
 export function warrantyOf({ status, status_log, warranty_days: days }: WholeJob) {
   const givenBack = status === 'delivered' && status_log.findLast(({ to_status }) => to_status === status)
   if (!givenBack || !days) return null
@@ -91,8 +91,8 @@ const stepOf = (status: RepairStatus) =>
   steps.indexOf(status === 'waiting_parts' ? 'in_progress' : status === 'unclaimed' ? 'repaired' : status)
 
 /**
- * A skipped step has the date of the next one reached. A phone that went back to the bench is no longer shown as ready, and one
- * that could not be fixed has no steps ahead.
+ * Lists the steps of a repair with their dates. A skipped step gets the date of the next one that was reached. If the work was
+ * resumed, the phone is no longer shown as ready. If the phone couldn't be fixed, no further steps are shown.
  */
 function listSteps({ status, unfixed, status_log: log }: WholeJob) {
   const dayOf = (at: string) => shopDay(new Date(at))

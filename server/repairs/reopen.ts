@@ -8,14 +8,14 @@ import { deleteDebt } from '../money/debts.ts'
 import { undoUnitMoves } from '../stock/moves.ts'
 import { type Job, readJob, setJobStatus } from './progress.ts'
 
-/** A phone was given back with a wrong bill, or by mistake: the job goes on where it stood before. */
+/** Opens a repair again whose phone was given back by mistake or with a wrong bill. */
 export const reopening = defineRoutes((on) => {
   on.post('/repairs/:id/reopen', { who: ownerOrManager, once: true }, reopenJob)
 })
 
 /**
- * Takes back all that the giving back did, and nothing before it: the advance stays taken, and what labs have charged stays
- * owed. What the customer paid on his khata since stays there too, and pays the job again when it is closed anew.
+ * Undoes the closing of a repair and nothing before it: the advance stays paid, and the labs' charges stay owed. Later payments
+ * of the customer stay on his khata and pay the repair when it is closed again.
  */
 async function reopenJob(
   tx: Transaction,
@@ -53,8 +53,9 @@ async function reopenJob(
 }
 
 /**
- * Which of a job's entries closed it: the advance and the labs' charges stand under the same job. Those of a customer's phone
- * touch no repair income and no khata for repairs; that of an own phone names the lab.
+ * SQL for the journal entries that closed the repair, without those for the advance and the labs' charges. For a customer's
+ * phone, only closing posts to repair income and to `repairs` on the khata. For a phone of the shop, the entries for labs name a
+ * party and the closing doesn't.
  */
 const ofClosing = ({ party_id }: Job) =>
   party_id

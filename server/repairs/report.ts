@@ -11,7 +11,9 @@ import { within } from '../core/periods.ts'
 import { jobsWithKhata, labCharges, labOfJob, ofJob, statusOn } from './job-sql.ts'
 import { ownDevice, repairStatusWords } from './words.ts'
 
-/** The jobs that were taken in or closed on some days. Money counts on the day a job closes, as it does in the books. */
+/**
+ * Exports the repairs that were taken in or closed in a period. Money counts on the day when a repair is closed, as in the books.
+ */
 export const repairReport = defineRoutes((on) => {
   on.get('/repairs/report', { who: ownerOrManager, ofYears: true }, exportRepairs)
 })
@@ -26,7 +28,7 @@ interface Row {
   phone: string | null
   device_desc: string
   repairer: string | null
-  /** It was closed on these days, and not deleted. */
+  /** Closed in this period, and not cancelled. */
   counts: boolean
   /** The bill, or the estimate. */
   expected: Paisa
@@ -86,7 +88,7 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
   const closed = jobs.filter(isEarning)
   const own = jobs.filter((job) => job.counts && !job.party_id)
   const others = jobs.filter((job) => !job.counts)
-  // What was deleted is listed, crossed out, and counts nowhere.
+  // Cancelled repairs are listed with a line through them, and left out of the totals.
   const kept = jobs.filter((job) => job.status !== 'cancelled')
   const owing = closed.filter((job) => job.due > 0)
   const profit = sumOf(closed, profitOf)
@@ -111,7 +113,7 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
         [
           ...whichJob(paper),
           amount('Bill', 'بل', (job) => job.bill),
-          // An advance beyond the bill, or of a phone that wasn't repaired, is the customer's.
+          // An advance above the bill, or for a phone that wasn't repaired, isn't included: it belongs to the customer.
           amount('Paid', 'ادا', (job) => job.bill - job.due),
           amount('Udhaar', 'ادھار', (job) => job.due),
           partsColumn,

@@ -14,7 +14,7 @@ import { trips } from './trips.ts'
 
 export const repairRoutes = (environment: Environment) =>
   [
-    // One line a story.
+    // One line per topic.
     jobs(environment),
     intake,
     bench,

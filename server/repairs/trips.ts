@@ -12,7 +12,10 @@ import { readUnit } from '../stock/units.ts'
 import { tripsWithLab } from './job-sql.ts'
 import { documentOf, entryOf, type Job, readJob, readOpenJob, refuseAtLab, setJobStatus } from './progress.ts'
 
-/** A phone's way to an outside lab and back. The quote books nothing; the charge does, fixed or not. */
+/**
+ * Sends phones to outside labs and takes them back. The lab's quote isn't posted; its charge is, whether the phone was fixed or
+ * not.
+ */
 export const trips = defineRoutes((on) => {
   on.post('/repairs/:id/lab', { who: shopStaff, once: true }, sendToLab)
   on.post('/repairs/:id/lab/:trip_id/back', { who: shopStaff, once: true }, takeBackFromLab)
@@ -68,7 +71,10 @@ async function takeBackFromLab(
   })
 }
 
-/** For a customer's phone it waits until the job is closed; an own unit costs that much more at once. */
+/**
+ * Posts the lab's charge. For a customer's phone it waits in `suspense` until the repair is closed. For a phone of the shop it is
+ * added to the phone's cost now.
+ */
 async function bookCharge(tx: Transaction, asker: Asker, job: Job, trip: Trip, charge: Paisa, paid: Paisa) {
   const party = trip.lab_party_id
   const khata = { party, movement: 'other' } as const
@@ -108,14 +114,14 @@ async function cancelTrip(
   const trip = await readOpenTrip(tx, asker.shop, id, trip_id)
   await tx.run(sql`
     update lab_trip set status = 'cancelled', cancel_reason = ${reason} where shop_id = ${asker.shop} and id = ${trip_id}`)
-  // One that had been given up waits for its owner again.
+  // If the phone was waiting for its owner because it couldn't be fixed, it does so again.
   await setJobStatus(tx, asker, job, trip.job_status_before, noteOf(trip.lab_name, reason), {
     unfixed: trip.unfixed_before,
   })
   await logActivity(tx, asker, { action: 'update', entity: 'repair', paper: job.id, ref: job.no })
 }
 
-/** A line of the job's history. It is read in three languages, so it holds only signs and what was typed. */
+/** A note in the repair's history. It contains no words of ours, because it is read in three languages. */
 const noteOf = (lab: string, typed: string | null) => (typed ? `${lab}: ${typed}` : lab)
 
 interface Trip {

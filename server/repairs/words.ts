@@ -3,7 +3,7 @@ import type { ReceivedItem, RepairStatus } from '../../contract/repairs/values.t
 import { adaptToGoods } from '../../contract/words/other-goods.ts'
 import type { Paper, Words } from '../core/documents/paper.ts'
 
-/** What phones come in with, the commonest first. Jobs keep the code: never change one. */
+/** The faults that phones come in with, most common first. Repairs store the codes, so never change one. */
 export const faultCodes: FaultCode[] = [
   { code: 'screen', en: 'Screen', ur: 'اسکرین' },
   { code: 'touch', en: 'Touch', ur: 'ٹچ' },
@@ -30,7 +30,7 @@ export const joinWords = (all: Words[]): Words => ({
   ur: all.map(({ ur }) => ur).join('، '),
 })
 
-/** The picked faults and the typed one, in one line. */
+/** Joins the chosen faults and the typed one in one line. */
 export const problemOf = ({
   fault_codes,
   fault_text,
