@@ -19,10 +19,10 @@ export async function buildClient() {
   const draft = resolve(`.cache/dist-${process.pid}`)
   const old = `${draft}-old`
   try {
-    const order = ['build', '--outDir', draft, '--logLevel', 'error', '--bypass-lock']
+    const args = ['build', '--outDir', draft, '--logLevel', 'error', '--bypass-lock']
     // Tests build the screens, too. With their `NODE_ENV`, the shops would get React's slow development version.
     const env = { ...process.env, NODE_ENV: 'production' }
-    const build = spawn(process.execPath, ['node_modules/vite/bin/vite.js', ...order], {
+    const build = spawn(process.execPath, ['node_modules/vite/bin/vite.js', ...args], {
       stdio: 'inherit',
       env,
     })

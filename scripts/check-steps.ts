@@ -12,9 +12,9 @@ export async function checkSources() {
   await check('lint and format', '@biomejs/biome/bin/biome', 'check')
 }
 
-async function check(name: string, tool: string, ...order: string[]) {
+async function check(name: string, tool: string, ...args: string[]) {
   heading(name)
-  const passed = await run(tool, order)
+  const passed = await run(tool, args)
   total[passed ? 'passed' : 'failed']++
   if (passed) console.log('in order')
 }
@@ -24,10 +24,10 @@ export async function runTests(name: string, projects: string[], settings: Recor
   heading(name)
   const folder = mkdtempSync(join(tmpdir(), 'veltora-proof-'))
   const file = join(folder, 'counts.json')
-  const order = ['run', ...projects.flatMap((project) => ['--project', project])]
+  const args = ['run', ...projects.flatMap((project) => ['--project', project])]
   const passed = await run(
     'vitest/vitest.mjs',
-    [...order, '--reporter=default', '--reporter=json', `--outputFile.json=${file}`],
+    [...args, '--reporter=default', '--reporter=json', `--outputFile.json=${file}`],
     settings,
   )
   try {
@@ -55,8 +55,8 @@ export function reportTotals() {
 
 const heading = (name: string) => console.log(`\n── ${name}`)
 
-async function run(tool: string, order: string[], settings: Record<string, string> = {}): Promise<boolean> {
-  const work = spawn(process.execPath, [join('node_modules', tool), ...order], {
+async function run(tool: string, args: string[], settings: Record<string, string> = {}): Promise<boolean> {
+  const work = spawn(process.execPath, [join('node_modules', tool), ...args], {
     stdio: ['ignore', 'inherit', 'inherit'],
     env: { ...process.env, ...settings },
   })

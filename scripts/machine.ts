@@ -29,8 +29,8 @@ export function findOrInstall(debianPackage: keyof typeof programs): { path: str
 function install(debianPackage: string): boolean {
   if (process.getuid?.() !== 0 || !findOnPath('apt-get')) return false
   console.log(`Installing ${debianPackage} …`)
-  const apt = (...order: string[]) =>
-    execFileSync('apt-get', ['-qq', ...order], {
+  const apt = (...args: string[]) =>
+    execFileSync('apt-get', ['-qq', ...args], {
       stdio: ['ignore', 'ignore', 'inherit'],
       env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
     })
@@ -99,7 +99,7 @@ export async function withPostgres(programs: string, work: (url: string) => Prom
   const ended = once(server, 'exit')
   try {
     const url = `postgres://shop@127.0.0.1:${port}/postgres`
-    await answers(url)
+    await waitUntilReady(url)
     await work(url)
   } finally {
     server.kill('SIGINT')
@@ -110,7 +110,7 @@ export async function withPostgres(programs: string, work: (url: string) => Prom
 
 const readId = (kind: '-u' | '-g') => Number(execFileSync('id', [kind, 'postgres']))
 
-async function answers(url: string) {
+async function waitUntilReady(url: string) {
   for (let tries = 1; ; tries++) {
     const client = new pg.Client(url)
     try {

@@ -18,7 +18,7 @@ const namesIn = (folder: URL) =>
  * The guides load their own texts, as `virtual:texts/pguide` and `virtual:texts/fguide`. Listed here are the few keys that the
  * shop's own screens also need.
  */
-const apart: Record<string, string[]> = { pguide: [], fguide: ['open', 'openHint'] }
+const guideTexts: Record<string, string[]> = { pguide: [], fguide: ['open', 'openHint'] }
 
 const languages = ['en', 'roman', 'ur']
 
@@ -39,7 +39,7 @@ export function textsPlugin(): Plugin {
         const file = new URL(`${name}.json`, folder)
         this.addWatchFile(file.pathname)
         const texts: Tree = JSON.parse(readFileSync(file, 'utf8'))
-        const keys = (isLanguage && apart[name]) || Object.keys(texts)
+        const keys = (isLanguage && guideTexts[name]) || Object.keys(texts)
         if (keys.length) tree[name] = Object.fromEntries(keys.map((key) => [key, texts[key]!]))
       }
       // In a template literal, line breaks need no escaping. That saves a kilobyte.

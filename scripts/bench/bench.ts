@@ -14,12 +14,12 @@ import { type Counter, measures, openCounter } from './counter.ts'
 import { khataMeasures, openDesk } from './khatas.ts'
 import { listFiles, periodsOf, reports } from './reports.ts'
 import { sheetOfPhones, sheetOfSales } from './sheet.ts'
-import { runScript, type Shop, startShop } from './shop.ts'
+import { forkScript, type Shop, startShop } from './shop.ts'
 import {
   cellsOf,
   hasGrown,
-  lineOf,
   type Measure,
+  markdownRow,
   maxGrowth,
   percentile,
   type Row,
@@ -43,7 +43,7 @@ const { values: options, positionals: wanted } = parseArgs({
   },
 })
 /** In milliseconds. No till should wait longer than this, whatever else the server does. */
-const mostWait = 300
+const maxWait = 300
 
 const stretches = { large: 130, small: 13 }
 const periods = periodsOf(stretches.large * stretchDays)
@@ -54,13 +54,13 @@ const khataRows: Row[] = []
 const remarks: string[] = []
 function note(row: Row, rows = summary) {
   rows.push(row)
-  console.log(lineOf(cellsOf(row)))
+  console.log(markdownRow(cellsOf(row)))
 }
 const isWanted = ({ name }: { name: string }) => new RegExp(options.only).test(name)
 
 const running = new Map<string, Shop>()
-const bothShops = whenNeeded(() => openBoth('fill', [stretches.large, stretches.small], openCounter))
-const bothDesks = whenNeeded(() => openBoth('fill-khatas', [10_000, 1_000], openDesk))
+const bothShops = lazily(() => openBoth('fill', [stretches.large, stretches.small], openCounter))
+const bothDesks = lazily(() => openBoth('fill-khatas', [10_000, 1_000], openDesk))
 
 /** Parts that only read come first, so that they measure the shops as they were filled. */
 const parts: Record<string, () => Promise<void>> = {
@@ -114,7 +114,7 @@ async function noteMemory(shop: Pick<Shop, 'readSpent'>, until: string) {
   })
 }
 
-function whenNeeded<Thing>(make: () => Thing): () => Thing {
+function lazily<Thing>(make: () => Thing): () => Thing {
   let thing: Thing | undefined
   return () => (thing ??= make())
 }
@@ -131,11 +131,11 @@ function openBoth<Place>(
   const open = async (size: number) => {
     const name = `${script}-${size}`
     const folder = join(scratch, name)
-    const kept = options.keep && (await findPlace(resolve(options.keep), name))
+    const kept = options.keep && (await keptFolder(resolve(options.keep), name))
     if (kept && existsSync(kept)) await cp(kept, folder, { recursive: true })
     else {
       console.log(`Filling a shop: ${script}.ts ${size}`)
-      const [failed] = await once(runScript(`${script}.ts`, [folder, String(size)]), 'exit')
+      const [failed] = await once(forkScript(`${script}.ts`, [folder, String(size)]), 'exit')
       if (failed !== 0) throw new Error(`${script}.ts ${size} failed`)
       if (kept) await cp(folder, kept, { recursive: true })
     }
@@ -150,7 +150,7 @@ function openBoth<Place>(
  * Returns the folder for a kept shop. Its name contains today's date and the number of migrations, so that an outdated shop is
  * never used. Outdated ones are deleted.
  */
-async function findPlace(folder: string, name: string) {
+async function keptFolder(folder: string, name: string) {
   const { length: steps } = await readdir(new URL('../../server/migrations', import.meta.url))
   const place = `${name}-${shopDay(new Date())}-${steps}`
   await mkdir(folder, { recursive: true })
@@ -173,22 +173,18 @@ async function timeEach<Place extends Shop>(
 async function timeReports() {
   const both = await bothShops()
   const spans = [
-    { span: 'a month', days: periods.month, target: 150, warm: 6 },
-    { span: 'a month five years ago', days: periods.firstMonth, target: 150, warm: 0 },
-    { span: 'a year', days: periods.year, target: 600, warm: 0 },
-    { span: 'all time', days: periods.allTime, target: 2_000, warm: 0 },
+    { span: 'a month', days: periods.month, target: 150, warmUps: 6 },
+    { span: 'a month five years ago', days: periods.firstMonth, target: 150, warmUps: 0 },
+    { span: 'a year', days: periods.year, target: 600, warmUps: 0 },
+    { span: 'all time', days: periods.allTime, target: 2_000, warmUps: 0 },
   ]
-  for (const { span, days, target, warm } of spans) {
+  for (const { span, days, target, warmUps } of spans) {
     const isRecent = days === periods.month
     const rows: Row[] = []
     for (const { name, takesDays, pathFor } of reports.filter(isWanted)) {
       if (!takesDays && !isRecent) continue
-      const patience = { warm, most: 9, seconds: isRecent ? 0.6 : 0.2 }
-      const [large, small] = await time(
-        isRecent ? both : [both[0]],
-        ({ ask }) => ask(pathFor(days)),
-        patience,
-      )
+      const runs = { warmUps, maxRuns: 9, seconds: isRecent ? 0.6 : 0.2 }
+      const [large, small] = await time(isRecent ? both : [both[0]], ({ ask }) => ask(pathFor(days)), runs)
       note(
         { name: `${name}, ${takesDays ? span : 'today'}`, target, isFlat: takesDays, large: large!, small },
         rows,
@@ -226,13 +222,13 @@ async function timeTills() {
 async function timeFullReport() {
   const [shop] = await bothShops()
   const make = () => shop.ask(`/shop-audit/report?mode=detail&${periods.year}`)
-  const [large] = await time([shop], make, { warm: 0, most: 3, seconds: 0 })
+  const [large] = await time([shop], make, { warmUps: 0, maxRuns: 3, seconds: 0 })
   note({ name: 'the full report of a year', target: 5_000, large: large! })
 
   const waits = await sellBeside(shop, make())
   note({
     name: `the longest that one of ${waits.length} sales waits meanwhile`,
-    target: mostWait,
+    target: maxWait,
     large: { all: Math.max(...waits) },
   })
 }
@@ -260,9 +256,9 @@ async function sellBeside(
  * database has no statistics about its tables yet.
  */
 async function timeImport() {
-  const luck = createSeededRandom('sheet')
-  const imeis = newImeis(luck)
-  const sheet = await sheetOfPhones(luck, imeis)
+  const random = createSeededRandom('sheet')
+  const imeis = newImeis(random)
+  const sheet = await sheetOfPhones(random, imeis)
   const [large] = await bothShops()
   const shops = { 'the shop of five years': large, 'a shop without goods': (await bothDesks())[1] }
   for (const [where, shop] of Object.entries(shops)) {
@@ -280,7 +276,7 @@ async function timeImport() {
 
   const sales = await sheetOfSales(imeis)
   for (const step of ['preview', 'import']) {
-    const till = await openTill(large, luck)
+    const till = await openTill(large, random)
     let all = 0
     const waits = await sellBeside(
       till,
@@ -289,7 +285,7 @@ async function timeImport() {
     note({ name: `a workbook of 2,000 sales, while a till sells: one ${step}`, large: { all } })
     note({
       name: `the longest that one of ${waits.length} sales waits meanwhile`,
-      target: mostWait,
+      target: maxWait,
       large: { all: Math.max(...waits) },
     })
   }
@@ -304,27 +300,27 @@ async function takeIn(shop: Shop, path: string, sheet: FormData, rows = 2_000) {
  * Opens a till with enough phones to sell for a while. Phones are added only when few are left, because no real shop has
  * thousands on its shelf.
  */
-async function openTill(shop: Shop, luck: SeededRandom) {
+async function openTill(shop: Shop, random: SeededRandom) {
   const till = await openCounter(shop)
   if (till.countShelf() >= 600) return till
-  await takeIn(shop, '/bulk/import/stock', await sheetOfPhones(luck, newImeis(luck, 600)), 600)
+  await takeIn(shop, '/bulk/import/stock', await sheetOfPhones(random, newImeis(random, 600)), 600)
   return openCounter(shop)
 }
 
-function newImeis(luck: SeededRandom, length = 2_000) {
-  return Array.from({ length }, () => newImei(luck))
+function newImeis(random: SeededRandom, length = 2_000) {
+  return Array.from({ length }, () => newImei(random))
 }
 
 async function timeExports() {
   const [large] = await bothShops()
-  const luck = createSeededRandom('exports')
+  const random = createSeededRandom('exports')
   const files = {
     'all sales of five years as Excel': `/exports/sales?format=xlsx&${periods.allTime}`,
     'all sales of five years as PDF': `/exports/sales?format=pdf&${periods.allTime}`,
     "the backup of the shop's five years": '/plan/backup',
   }
   for (const [name, path] of Object.entries(files)) {
-    const till = await openTill(large, luck)
+    const till = await openTill(large, random)
     let all = 0
     const waits = await sellBeside(
       till,
@@ -333,7 +329,7 @@ async function timeExports() {
     note({ name: `${name}, while a till sells`, large: { all } })
     note({
       name: `the longest that one of ${waits.length} sales waits meanwhile`,
-      target: mostWait,
+      target: maxWait,
       large: { all: Math.max(...waits) },
     })
   }
@@ -343,7 +339,7 @@ async function timeExports() {
 /** Finds the report and the exported file that make a till wait longest. */
 async function timeWaits() {
   const [large] = await bothShops()
-  const luck = createSeededRandom('waits')
+  const random = createSeededRandom('waits')
   const long = reports.filter(({ takesDays }) => takesDays)
   const groups = {
     reports: long.map(({ name, pathFor }) => ({ name, path: pathFor(periods.allTime) })),
@@ -352,9 +348,9 @@ async function timeWaits() {
   for (const [kind, all] of Object.entries(groups)) {
     const wanted = all.filter(isWanted)
     const longest: { name: string; wait: number }[] = []
-    let till = await openTill(large, luck)
+    let till = await openTill(large, random)
     for (const { name, path } of wanted) {
-      if (till.countShelf() < 400) till = await openTill(large, luck)
+      if (till.countShelf() < 400) till = await openTill(large, random)
       const waits = []
       // A report takes only as long as a few sales, so run it several times.
       for (let times = kind === 'reports' ? 3 : 1; times > 0; times--)
@@ -367,7 +363,7 @@ async function timeWaits() {
     if (worst)
       note({
         name: `the longest that a sale waits beside any of ${wanted.length} ${kind} over all time: ${worst.name}`,
-        target: mostWait,
+        target: maxWait,
         large: { all: worst.wait },
       })
   }
@@ -385,7 +381,11 @@ async function timeControlRoom() {
     const room = await startControlRoom({ DATABASE_URL, DATA_DIR })
     try {
       for (const [name, paths] of Object.entries(controlRoomPages)) {
-        const [large] = await time([room], ({ open }) => open(...paths), { warm: 7, most: 15, seconds: 1 })
+        const [large] = await time([room], ({ open }) => open(...paths), {
+          warmUps: 7,
+          maxRuns: 15,
+          seconds: 1,
+        })
         note({ name: `5,000 shops on PostgreSQL: ${name}`, target: 300, large: large! })
       }
     } finally {
@@ -397,9 +397,9 @@ async function timeControlRoom() {
 function writePage() {
   const table = (rows: Row[], large = 'five years', small = 'half a year') =>
     [
-      lineOf(['in ms', 'target', large, 'of it database', small, 'of it database', 'ratio']),
+      markdownRow(['in ms', 'target', large, 'of it database', small, 'of it database', 'ratio']),
       `|---|${'--:|'.repeat(6)}`,
-      ...rows.map((row) => lineOf(cellsOf(row))),
+      ...rows.map((row) => markdownRow(cellsOf(row))),
     ].join('\n')
   const page = `# How fast a shop answers
 

@@ -16,7 +16,7 @@ export type Counter = Awaited<ReturnType<typeof openCounter>>
 
 /** Reads the records of a filled shop in advance, so that measured requests don't have to look for them. */
 export async function openCounter(shop: Shop) {
-  const luck = createSeededRandom('counter')
+  const random = createSeededRandom('counter')
   const units = await shop.read<Device[]>('/devices?limit=1000')
   const shelf = units.filter(
     ({ status, verification_status }) => status === 'in_stock' && verification_status !== 'pending',
@@ -32,11 +32,11 @@ export async function openCounter(shop: Shop) {
     ...shop,
     drawer: drawer!.id,
     dealer: dealer.id,
-    someone: () => luck.pick(customers).id,
-    someName: () => encodeURIComponent(luck.pick(customers).name),
-    someUnit: () => luck.pick(units),
-    someItem: () => luck.pick(items),
-    someJob: () => luck.pick(jobs),
+    someone: () => random.pick(customers).id,
+    someName: () => encodeURIComponent(random.pick(customers).name),
+    someUnit: () => random.pick(units),
+    someItem: () => random.pick(items),
+    someJob: () => random.pick(jobs),
     countShelf: () => shelf.length,
     /** Sells a phone and two items, partly on udhaar. */
     sell() {
@@ -44,9 +44,9 @@ export async function openCounter(shop: Shop) {
       const unit = shelf.shift()
       if (!unit) throw new Error('The shelf is empty')
       return shop.ask('/sales', {
-        party_id: luck.pick(customers).id,
+        party_id: random.pick(customers).id,
         devices: [{ device_id: unit.id, price: unit.asking_price!, accessories_given: ['box', 'charger'] }],
-        misc: luck.shuffle(items).slice(0, 2).map(onePiece),
+        misc: random.shuffle(items).slice(0, 2).map(onePiece),
         paid: unit.asking_price!,
       } satisfies SaleRequest)
     },
@@ -54,7 +54,7 @@ export async function openCounter(shop: Shop) {
       shop.ask('/purchases', {
         kind: 'supplier',
         party_id: dealer.id,
-        devices: Array.from({ length: 20 }, () => newPhone(luck, models)),
+        devices: Array.from({ length: 20 }, () => newPhone(random, models)),
         paid: 100_000,
       } satisfies PurchaseRequest),
   }

@@ -2,7 +2,7 @@ import { buildApp } from '../../server/app.ts'
 import { sql } from '../../server/core/database/database.ts'
 import { openDatabase } from '../../server/core/database/open-database.ts'
 import { readEnvironment } from '../../server/core/environment.ts'
-import { enter } from '../demo/staff.ts'
+import { signIn } from '../demo/staff.ts'
 import { ownerPhone, password } from './shop.ts'
 
 /* Fills a folder with a shop that has only payments, 15 for each of the given number of people. Nearly every khata stays open. */
@@ -13,7 +13,7 @@ const environment = readEnvironment({ DATA_DIR: folder })
 const database = await openDatabase(environment)
 const app = await buildApp(database, environment)
 const signup = { shop_name: 'Bench Mobiles', owner_name: 'Bilal', city: 'Lahore', locale: 'en' }
-await enter(app, '/auth/signup', { ...signup, phone: ownerPhone, password })
+await signIn(app, '/auth/signup', { ...signup, phone: ownerPhone, password })
 
 await database.transaction(async (tx) => {
   const { shop, user, drawer } = await tx.one<{ shop: string; user: string; drawer: string }>(sql`

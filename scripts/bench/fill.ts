@@ -7,8 +7,8 @@ import { migrate } from '../../server/core/database/migrations.ts'
 import { readEnvironment } from '../../server/core/environment.ts'
 import { fakeClock } from '../demo/clock.ts'
 import { momentOf } from '../demo/days.ts'
-import { enter, openShop } from '../demo/staff.ts'
-import { markBeginning, repeatStretch } from './repeat.ts'
+import { openShop, signIn } from '../demo/staff.ts'
+import { repeatStretch, savePermanentIds } from './repeat.ts'
 import { password } from './shop.ts'
 import { openTrade, stretchDays } from './trade.ts'
 
@@ -32,16 +32,16 @@ const app = await buildApp(database, environment)
 const staff = await openShop(app, { password, pin: '4719' })
 const trade = await openTrade(staff)
 
-await database.transaction(markBeginning)
-await trade.liveStretch(first, clock.goTo)
+await database.transaction(savePermanentIds)
+await trade.simulateStretch(first, clock.goTo)
 await database.transaction((tx) => repeatStretch(tx, stretchDays, stretches - 1))
 // A running server would have done this maintenance already.
 await pool.query('vacuum analyze')
 
-clock.giveBack()
+clock.restore()
 for (const colleague of [staff.owner, staff.manager, ...staff.salesmen, staff.technician])
-  Object.assign(colleague, await enter(app, '/auth/login', { phone: colleague.phone, password }))
-await trade.liveToday()
+  Object.assign(colleague, await signIn(app, '/auth/login', { phone: colleague.phone, password }))
+await trade.simulateToday()
 await pool.query('analyze device, repair_job, installment_plan')
 
 const { ok, checks } = await staff.owner.get<BooksChecks>('/shop-audit/reconcile?preset=all_time')

@@ -8,14 +8,14 @@ export type Desk = Awaited<ReturnType<typeof openDesk>>
 
 /** Reads the records of a shop that was filled by `fill-khatas.ts`. */
 export async function openDesk(shop: Shop) {
-  const luck = createSeededRandom('desk')
+  const random = createSeededRandom('desk')
   const parties = await shop.read<Party[]>('/parties')
   const [drawer] = await shop.read<CashAccount[]>('/ledger/accounts')
   return {
     ...shop,
     drawer: drawer!.id,
     busiest: parties.find(({ name }) => name === 'Customer 1')!.id,
-    someone: () => luck.pick(parties).id,
+    someone: () => random.pick(parties).id,
   }
 }
 

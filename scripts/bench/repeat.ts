@@ -8,13 +8,13 @@ const history = `
   .trim()
   .split(/\s+/)
 
-const lasting =
+const permanentTables =
   'business shop app_user cash_account expense_category brand model storage colour party item'.split(' ')
 
 /** Saves which records exist before the stretch. The copies of the stretch use the same dealers, users, accounts and models. */
-export const markBeginning = (tx: Transaction) =>
+export const savePermanentIds = (tx: Transaction) =>
   tx.script(
-    `create temp table lasting as ${lasting.map((table) => `select id from ${table}`).join(' union ')}`,
+    `create temp table lasting as ${permanentTables.map((table) => `select id from ${table}`).join(' union ')}`,
   )
 
 /**
@@ -62,7 +62,7 @@ export async function repeatStretch(tx: Transaction, days: number, copies: numbe
     // Insert the rows in the order in which they were written, so that they are stored on the disk as in a real shop.
     await tx.script(`
       with stretch as materialized (
-        select *, ${marks} from ${table} ${lasting.includes(table) ? 'where id not in (select id from lasting)' : ''}
+        select *, ${marks} from ${table} ${permanentTables.includes(table) ? 'where id not in (select id from lasting)' : ''}
         order by ${all.find(({ counts }) => counts)?.name ?? 'ctid'}
       )
       insert into ${table} (${columns.map(({ name }) => `"${name}"`)})

@@ -9,12 +9,12 @@ const models = [
 ]
 
 /** Creates a workbook of phones. Half of them are old stock. The others come from ten suppliers. */
-export const sheetOfPhones = (luck: SeededRandom, imeis: string[]) =>
+export const sheetOfPhones = (random: SeededRandom, imeis: string[]) =>
   toForm([
     ['imei1', 'brand', 'model', 'condition', 'cost', 'asking', 'supplier_name', 'supplier_phone'],
     ...imeis.map((imei, row) => {
-      const cost = luck.round(20_000, 120_000, 500)
-      const phone = [imei, ...luck.pick(models), luck.pick(['Used', 'Box pack']), cost, cost + 3_000]
+      const cost = random.round(20_000, 120_000, 500)
+      const phone = [imei, ...random.pick(models), random.pick(['Used', 'Box pack']), cost, cost + 3_000]
       return row % 2 ? phone : [...phone, `Traders ${row % 20}`, `039100000${10 + (row % 20)}`]
     }),
   ])

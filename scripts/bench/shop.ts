@@ -12,14 +12,14 @@ const { scripts } = JSON.parse(readFileSync(new URL('../../package.json', import
 /** Includes the memory limits of `npm start`. */
 const execArgv = [...scripts.start.match(/--\S+/g), '--import', 'tsx']
 
-export const runScript = (file: string, given: string[], options: ForkOptions = { env: {} }) =>
+export const forkScript = (file: string, given: string[], options: ForkOptions = { env: {} }) =>
   fork(new URL(file, import.meta.url), given, { execArgv, ...options })
 
 export type Shop = Awaited<ReturnType<typeof startShop>>
 
 /** Starts a server and signs in. The server ends at the latest when this process ends. */
 export async function startShop(settings: Record<string, string>, phone = ownerPhone) {
-  const server = runScript('watched-server.ts', [], {
+  const server = forkScript('watched-server.ts', [], {
     env: { ...settings, HOST: '127.0.0.1', PORT: '0' },
     stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
   })

@@ -33,14 +33,14 @@ export async function timeOnce(work: () => Promise<unknown>) {
   return performance.now() - start
 }
 
-interface Patience {
+interface Runs {
   /**
    * The number of runs that aren't measured. The first run reads from the disk, and from the sixth run on, PostgreSQL may use
    * another query plan.
    */
-  warm: number
+  warmUps: number
   /** The maximum number of measured runs. After three runs, measuring also ends when `seconds` have passed. */
-  most: number
+  maxRuns: number
   seconds: number
 }
 
@@ -48,9 +48,9 @@ interface Patience {
 export async function time<Place extends Shop>(
   shops: Place[],
   work: (shop: Place) => Promise<unknown>,
-  { warm, most, seconds }: Patience = { warm: 7, most: 41, seconds: 3 },
+  { warmUps, maxRuns, seconds }: Runs = { warmUps: 7, maxRuns: 41, seconds: 3 },
 ): Promise<Time[]> {
-  for (let round = 0; round < warm; round++) for (const shop of shops) await work(shop)
+  for (let round = 0; round < warmUps; round++) for (const shop of shops) await work(shop)
   const taken = shops.map((shop) => ({
     shop,
     all: [] as number[],
@@ -58,7 +58,7 @@ export async function time<Place extends Shop>(
     statements: new Map<string, number>(),
   }))
   const end = performance.now() + seconds * 1000
-  for (let round = 0; round < 3 || (round < most && performance.now() < end); round++) {
+  for (let round = 0; round < 3 || (round < maxRuns && performance.now() < end); round++) {
     for (const { shop, all, database, statements } of taken) {
       await shop.readSpent()
       all.push(await timeOnce(() => work(shop)))
@@ -99,4 +99,4 @@ export function cellsOf(row: Row): string[] {
   ]
 }
 
-export const lineOf = (cells: string[]) => `| ${cells.join(' | ')} |`
+export const markdownRow = (cells: string[]) => `| ${cells.join(' | ')} |`

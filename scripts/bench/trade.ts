@@ -21,19 +21,19 @@ export const stretchDays = 14
 type Model = Pick<CatalogueModel, 'id' | 'brand_id'>
 type Item = Pick<AccessoryItem, 'id' | 'name'>
 
-export function newImei(luck: SeededRandom) {
-  const start = `86${luck.round(100_000, 999_999)}${luck.round(100_000, 999_999)}`
+export function newImei(random: SeededRandom) {
+  const start = `86${random.round(100_000, 999_999)}${random.round(100_000, 999_999)}`
   return [...'0123456789'].map((digit) => start + digit).find(luhnValid)!
 }
 
-export function newPhone(luck: SeededRandom, models: Model[], isUsed = false): DeviceLine {
-  const { id: model_id, brand_id } = luck.pick(models)
+export function newPhone(random: SeededRandom, models: Model[], isUsed = false): DeviceLine {
+  const { id: model_id, brand_id } = random.pick(models)
   const state = isUsed
     ? ({ condition: 'used', lock_checked: true } as const)
-    : ({ condition: 'box_pack', imei2: newImei(luck) } as const)
-  const cost = luck.round(20_000, 120_000, 500)
+    : ({ condition: 'box_pack', imei2: newImei(random) } as const)
+  const cost = random.round(20_000, 120_000, 500)
   return {
-    device: { brand_id, model_id, imei1: newImei(luck), pta_status: 'pta_approved', ...state },
+    device: { brand_id, model_id, imei1: newImei(random), pta_status: 'pta_approved', ...state },
     cost,
     asking_price: cost + 6_000,
     accessories: isUsed ? [] : (['box', 'charger'] as const).map((kind) => ({ kind, came_with: true })),
@@ -49,13 +49,13 @@ export const onePiece = ({ id, name }: Item) => ({
 
 /** Creates the parties and items that stay for all the years: dealers, other shops, labs, and items that always sell. */
 export async function openTrade(staff: Staff) {
-  const luck = createSeededRandom('benchmark')
-  const persons = people(luck)
+  const random = createSeededRandom('benchmark')
+  const persons = people(random)
   const addParty = (kind: PartyKind) =>
     staff.manager.post<Party>('/parties', { ...persons.next().value, kinds: [kind] })
   let itemsAdded = 0
   const addItem = () => {
-    const category = luck.pick(['cover', 'glass', 'cable', 'charger', 'earphones'])
+    const category = random.pick(['cover', 'glass', 'cable', 'charger', 'earphones'])
     return staff.manager.post<Item>('/accessories', {
       name: `${category} ${++itemsAdded}`,
       category,
@@ -66,7 +66,7 @@ export async function openTrade(staff: Staff) {
   const shops = await several(3, () => addParty('shop'))
   const labs = await several(2, () => addParty('technician'))
   const staples = await several(6, addItem)
-  const models = luck
+  const models = random
     .shuffle(await staff.manager.get<Model[]>('/catalogue/models?category=phone'))
     .slice(0, 60)
   const categories = await staff.owner.get<ExpenseCategory[]>('/expenses/categories')
@@ -74,7 +74,7 @@ export async function openTrade(staff: Staff) {
   await staff.owner.post('/ledger/accounts', { kind: 'easypaisa', name: 'Easypaisa' })
 
   const shelf: { device_id: string; price: number }[] = []
-  const counter = () => luck.pick(staff.salesmen)
+  const counter = () => random.pick(staff.salesmen)
   const pay = (party_id: string, direction: 'in' | 'out', amount: number, more = {}) =>
     staff.manager.post('/payments', { party_id, direction, amount, ...more })
   const spend = (key: string, amount: number) =>
@@ -83,7 +83,7 @@ export async function openTrade(staff: Staff) {
   /** A dealer gets half of the money immediately. Other sellers get all of it. */
   async function buyPhones(count: number, from: Party, more: Partial<PurchaseRequest> = {}) {
     const isDealer = dealers.includes(from)
-    const devices = Array.from({ length: count }, () => newPhone(luck, models, !isDealer))
+    const devices = Array.from({ length: count }, () => newPhone(random, models, !isDealer))
     const bill = await staff.manager.post<Purchase>('/purchases', {
       kind: isDealer ? 'supplier' : 'walk_in',
       party_id: from.id,
@@ -104,14 +104,14 @@ export async function openTrade(staff: Staff) {
 
   function sell(phones: number, items: Item[], to?: Party, udhaar = 0, more: Partial<SaleRequest> = {}) {
     const devices = shelf.splice(0, phones)
-    const discount = luck.chance(0.15) ? 50 : 0
+    const discount = random.chance(0.15) ? 50 : 0
     return (discount ? staff.manager : counter()).post<Sale>('/sales', {
       party_id: to?.id ?? null,
       devices,
       misc: items.map(onePiece),
       discount,
       paid: sumOf(devices, (line) => line.price) + items.length * 500 - discount - udhaar,
-      payment: luck.chance(0.2) ? { method: 'online', bank: 'Easypaisa' } : null,
+      payment: random.chance(0.2) ? { method: 'online', bank: 'Easypaisa' } : null,
       override_reason: 'Known seller',
       ...more,
     } satisfies SaleRequest)
@@ -132,7 +132,7 @@ export async function openTrade(staff: Staff) {
       await staff.technician.put(`${job}/parts`, [onePiece(part)])
       await staff.technician.post(`${job}/status`, { status: 'repaired' })
     } else {
-      const trip = await counter().post<{ id: string }>(`${job}/lab`, { lab_party_id: luck.pick(labs).id })
+      const trip = await counter().post<{ id: string }>(`${job}/lab`, { lab_party_id: random.pick(labs).id })
       await counter().post(`${job}/lab/${trip.id}/back`, { outcome: 'fixed', final_cost: 900, paid_now: 900 })
     }
     await counter().patch(job, { labour: part ? 2_000 : 2_500 })
@@ -144,7 +144,7 @@ export async function openTrade(staff: Staff) {
    * that stay are in the same state as before, so that the same two weeks can be copied. Only some pieces and four unpaid khatas
    * are left over.
    */
-  async function liveStretch(first: Day, goTo: (moment: Date) => void) {
+  async function simulateStretch(first: Day, goTo: (moment: Date) => void) {
     const novelties = await several(23, addItem)
     const customers: Party[] = []
     const promised: (() => Promise<unknown>)[][] = Array.from({ length: stretchDays }, () => [])
@@ -162,13 +162,13 @@ export async function openTrade(staff: Staff) {
       for (const colleague of staff.salesmen) await colleague.post('/attendance/check-in', {})
       const newcomers = await several(5 + (day % 2), () => addParty('customer'))
       customers.push(...newcomers)
-      const delivery = await buyPhones(9, luck.pick(dealers))
+      const delivery = await buyPhones(9, random.pick(dealers))
       later(3, () => pay(delivery.party_id, 'out', delivery.balance_due))
       for (const seller of newcomers.slice(0, 2)) await buyPhones(1, seller)
 
       for (let bill = 0; bill < 11; bill++) {
         at(11 + bill * 0.8)
-        const to = bill < 2 ? luck.pick(shops) : bill < 9 ? luck.pick(customers) : undefined
+        const to = bill < 2 ? random.pick(shops) : bill < 9 ? random.pick(customers) : undefined
         const udhaar = bill < 4 ? 9_000 : 0
         const hasPlan = bill === 3 && day % 4 === 0
         const sale = await sell(
@@ -179,7 +179,7 @@ export async function openTrade(staff: Staff) {
           hasPlan ? { installments: { months: 3 } } : {},
         )
         if (to && udhaar && !(bill === 2 && day % 4 === 1))
-          later(luck.round(1, 6), () => pay(to.id, 'in', udhaar))
+          later(random.round(1, 6), () => pay(to.id, 'in', udhaar))
         if (bill === 8 && day % 5 === 0) {
           const back = {
             invoice_id: sale.id,
@@ -195,7 +195,7 @@ export async function openTrade(staff: Staff) {
       if (day % 7 === 3) {
         const twice = await sell(0, [novelty()])
         await staff.manager.post(`/sales/${twice.id}/void`, { reason: 'Entered twice' })
-        const { id } = luck.pick(shops)
+        const { id } = random.pick(shops)
         await pay(id, 'out', 20_000, { purpose: 'lending' })
         later(2, () => pay(id, 'in', 20_000, { purpose: 'lending' }))
       }
@@ -206,8 +206,8 @@ export async function openTrade(staff: Staff) {
 
       at(20)
       for (const keep of promised[day]!) await keep()
-      for (const key of ['tea', 'transport', luck.pick(['rent', 'bills', 'salary', 'owner_drawing'])])
-        await spend(key, luck.round(300, 9_000, 100))
+      for (const key of ['tea', 'transport', random.pick(['rent', 'bills', 'salary', 'owner_drawing'])])
+        await spend(key, random.round(300, 9_000, 100))
       await staff.manager.post('/ledger/transfers', {
         from_account_id: drawer!.id,
         to_account_id: bank!.id,
@@ -220,20 +220,20 @@ export async function openTrade(staff: Staff) {
   }
 
   /** Creates what is open in a shop on any day: 500 phones from the last three months, 40 repairs and 20 installment plans. */
-  async function liveToday() {
+  async function simulateToday() {
     const today = shopDay(new Date())
     for (let bill = 26; bill > 0; bill--)
-      await buyPhones(20, luck.pick(dealers), {
+      await buyPhones(20, random.pick(dealers), {
         purchased_at: momentOf(addDays(today, -3 * bill), 12).toISOString(),
       })
     await buyItems(staples, 2_000)
     for (const customer of await several(20, () => addParty('customer'))) {
-      await sell(1, [luck.pick(staples)], customer, 9_000, { installments: { months: 3 } })
+      await sell(1, [random.pick(staples)], customer, 9_000, { installments: { months: 3 } })
       await several(2, () => takeIn(customer))
     }
   }
 
-  return { liveStretch, liveToday }
+  return { simulateStretch, simulateToday }
 }
 
 async function several<Thing>(count: number, make: () => Promise<Thing>): Promise<Thing[]> {

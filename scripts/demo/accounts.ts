@@ -21,7 +21,7 @@ const move = (colleague: Colleague, from: CashAccount, to: CashAccount, amount: 
   } satisfies TransferRequest)
 
 /** Makes sure that the drawer has enough cash for a payment. Missing cash is fetched from the bank. */
-export async function bringCash(colleague: Colleague, amount: number) {
+export async function ensureCash(colleague: Colleague, amount: number) {
   const { drawer, bank } = await readMoney(colleague)
   const missing = amount + 10_000 - drawer.balance
   if (missing > 0) await move(colleague, bank, drawer, Math.ceil(missing / 10_000) * 10_000, 'Bank se nikale')
@@ -29,7 +29,7 @@ export async function bringCash(colleague: Colleague, amount: number) {
 
 /** The shop's money accounts. Surplus cash goes from the drawer to the bank, and the cash is counted every evening. */
 export const accounts: Subject = async ({ owner, manager }) => {
-  const luck = createSeededRandom('accounts')
+  const random = createSeededRandom('accounts')
   const { drawer, bank } = await readMoney(owner)
   await owner.patch(`/ledger/accounts/${drawer.id}`, { opening_balance: 86_500 })
   await owner.patch(`/ledger/accounts/${bank.id}`, { name: 'Meezan Bank', opening_balance: 742_300 })
@@ -85,16 +85,16 @@ export const accounts: Subject = async ({ owner, manager }) => {
   const closeDay = async () => {
     const { expected } = await manager.get<DayClosePreview>('/expenses/day-close/preview')
     // On every other evening, the counted cash differs by some rupees. Rarely, 500 rupees are missing.
-    const difference = luck.chance(0.5) ? 0 : luck.chance(0.9) ? luck.round(-80, 60, 10) : -500
+    const difference = random.chance(0.5) ? 0 : random.chance(0.9) ? random.round(-80, 60, 10) : -500
     await manager.post('/expenses/day-close', { counted: Math.max(0, expected + difference) })
   }
 
   return (day) => {
-    if (day.weekday === 'Tue' || day.weekday === 'Fri') day.at(luck.between(11.2, 12.5), goToBank)
+    if (day.weekday === 'Tue' || day.weekday === 'Fri') day.at(random.between(11.2, 12.5), goToBank)
     if (day.weekday === 'Sat') day.at(20, emptyWallets)
     if (day.isDue(17)) day.at(17, undoMove)
-    day.at(11.1, () => bringCash(manager, 10_000))
+    day.at(11.1, () => ensureCash(manager, 10_000))
     // On some evenings, nobody counts the cash.
-    if (!day.isToday && luck.chance(0.96)) day.at(21.8, closeDay)
+    if (!day.isToday && random.chance(0.96)) day.at(21.8, closeDay)
   }
 }

@@ -3,21 +3,21 @@ import { createSeededRandom } from './seeded-random.ts'
 
 /** The staff check in and out. Sometimes the technician is absent or leaves early, and the owner records that. */
 export const attendance: Subject = async ({ owner, manager, salesmen, technician }) => {
-  const luck = createSeededRandom('attendance')
+  const random = createSeededRandom('attendance')
   const users = await owner.get<{ id: string; phone: string }[]>('/staff')
-  const someMinutes = () => (luck.chance(0.5) ? 0.1 : 0) + (luck.chance(0.3) ? 0.35 : 0)
+  const someMinutes = () => (random.chance(0.5) ? 0.1 : 0) + (random.chance(0.3) ? 0.35 : 0)
   return (day) => {
     for (const colleague of [manager, ...salesmen, technician]) {
       const { id } = users.find(({ phone }) => phone === colleague.phone)!
       const mark = (status: string, note: string) =>
         day.at(21, () => owner.put(`/attendance/${id}/${day.date}`, { status, note }))
       // Only the technician takes days off, because somebody must always be at the counter.
-      if (colleague === technician && luck.chance(0.12)) {
-        if (luck.chance(0.7)) mark('leave', 'Gone to his village')
+      if (colleague === technician && random.chance(0.12)) {
+        if (random.chance(0.7)) mark('leave', 'Gone to his village')
         else mark('absent', 'Did not call')
         continue
       }
-      const isHalf = colleague === technician && luck.chance(0.1)
+      const isHalf = colleague === technician && random.chance(0.1)
       day.at(10 + someMinutes(), () => colleague.post('/attendance/check-in', {}))
       if (isHalf) mark('half', 'At the doctor')
       if (!day.isToday)

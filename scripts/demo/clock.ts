@@ -19,7 +19,7 @@ export function fakeClock(start: Date) {
     goTo(moment: Date) {
       ahead += Math.max(0, moment.getTime() - now())
     },
-    giveBack() {
+    restore() {
       globalThis.Date = RealDate
     },
   }

@@ -22,7 +22,7 @@ export interface ShopDay {
   /** Whether a monthly event happens today: on its date, or on the next day on which the shop is open. */
   isDue(dayOfMonth: number): boolean
   /** Whether an event happens today that repeats every `every` days, beginning with day number `first`. */
-  isRound(first: number, every: number): boolean
+  recurs(first: number, every: number): boolean
   /** Plans something for an hour of this day. 14.5 is half past two. */
   at(hour: number, what: () => Promise<unknown>): void
 }
@@ -57,7 +57,7 @@ export function* openDays(first: Day, now: Date, today: Day) {
       month: Number(date.slice(5, 7)),
       isToday,
       isDue: (dayOfMonth) => datesSinceLast.some((passed) => Number(passed.slice(8)) === dayOfMonth),
-      isRound: (start, every) => numbersSinceLast.some((one) => one % every === start),
+      recurs: (start, every) => numbersSinceLast.some((one) => one % every === start),
       at: (hour, what) => void plans.push({ moment: new Date(begin + hour * hours), what }),
     }
     yield { day, plans }

@@ -4,7 +4,7 @@ import type {
   ExpenseCorrection,
   ExpenseRequest,
 } from '../../contract/ledger/expenses.ts'
-import { bringCash } from './accounts.ts'
+import { ensureCash } from './accounts.ts'
 import type { Subject } from './days.ts'
 import { createSeededRandom } from './seeded-random.ts'
 import type { Colleague } from './staff.ts'
@@ -31,12 +31,12 @@ const treats = {
 }
 
 export const expenses: Subject = async ({ owner, manager, salesmen, technician }) => {
-  const luck = createSeededRandom('expenses')
+  const random = createSeededRandom('expenses')
   const categories = await owner.get<ExpenseCategory[]>('/expenses/categories')
   const idOf = Object.fromEntries(categories.map(({ key, id }) => [key, id]))
 
   const spend = async (who: Colleague, category: string, amount: number, description: string) => {
-    if (amount > 5_000) await bringCash(manager, amount)
+    if (amount > 5_000) await ensureCash(manager, amount)
     const request = { category_id: idOf[category]!, amount, description }
     return who.post<Expense>('/expenses', request satisfies ExpenseRequest)
   }
@@ -59,25 +59,30 @@ export const expenses: Subject = async ({ owner, manager, salesmen, technician }
   }
 
   return (day) => {
-    const anyone = () => luck.pick([manager, ...salesmen])
+    const anyone = () => random.pick([manager, ...salesmen])
     const isHot = day.month >= 4 && day.month <= 9
     const daily = (hour: number, ...expense: [category: string, amount: number, description: string]) =>
       day.at(hour, () => spend(anyone(), ...expense))
 
-    daily(luck.between(11.5, 12.5), 'tea', luck.round(280, 520, 20), 'Chai')
-    if (luck.chance(0.6))
-      daily(luck.between(16, 18), 'tea', luck.round(350, 900, 50), luck.pick(treats[isHot ? 'hot' : 'cold']))
-    if (luck.chance(0.5))
-      daily(luck.between(13, 19), 'transport', luck.round(250, 900, 50), luck.pick(errands))
-    if (isHot && day.month > 4 && luck.chance(0.25))
-      daily(15, 'bills', luck.round(1_200, 2_400, 100), 'Generator ka petrol')
-    if (day.weekday === 'Mon') daily(12, 'supplies', luck.round(300, 1_500, 50), luck.pick(supplies))
+    daily(random.between(11.5, 12.5), 'tea', random.round(280, 520, 20), 'Chai')
+    if (random.chance(0.6))
+      daily(
+        random.between(16, 18),
+        'tea',
+        random.round(350, 900, 50),
+        random.pick(treats[isHot ? 'hot' : 'cold']),
+      )
+    if (random.chance(0.5))
+      daily(random.between(13, 19), 'transport', random.round(250, 900, 50), random.pick(errands))
+    if (isHot && day.month > 4 && random.chance(0.25))
+      daily(15, 'bills', random.round(1_200, 2_400, 100), 'Generator ka petrol')
+    if (day.weekday === 'Mon') daily(12, 'supplies', random.round(300, 1_500, 50), random.pick(supplies))
     if (day.weekday === 'Fri') {
-      daily(13, 'charity', luck.round(200, 600, 100), 'Jumme ka sadqa')
-      daily(14.5, 'tea', luck.round(1_400, 2_200, 100), 'Biryani, jumme ke baad')
+      daily(13, 'charity', random.round(200, 600, 100), 'Jumme ka sadqa')
+      daily(14.5, 'tea', random.round(1_400, 2_200, 100), 'Biryani, jumme ke baad')
     }
     if (day.weekday === 'Sat') {
-      const household = luck.round(12_000, 22_000, 1_000)
+      const household = random.round(12_000, 22_000, 1_000)
       day.at(21, () => spend(owner, 'owner_drawing', household, 'Ghar ka kharcha'))
     }
 

@@ -15,7 +15,7 @@ import { trade } from './trade/trade.ts'
 /** The parts of the demo shop's life. A new part gets a file of its own, and is added to this list. */
 const subjects: Subject[] = [accounts, attendance, expenses, trade, khatas, lending, reminders, repairs]
 
-interface Wishes {
+interface Options {
   /** For how many days the shop has traded. */
   days: number
   /** Starts the server. The clock was set back before, so that the database also begins on the shop's first day. */
@@ -31,7 +31,7 @@ export async function fillShop({
   days,
   openApp,
   onMonth,
-}: Wishes): Promise<{ staff: Staff; secrets: Secrets }> {
+}: Options): Promise<{ staff: Staff; secrets: Secrets }> {
   const now = new Date()
   const today = shopDay(now)
   const first = addDays(today, -days)
@@ -40,7 +40,7 @@ export async function fillShop({
     const secrets = newSecrets()
     const staff = await openShop(await openApp(), secrets)
     const planDay = []
-    for (const getReady of subjects) planDay.push(await getReady(staff))
+    for (const prepare of subjects) planDay.push(await prepare(staff))
     for (const { day, plans } of openDays(first, now, today)) {
       if (day.number === 0 || day.isDue(1)) await onMonth?.(day.date.slice(0, 7))
       for (const plan of planDay) plan(day)
@@ -52,6 +52,6 @@ export async function fillShop({
     }
     return { staff, secrets }
   } finally {
-    clock.giveBack()
+    clock.restore()
   }
 }

@@ -1,9 +1,9 @@
 import { addDays, type Day } from '../../contract/days.ts'
 import type { PaymentCorrection, PaymentRequest, PaymentResult } from '../../contract/ledger/payments.ts'
 import type { OpeningBalanceRequest, Party } from '../../contract/parties.ts'
-import { bringCash } from './accounts.ts'
+import { ensureCash } from './accounts.ts'
 import type { ShopDay, Subject } from './days.ts'
-import { businessPages, customerPages, type Habit, type Page } from './old-register.ts'
+import { businessKhatas, customerKhatas, type Habit, type OldKhata } from './old-register.ts'
 import { choosePaymentDetails } from './payment-ways.ts'
 import { createSeededRandom } from './seeded-random.ts'
 
@@ -28,13 +28,13 @@ const remarks = [
 
 /** Khatas from the old paper register. Each is entered when the party first comes to the shop, and is paid off from then on. */
 export const khatas: Subject = async ({ owner, manager, salesmen }) => {
-  const luck = createSeededRandom('khatas')
-  const customers = customerPages(luck)
+  const random = createSeededRandom('khatas')
+  const customers = customerKhatas(random)
   const khatas: Khata[] = []
 
-  const copy = async ({ person, balance, habit }: Page, day: ShopDay) => {
+  const enterKhata = async ({ person, balance, habit }: OldKhata, day: ShopDay) => {
     const { id } = await manager.post<Party>('/parties', person)
-    const beforeThisShop = addDays(day.date, -day.number - luck.round(3, 90))
+    const beforeThisShop = addDays(day.date, -day.number - random.round(3, 90))
     const request: OpeningBalanceRequest = { ...balance, as_of: beforeThisShop }
     await manager.post(`/ledger/parties/${id}/opening-balance`, request)
     const party = await manager.get<Party>(`/parties/${id}`)
@@ -46,7 +46,7 @@ export const khatas: Subject = async ({ owner, manager, salesmen }) => {
       instalment,
       habit,
       payments: 0,
-      nextOn: day.number + luck.round(1, habit.days),
+      nextOn: day.number + random.round(1, habit.days),
     })
   }
 
@@ -55,11 +55,11 @@ export const khatas: Subject = async ({ owner, manager, salesmen }) => {
     const direction = party.balance > 0 ? 'in' : 'out'
     // If less than 1,000 rupees would be left, everything is paid.
     const amount = open < instalment + 1_000 ? open : instalment
-    const payment = choosePaymentDetails(luck, { amount, direction, day })
-    if (direction === 'out' && !payment) await bringCash(manager, amount)
+    const payment = choosePaymentDetails(random, { amount, direction, day })
+    if (direction === 'out' && !payment) await ensureCash(manager, amount)
 
-    const notes = luck.chance(0.12) ? luck.pick(remarks) : null
-    const who = direction === 'out' ? owner : luck.pick([manager, ...salesmen])
+    const notes = random.chance(0.12) ? random.pick(remarks) : null
+    const who = direction === 'out' ? owner : random.pick([manager, ...salesmen])
     const book = (party_id: string, amount: number) =>
       who.post<PaymentResult>('/payments', {
         party_id,
@@ -68,11 +68,11 @@ export const khatas: Subject = async ({ owner, manager, salesmen }) => {
         payment,
         notes,
       } satisfies PaymentRequest)
-    if (luck.chance(0.006)) {
-      const { id } = await book(luck.pick(khatas).party.id, amount)
+    if (random.chance(0.006)) {
+      const { id } = await book(random.pick(khatas).party.id, amount)
       await manager.post(`/payments/${id}/void`, { reason: 'Kisi aur ke khate mein likha gaya' })
     }
-    const slipped = luck.chance(0.006)
+    const slipped = random.chance(0.006)
     const { id, unallocated } = await book(party.id, slipped ? amount * 10 : amount)
     const correction: PaymentCorrection = { amount, notes, reason: 'Ek zero zyada lag gaya' }
     if (slipped) await manager.put(`/payments/${id}`, correction)
@@ -82,18 +82,18 @@ export const khatas: Subject = async ({ owner, manager, salesmen }) => {
   }
 
   return (day) => {
-    if (day.number === 0) for (const page of businessPages(luck)) day.at(10, () => copy(page, day))
-    const newcomers = day.number < 14 ? luck.round(4, 9) : luck.round(0, 2)
+    if (day.number === 0) for (const page of businessKhatas(random)) day.at(10, () => enterKhata(page, day))
+    const newcomers = day.number < 14 ? random.round(4, 9) : random.round(0, 2)
     for (let n = 0; n < newcomers; n++) {
       const page = customers.next().value
-      if (page) day.at(luck.between(11, 20), () => copy(page, day))
+      if (page) day.at(random.between(11, 20), () => enterKhata(page, day))
     }
     for (const khata of khatas) {
       const { open, habit, payments, nextOn } = khata
       if (!open || nextOn > day.number || payments === habit.stopsAfter) continue
       // Few people pay exactly on the agreed day.
-      khata.nextOn = day.number + habit.days + luck.round(-2, 3)
-      day.at(luck.between(11.5, 21), () => pay(khata, day.date))
+      khata.nextOn = day.number + habit.days + random.round(-2, 3)
+      day.at(random.between(11.5, 21), () => pay(khata, day.date))
     }
   }
 }

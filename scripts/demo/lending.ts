@@ -8,7 +8,7 @@ import type {
 } from '../../contract/ledger/payments.ts'
 import type { Party, PartyKind } from '../../contract/parties.ts'
 import type { NotificationMessage } from '../../contract/settings/messages.ts'
-import { bringCash } from './accounts.ts'
+import { ensureCash } from './accounts.ts'
 import type { ShopDay, Subject } from './days.ts'
 import { createSeededRandom } from './seeded-random.ts'
 
@@ -31,11 +31,16 @@ const reasons = [
 
 /** Len-den with other shops: cash that is lent for some days and then returned, usually on the promised date. */
 export const lending: Subject = async ({ owner, manager }) => {
-  const luck = createSeededRandom('lending')
+  const random = createSeededRandom('lending')
   const loans: Loan[] = []
 
-  const hand = async (party: Party, direction: Direction, amount: number, more: Partial<PaymentRequest>) => {
-    if (direction === 'out') await bringCash(manager, amount)
+  const moveMoney = async (
+    party: Party,
+    direction: Direction,
+    amount: number,
+    more: Partial<PaymentRequest>,
+  ) => {
+    if (direction === 'out') await ensureCash(manager, amount)
     return owner.post<PaymentResult>('/payments', {
       party_id: party.id,
       purpose: 'lending',
@@ -53,26 +58,27 @@ export const lending: Subject = async ({ owner, manager }) => {
       .filter((party) => !loans.some((loan) => loan.open && loan.party.id === party.id))
       .sort((a, b) => (a.name < b.name ? -1 : 1))
     if (!free.length) return
-    const party = luck.pick(free)
-    const amount = luck.round(10_000, 60_000, 5_000)
-    const days = luck.round(2, 12)
-    const promise = { due_date: addDays(day.date, days), notes: luck.pick(reasons) }
-    const { id } = await hand(party, direction, amount, promise)
+    const party = random.pick(free)
+    const amount = random.round(10_000, 60_000, 5_000)
+    const days = random.round(2, 12)
+    const promise = { due_date: addDays(day.date, days), notes: random.pick(reasons) }
+    const { id } = await moveMoney(party, direction, amount, promise)
     // Most loans are returned on time and some late. A few aren't returned, and get reminders.
-    const late = direction === 'in' || luck.chance(0.7) ? 0 : luck.chance(0.75) ? luck.round(2, 12) : 400
+    const late =
+      direction === 'in' || random.chance(0.7) ? 0 : random.chance(0.75) ? random.round(2, 12) : 400
     loans.push({ id, party, direction, open: amount, endsOn: day.number + days + late })
   }
   const giveBack = async (loan: Loan) => {
     const { party, direction, open } = loan
     // If both sides owe each other, the loan can be settled with the other debt instead of cash.
     const owesToo = direction === 'out' ? party.kinds.includes('supplier') : party.kinds.includes('shop')
-    if (owesToo && luck.chance(0.5)) {
+    if (owesToo && random.chance(0.5)) {
       const { total } = await owner.post<SettleResult>(`/payments/settle/${party.id}`)
       loan.open = Math.max(0, open - total)
       return
     }
-    const amount = luck.chance(0.85) ? open : Math.round(open / 10_000) * 5_000
-    await hand(party, direction === 'in' ? 'out' : 'in', amount, {})
+    const amount = random.chance(0.85) ? open : Math.round(open / 10_000) * 5_000
+    await moveMoney(party, direction === 'in' ? 'out' : 'in', amount, {})
     loan.open -= amount
     loan.endsOn += 5
   }
@@ -85,13 +91,13 @@ export const lending: Subject = async ({ owner, manager }) => {
   }
 
   return (day) => {
-    if (day.number > 1 && luck.chance(0.35)) {
-      const kind = luck.chance(0.8) ? 'shop' : 'supplier'
-      const direction = luck.chance(0.8) ? 'out' : 'in'
-      day.at(luck.between(12, 19), () => lend(day, kind, direction))
+    if (day.number > 1 && random.chance(0.35)) {
+      const kind = random.chance(0.8) ? 'shop' : 'supplier'
+      const direction = random.chance(0.8) ? 'out' : 'in'
+      day.at(random.between(12, 19), () => lend(day, kind, direction))
     }
     for (const loan of loans) {
-      if (loan.open && loan.endsOn <= day.number) day.at(luck.between(13, 20), () => giveBack(loan))
+      if (loan.open && loan.endsOn <= day.number) day.at(random.between(13, 20), () => giveBack(loan))
       else if (loan.open && loan.endsOn > day.number + 100 && day.weekday === 'Wed')
         day.at(12, () => remind(loan))
     }

@@ -108,44 +108,44 @@ const remarks = [
 ]
 
 /** Returns customers, one at a time. Each name occurs once. */
-export function* people(luck: SeededRandom): Generator<PartyRequest> {
-  const pairs = luck.shuffle(
+export function* people(random: SeededRandom): Generator<PartyRequest> {
+  const pairs = random.shuffle(
     [...men, ...women].flatMap((first) => families.map((family) => ({ first, family }))),
   )
   for (const { first, family } of pairs) {
     const isWoman = women.includes(first)
-    const title: Name | undefined = !isWoman && luck.chance(0.15) ? luck.pick(titles) : undefined
+    const title: Name | undefined = !isWoman && random.chance(0.15) ? random.pick(titles) : undefined
     const words = title ? [title, first, family] : [first, family]
     const urdu = words.map(([, word]) => word).join(' ')
     // A few names are saved only in Urdu letters, as a salesman typed them.
-    const onlyUrdu = luck.chance(0.08)
-    const isNear = luck.chance(0.85)
+    const onlyUrdu = random.chance(0.08)
+    const isNear = random.chance(0.85)
     yield {
       name: onlyUrdu ? urdu : words.map(([word]) => word).join(' '),
-      name_ur: onlyUrdu || luck.chance(0.6) ? urdu : null,
-      phone: luck.chance(0.95) ? newPhone(luck) : null,
-      cnic: luck.chance(0.35) ? newCnic(luck, isWoman) : null,
-      city: isNear ? 'Lahore' : luck.pick(townsAround),
-      address: isNear && luck.chance(0.6) ? luck.pick(areas) : null,
-      notes: luck.chance(0.2) ? luck.pick(remarks) : null,
+      name_ur: onlyUrdu || random.chance(0.6) ? urdu : null,
+      phone: random.chance(0.95) ? newPhone(random) : null,
+      cnic: random.chance(0.35) ? newCnic(random, isWoman) : null,
+      city: isNear ? 'Lahore' : random.pick(townsAround),
+      address: isNear && random.chance(0.6) ? random.pick(areas) : null,
+      notes: random.chance(0.2) ? random.pick(remarks) : null,
       kinds: ['customer'],
     }
   }
 }
 
 /** No network uses numbers that begin like this, so a reminder from the demo shop can't reach a stranger. */
-const newPhone = (luck: SeededRandom) => `039${luck.round(0, 7)}${luck.round(2_000_000, 9_999_999)}`
+const newPhone = (random: SeededRandom) => `039${random.round(0, 7)}${random.round(2_000_000, 9_999_999)}`
 
-const newCnic = (luck: SeededRandom, isWoman: boolean) =>
-  `35${luck.pick([201, 202, 404])}-${luck.round(1_000_000, 9_999_999)}-${luck.pick(isWoman ? [2, 4, 6, 8] : [1, 3, 5, 7, 9])}`
+const newCnic = (random: SeededRandom, isWoman: boolean) =>
+  `35${random.pick([201, 202, 404])}-${random.round(1_000_000, 9_999_999)}-${random.pick(isWoman ? [2, 4, 6, 8] : [1, 3, 5, 7, 9])}`
 
 const listed =
   (kinds: PartyRequest['kinds'], names: [name: string, urdu: string, city?: string, notes?: string][]) =>
-  (luck: SeededRandom): PartyRequest[] =>
+  (random: SeededRandom): PartyRequest[] =>
     names.map(([name, name_ur, city = 'Lahore', notes]) => ({
       name,
       name_ur,
-      phone: newPhone(luck),
+      phone: newPhone(random),
       city,
       notes,
       kinds,

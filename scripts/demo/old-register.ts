@@ -3,7 +3,7 @@ import { dealers, people, shops, technicians } from './names.ts'
 import type { SeededRandom } from './seeded-random.ts'
 
 /** A khata from the old paper register: the party, the balance, and how the balance is paid off. */
-export interface Page {
+export interface OldKhata {
   person: PartyRequest
   balance: Omit<OpeningBalanceRequest, 'as_of'>
   habit: Habit
@@ -30,7 +30,7 @@ const customerHabits: Habit[] = [
   { days: 30, share: 0, stopsAfter: 0 },
 ]
 
-type Goods = [name: string, least: number, most: number]
+type Goods = [name: string, min: number, max: number]
 const phones: Goods[] = [
   ['Samsung Galaxy A15', 38_000, 45_000],
   ['Samsung Galaxy A05s', 27_000, 32_000],
@@ -61,50 +61,44 @@ const memos = [
 ]
 
 /** Returns the khatas of customers, one at a time. */
-export function* customerPages(luck: SeededRandom): Generator<Page> {
-  for (const person of people(luck)) {
-    const open = luck.chance(0.35) ? { amount: luck.round(1_500, 38_000, 500) } : goodsThatWent(luck)
+export function* customerKhatas(random: SeededRandom): Generator<OldKhata> {
+  for (const person of people(random)) {
+    const open = random.chance(0.35) ? { amount: random.round(1_500, 38_000, 500) } : soldGoods(random)
     yield {
       person,
-      balance: { party_owes: true, memo: luck.pick(memos), ...open },
-      habit: luck.pick(customerHabits),
+      balance: { party_owes: true, memo: random.pick(memos), ...open },
+      habit: random.pick(customerHabits),
     }
   }
 }
 
 /** What the customer had bought: a phone, sometimes accessories, and the part that he paid immediately. */
-function goodsThatWent(luck: SeededRandom): Pick<OpeningBalanceRequest, 'items' | 'settled'> {
-  const line = ([description, least, most]: Goods, qty: number) => ({
+function soldGoods(random: SeededRandom): Pick<OpeningBalanceRequest, 'items' | 'settled'> {
+  const line = ([description, min, max]: Goods, qty: number) => ({
     description,
     qty,
-    rate: luck.round(least, most, 100),
+    rate: random.round(min, max, 100),
   })
-  const phone = line(luck.pick(phones), 1)
-  const extra = luck.chance(0.3) ? [line(luck.pick(extras), luck.round(1, 2))] : []
-  return { items: [phone, ...extra], settled: luck.round(phone.rate * 0.2, phone.rate * 0.7, 1_000) }
+  const phone = line(random.pick(phones), 1)
+  const extra = random.chance(0.3) ? [line(random.pick(extras), random.round(1, 2))] : []
+  return { items: [phone, ...extra], settled: random.round(phone.rate * 0.2, phone.rate * 0.7, 1_000) }
 }
 
 /** Returns the khatas of businesses. Other shops owe this shop. This shop owes its dealers and outside technicians. */
-export function businessPages(luck: SeededRandom): Page[] {
-  const pages = (
-    persons: PartyRequest[],
-    party_owes: boolean,
-    least: number,
-    most: number,
-    habits: Habit[],
-  ) =>
+export function businessKhatas(random: SeededRandom): OldKhata[] {
+  const pages = (persons: PartyRequest[], party_owes: boolean, min: number, max: number, habits: Habit[]) =>
     persons.map((person) => ({
       person,
-      balance: { party_owes, memo: luck.pick(memos), amount: luck.round(least, most, 500) },
-      habit: luck.pick(habits),
+      balance: { party_owes, memo: random.pick(memos), amount: random.round(min, max, 500) },
+      habit: random.pick(habits),
     }))
   const steady = [
     { days: 7, share: 0.035 },
     { days: 14, share: 0.05 },
   ]
   return [
-    ...pages(shops(luck), true, 80_000, 450_000, steady),
-    ...pages(dealers(luck), false, 150_000, 640_000, steady),
-    ...pages(technicians(luck), false, 8_000, 26_000, [{ days: 14, share: 0.1 }]),
+    ...pages(shops(random), true, 80_000, 450_000, steady),
+    ...pages(dealers(random), false, 150_000, 640_000, steady),
+    ...pages(technicians(random), false, 8_000, 26_000, [{ days: 14, share: 0.1 }]),
   ]
 }

@@ -5,7 +5,7 @@ import { createSeededRandom } from './seeded-random.ts'
 /** Every Monday, a salesman sends reminders to people who haven't paid for a month. */
 export const reminders: Subject = async ({ salesmen }) => {
   const salesman = salesmen[0]!
-  const luck = createSeededRandom('reminders')
+  const random = createSeededRandom('reminders')
   const remind = async () => {
     const quiet = await salesman.get<ReminderRow[]>('/notifications/reminders?min_days=30')
     const next = quiet
@@ -21,7 +21,7 @@ export const reminders: Subject = async ({ salesmen }) => {
         party_ids: [party_id],
       })
       // A few messages stay unsent.
-      if (message && luck.chance(0.9)) await salesman.post(`/notifications/${message.id}/mark-sent`)
+      if (message && random.chance(0.9)) await salesman.post(`/notifications/${message.id}/mark-sent`)
     }
   }
   return (day) => {

@@ -5,9 +5,9 @@
 export interface SeededRandom {
   /** Returns `true` with this probability: 0.25 is every fourth time. */
   chance(share: number): boolean
-  between(least: number, most: number): number
+  between(min: number, max: number): number
   /** A random multiple of `step`, because people prefer round amounts. */
-  round(least: number, most: number, step?: number): number
+  round(min: number, max: number, step?: number): number
   pick<Thing>(things: readonly Thing[]): Thing
   /** Returns all things in random order. */
   shuffle<Thing>(things: readonly Thing[]): Thing[]
@@ -22,12 +22,12 @@ export function createSeededRandom(subject: string): SeededRandom {
     mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
     return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
   }
-  const between = (least: number, most: number) => least + next() * (most - least)
+  const between = (min: number, max: number) => min + next() * (max - min)
   const pick = <Thing>(things: readonly Thing[]) => things[Math.floor(next() * things.length)]!
   return {
     chance: (share) => next() < share,
     between,
-    round: (least, most, step = 1) => Math.round(between(least, most) / step) * step,
+    round: (min, max, step = 1) => Math.round(between(min, max) / step) * step,
     pick,
     shuffle(things) {
       const left = [...things]

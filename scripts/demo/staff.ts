@@ -65,14 +65,14 @@ export async function openShop(app: FastifyInstance, secrets: Secrets): Promise<
     phone,
     password,
   }
-  const owner = await enter(app, '/auth/signup', signup)
+  const owner = await signIn(app, '/auth/signup', signup)
   await owner.put('/me/pin', secrets)
   await owner.patch('/shops/current', settings)
 
   const others: Colleague[] = []
   for (const person of team) {
     await owner.post('/staff', { ...person, ...secrets })
-    others.push(await enter(app, '/auth/login', { phone: person.phone, password }))
+    others.push(await signIn(app, '/auth/login', { phone: person.phone, password }))
   }
   const [manager, hamza, usman, technician] = others as [Colleague, Colleague, Colleague, Colleague]
   return {
@@ -90,20 +90,20 @@ export const providerPhone = '03912345600'
 async function openBranch(app: FastifyInstance, owner: Colleague, password: string) {
   const account = { name: 'Veltora support', phone: providerPhone, password_hash: await hashSecret(password) }
   await app.database.transaction((tx) => saveProvider(tx, account))
-  const provider = await enter(app, '/auth/login', { phone: providerPhone, password })
+  const provider = await signIn(app, '/auth/login', { phone: providerPhone, password })
   const { active_shop_id } = await owner.get<Me>('/me')
   await provider.post(`/admin/shops/${active_shop_id}/branches`, {
     name: 'Lahori Mobiles Township',
     city: 'Lahore',
   })
   const { id } = (await owner.get<Me>('/me')).shops[1]!
-  return { id, owner: await enter(app, '/auth/login', { phone: owner.phone, password }, id) }
+  return { id, owner: await signIn(app, '/auth/login', { phone: owner.phone, password }, id) }
 }
 
 // Tokens are renewed after this time, before they expire.
 const tokenMinutes = 25
 
-export async function enter(
+export async function signIn(
   app: FastifyInstance,
   path: string,
   body: object,
@@ -119,7 +119,7 @@ export async function enter(
     if (answer.statusCode >= 400) throw new Error(`${method} ${url} was refused: ${answer.body}`)
     return answer.body ? answer.json() : undefined
   }
-  const keep = ({ access_token, refresh_token }: AuthTokens) => {
+  const saveTokens = ({ access_token, refresh_token }: AuthTokens) => {
     headers = { authorization: `Bearer ${access_token}`, 'x-shop-id': shop ?? me.active_shop_id ?? '' }
     refreshToken = refresh_token
     freshUntil = Date.now() + tokenMinutes * 60_000
@@ -129,11 +129,20 @@ export async function enter(
   let freshUntil = 0
 
   const { tokens, me }: SignInAnswer = await ask('POST', path, body)
-  keep(tokens)
-  const work = (method: 'GET' | 'POST' | 'PUT' | 'PATCH') => async (url: string, sent?: object) => {
-    if (Date.now() > freshUntil) keep(await ask('POST', '/auth/refresh', { refresh_token: refreshToken }))
+  saveTokens(tokens)
+  const createMethod = (method: 'GET' | 'POST' | 'PUT' | 'PATCH') => async (url: string, sent?: object) => {
+    if (Date.now() > freshUntil)
+      saveTokens(await ask('POST', '/auth/refresh', { refresh_token: refreshToken }))
     return ask(method, url, sent)
   }
   const { name, phone, role } = me.user
-  return { name, phone, role, get: work('GET'), post: work('POST'), put: work('PUT'), patch: work('PATCH') }
+  return {
+    name,
+    phone,
+    role,
+    get: createMethod('GET'),
+    post: createMethod('POST'),
+    put: createMethod('PUT'),
+    patch: createMethod('PATCH'),
+  }
 }

@@ -45,7 +45,7 @@ export async function openDemoShop() {
     database.transaction(async (tx) => (await tx.find<Row>(query))!)
   const idOf = async (list: string, name: string) =>
     (await ask(`/catalogue/${list}`)).find((row: { name: string }) => row.name === name).id
-  const takeIn = async (name: string, category: string, unit: object) => {
+  const enterUnit = async (name: string, category: string, unit: object) => {
     const [model] = await ask(`/catalogue/models?q=${encodeURIComponent(name)}&category=${category}`)
     const kind = {
       category,
@@ -69,13 +69,13 @@ export async function openDemoShop() {
       sql`select id, public_token from sale where id = ${bill.id}`,
     ),
     // Add a tablet, because the demo shop has none, and the phone in the video, because it may be sold out.
-    tablet: await takeIn('iPad Air', 'tablet', {
+    tablet: await enterUnit('iPad Air', 'tablet', {
       serial: 'DMPX4K7QL2',
       ram_gb: 8,
       cost_price: 152_000,
       asking_price: 168_000,
     }),
-    phone: await takeIn('Galaxy A56', 'phone', {
+    phone: await enterUnit('Galaxy A56', 'phone', {
       imei1: '356938035643809',
       cost_price: 118_000,
       asking_price: 127_000,
@@ -106,10 +106,10 @@ async function todaysDemo() {
     console.log('Filling the demo shop …')
     await rm('.cache/pictures', { recursive: true, force: true })
     await mkdir(place, { recursive: true })
-    const said = execFileSync(process.execPath, ['scripts/run.mjs', 'scripts/demo.ts'], {
+    const output = execFileSync(process.execPath, ['scripts/run.mjs', 'scripts/demo.ts'], {
       env: { DATA_DIR: data },
     })
-    await writeFile(note, /Password (\S+),/.exec(String(said))![1]!)
+    await writeFile(note, /Password (\S+),/.exec(String(output))![1]!)
   }
   return { data, password: await readFile(note, 'utf8') }
 }

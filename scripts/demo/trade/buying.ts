@@ -4,16 +4,16 @@ import { sumOf } from '../../../contract/money.ts'
 import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { Purchase, PurchaseRequest } from '../../../contract/trade/purchases.ts'
-import { bringCash } from '../accounts.ts'
+import { ensureCash } from '../accounts.ts'
 import type { ShopDay } from '../days.ts'
 import type { Counter } from './counter.ts'
-import { listPhones, ofEachModel } from './wares.ts'
+import { listPhones, phonesPerModel } from './wares.ts'
 
 /** Buys missing phones and accessories from the dealer, and pays what was left open last time. */
-export async function restock({ manager, wares, dealer, luck }: Counter, day: ShopDay) {
+export async function restock({ manager, wares, dealer, random }: Counter, day: ShopDay) {
   const inStock = await manager.get<Device[]>('/devices?status=in_stock')
   const devices = wares.models.flatMap((model) => {
-    const missing = ofEachModel - inStock.filter(({ model_id }) => model_id === model.model.id).length
+    const missing = phonesPerModel - inStock.filter(({ model_id }) => model_id === model.model.id).length
     return Array.from({ length: missing }, () => wares.newPhone(model))
   })
   const low = await manager.get<ItemRow[]>('/accessories?low_only=true')
@@ -30,8 +30,8 @@ export async function restock({ manager, wares, dealer, luck }: Counter, day: Sh
   if (!total) return
 
   const owed = Math.max(0, -(await manager.get<Party>(`/parties/${dealer.id}`)).balance)
-  const paid = luck.chance(0.35) ? luck.round(total * 0.6, total * 0.9, 100) : total
-  await bringCash(manager, paid + owed)
+  const paid = random.chance(0.35) ? random.round(total * 0.6, total * 0.9, 100) : total
+  await ensureCash(manager, paid + owed)
   if (owed) await manager.post('/payments', { party_id: dealer.id, direction: 'out', amount: owed })
   const bill = await manager.post<Purchase>('/purchases', {
     kind: 'supplier',
@@ -53,10 +53,10 @@ export async function restock({ manager, wares, dealer, luck }: Counter, day: Sh
  * Buys a used phone from a customer. The demo has no photos for the ID check, so the check is skipped with a reason, or stays
  * open.
  */
-export async function buyFromHand({ manager, salesmen, wares, regulars, luck }: Counter) {
-  const [salesman, seller] = [luck.pick(salesmen), luck.pick(regulars)]
-  const line = wares.newPhone(luck.pick(wares.models.slice(0, -1)), { fromHand: true })
-  await bringCash(manager, line.cost)
+export async function buyFromHand({ manager, salesmen, wares, regulars, random }: Counter) {
+  const [salesman, seller] = [random.pick(salesmen), random.pick(regulars)]
+  const line = wares.newPhone(random.pick(wares.models.slice(0, -1)), { fromHand: true })
+  await ensureCash(manager, line.cost)
   const bill = await salesman.post<Purchase>('/purchases', {
     kind: 'walk_in',
     party_id: seller.id,
@@ -66,10 +66,10 @@ export async function buyFromHand({ manager, salesmen, wares, regulars, luck }: 
   const check = `/devices/${bill.lines[0]!.device_id}/verification`
   await salesman.put(check, {
     seller_party_id: seller.id,
-    cnic_no: `35202-${luck.round(1_000_000, 9_999_999)}-1`,
+    cnic_no: `35202-${random.round(1_000_000, 9_999_999)}-1`,
     egadget_result: 'clear',
   })
-  if (luck.chance(0.9)) await salesman.post(`${check}/override`, { reason: 'Purana gahak hai' })
+  if (random.chance(0.9)) await salesman.post(`${check}/override`, { reason: 'Purana gahak hai' })
 }
 
 /** Returns a new phone that doesn't switch on. */

@@ -6,7 +6,7 @@ import type { Wares } from './wares.ts'
 
 /** The people and goods that take part in the demo shop's trade. */
 export interface Counter extends Staff {
-  luck: SeededRandom
+  random: SeededRandom
   wares: Wares
   dealer: Party
   /** Another shop, which takes phones on amanat. */

@@ -18,30 +18,30 @@ export async function giveAmanat({ manager, wares, neighbour }: Counter, day: Sh
 }
 
 /** Overdue phones are returned, or the other shop has sold them and pays. */
-export async function bringBackAmanat({ manager, luck }: Counter) {
+export async function bringBackAmanat({ manager, random }: Counter) {
   for (const { id, device_id, overdue } of await manager.get<Loan[]>('/loans?status=out')) {
     if (!overdue) continue
     const price = (await manager.get<Device>(`/devices/${device_id}`)).asking_price! - 1_000
-    await (luck.chance(0.5)
+    await (random.chance(0.5)
       ? manager.post(`/loans/${id}/return`, {})
       : manager.post(`/loans/${id}/sell`, { price, paid: price }))
   }
 }
 
 /** Reserves a phone. The previous reservation is cancelled, because that customer didn't come. */
-export async function reserve({ manager, wares, regulars, luck }: Counter, day: ShopDay) {
+export async function reserve({ manager, wares, regulars, random }: Counter, day: ShopDay) {
   for (const { id } of await manager.get<Device[]>('/devices?reserved=true'))
     await manager.post(`/devices/${id}/release`, {})
   const wish = {
-    party_id: luck.pick(regulars).id,
+    party_id: random.pick(regulars).id,
     until: addDays(day.date, 14),
     note: 'Tankhwah par le jayega',
   }
   await manager.post(`/devices/${(await wares.pickPhone()).id}/reserve`, wish)
 }
 
-export async function markFaulty({ manager, wares, luck }: Counter) {
-  const faults = [luck.pick(['speaker', 'lines', 'charging'])]
+export async function markFaulty({ manager, wares, random }: Counter) {
+  const faults = [random.pick(['speaker', 'lines', 'charging'])]
   await manager.post(`/devices/${(await wares.pickPhone()).id}/events`, {
     type: 'marked_faulty',
     data: { faults },

@@ -5,7 +5,7 @@ import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { InstallmentRow } from '../../../contract/trade/installments.ts'
 import type { SaleRequest, SavedSale } from '../../../contract/trade/sales.ts'
-import { bringCash } from '../accounts.ts'
+import { ensureCash } from '../accounts.ts'
 import type { ShopDay } from '../days.ts'
 import { choosePaymentDetails } from '../payment-ways.ts'
 import type { Counter } from './counter.ts'
@@ -22,25 +22,25 @@ export const lineOf = ({ id, asking_price, accessories }: Device, price = asking
  * lower a price.
  */
 export async function sell(counter: Counter, day: ShopDay, withPhone: boolean) {
-  const { manager, salesmen, wares, regulars, luck } = counter
+  const { manager, salesmen, wares, regulars, random } = counter
   const onShelf = (await manager.get<ItemRow[]>('/accessories?sale_only=true')).filter(({ qty }) => qty > 0)
-  const misc = luck
+  const misc = random
     .shuffle(onShelf)
-    .slice(0, luck.round(1, 2))
+    .slice(0, random.round(1, 2))
     .map(({ id, name, price }) => ({ description: name, accessory_id: id, qty: 1, unit_price: price }))
   const phone = withPhone ? await wares.pickPhone() : undefined
-  const bargained = phone && luck.chance(0.25) ? 500 : 0
+  const bargained = phone && random.chance(0.25) ? 500 : 0
   const devices = phone ? [lineOf(phone, phone.asking_price! - bargained)] : []
   const total = sumOf(devices, (line) => line.price) + sumOf(misc, (line) => line.unit_price)
   if (!total) return
 
-  const customer = phone && luck.chance(0.5) ? luck.pick(regulars) : undefined
-  const udhaar = customer && luck.chance(0.3) ? luck.round(2_000, 12_000, 500) : 0
+  const customer = phone && random.chance(0.5) ? random.pick(regulars) : undefined
+  const udhaar = customer && random.chance(0.3) ? random.round(2_000, 12_000, 500) : 0
   const paid = total - udhaar
-  const way = luck.chance(0.3)
-    ? choosePaymentDetails(luck, { amount: paid, direction: 'in', day: day.date })
+  const way = random.chance(0.3)
+    ? choosePaymentDetails(random, { amount: paid, direction: 'in', day: day.date })
     : undefined
-  const sale = await (bargained ? manager : luck.pick(salesmen)).post<SavedSale>('/sales', {
+  const sale = await (bargained ? manager : random.pick(salesmen)).post<SavedSale>('/sales', {
     party_id: customer?.id ?? null,
     devices,
     misc,
@@ -51,15 +51,15 @@ export async function sell(counter: Counter, day: ShopDay, withPhone: boolean) {
   if (phone && !udhaar) counter.sales.push(sale)
 }
 
-export async function sellOnInstallments({ manager, wares, regulars, luck }: Counter) {
+export async function sellOnInstallments({ manager, wares, regulars, random }: Counter) {
   const phone = await wares.pickPhone()
-  const price = luck.round(phone.asking_price! * 1.15, phone.asking_price! * 1.2, 500)
+  const price = random.round(phone.asking_price! * 1.15, phone.asking_price! * 1.2, 500)
   await manager.post('/sales', {
-    party_id: luck.pick(regulars.slice(0, 4)).id,
+    party_id: random.pick(regulars.slice(0, 4)).id,
     devices: [lineOf(phone, price)],
-    paid: luck.round(price * 0.25, price * 0.35, 1_000),
+    paid: random.round(price * 0.25, price * 0.35, 1_000),
     installments: {
-      months: luck.pick([3, 6, 6, 12]),
+      months: random.pick([3, 6, 6, 12]),
       due_day: 10,
       guarantor_name: 'Haji Sharif',
       guarantor_phone: '03004400311',
@@ -68,21 +68,21 @@ export async function sellOnInstallments({ manager, wares, regulars, luck }: Cou
 }
 
 /** Customers pay some of the installments that are due, and one customer settles his udhaar. */
-export async function collectDues({ salesmen, regulars, luck }: Counter) {
-  const salesman = luck.pick(salesmen)
+export async function collectDues({ salesmen, regulars, random }: Counter) {
+  const salesman = random.pick(salesmen)
   for (const plan of await salesman.get<InstallmentRow[]>('/installments?view=today'))
-    if (luck.chance(0.5))
+    if (random.chance(0.5))
       await salesman.post(`/installments/${plan.id}/collect`, { amount: plan.next_amount })
-  const { id, balance } = await salesman.get<Party>(`/parties/${luck.pick(regulars.slice(4)).id}`)
+  const { id, balance } = await salesman.get<Party>(`/parties/${random.pick(regulars.slice(4)).id}`)
   if (balance > 0) await salesman.post('/payments', { party_id: id, direction: 'in', amount: balance })
 }
 
-export async function exchange({ manager, wares, regulars, luck }: Counter) {
+export async function exchange({ manager, wares, regulars, random }: Counter) {
   const phone = await wares.pickPhone()
   const old = wares.newPhone(wares.models[0]!, { fromHand: true })
   const difference = phone.asking_price! - old.cost
   await manager.post('/exchanges', {
-    party_id: luck.pick(regulars).id,
+    party_id: random.pick(regulars).id,
     trade_in: [old],
     devices: [{ device_id: phone.id, price: phone.asking_price }],
     ...(difference > 0 ? { paid: difference } : { refund: -difference }),
@@ -92,12 +92,12 @@ export async function exchange({ manager, wares, regulars, luck }: Counter) {
 }
 
 /** A customer returns one of the phones that were sold last. If he only changed his mind, the shop keeps a part of the price. */
-export async function takeBack({ manager, sales, luck }: Counter) {
+export async function takeBack({ manager, sales, random }: Counter) {
   const [sale] = sales.splice(Math.max(0, sales.length - 3), 1)
   if (!sale) return
   const line = sale.lines[0]!
-  const cut = luck.chance(0.6) ? 1_500 : 0
-  await bringCash(manager, line.net_total)
+  const cut = random.chance(0.6) ? 1_500 : 0
+  await ensureCash(manager, line.net_total)
   await manager.post('/returns/sale', {
     invoice_id: sale.id,
     line_ids: [line.id],

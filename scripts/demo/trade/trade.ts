@@ -13,10 +13,10 @@ import {
   writeOffPiece,
 } from './keeping.ts'
 import { collectDues, deleteMistake, exchange, sell, sellOnInstallments, takeBack } from './selling.ts'
-import { layOutWares } from './wares.ts'
+import { enterWares } from './wares.ts'
 
 /** Events that don't happen every day: the hour, the number of days between two events, and the first day. */
-const occasions: [
+const events: [
   what: (counter: Counter, day: ShopDay) => Promise<unknown>,
   hour: number,
   every: number,
@@ -40,7 +40,7 @@ const occasions: [
 
 /** Buying and selling, in the shop and in its branch. */
 export const trade: Subject = async (staff) => {
-  const luck = createSeededRandom('goods')
+  const random = createSeededRandom('goods')
   const addParty = (name: string, phone: string, kind: PartyKind) =>
     staff.manager.post<Party>('/parties', { name, phone, kinds: [kind], city: 'Lahore' })
   const regulars: Party[] = []
@@ -48,9 +48,9 @@ export const trade: Subject = async (staff) => {
     regulars.push(await addParty(name, `0321440${String(510 + at * 37).padStart(4, '0')}`, 'customer'))
   const counter: Counter = {
     ...staff,
-    luck,
+    random,
     regulars,
-    wares: await layOutWares(staff.manager, luck),
+    wares: await enterWares(staff.manager, random),
     dealer: await addParty('Sheikh Traders, Hafeez Centre', '03008400411', 'supplier'),
     neighbour: await addParty('Butt Cell Zone', '03008400455', 'shop'),
     sales: [],
@@ -58,12 +58,12 @@ export const trade: Subject = async (staff) => {
 
   return (day) => {
     if (day.weekday === 'Tue' || day.weekday === 'Fri') day.at(12.2, () => restock(counter, day))
-    for (let sales = luck.round(4, 7); sales > 0; sales--) {
+    for (let sales = random.round(4, 7); sales > 0; sales--) {
       const withPhone = sales <= (day.weekday === 'Sat' ? 3 : 2)
-      day.at(luck.between(12.7, 20), () => sell(counter, day, withPhone))
+      day.at(random.between(12.7, 20), () => sell(counter, day, withPhone))
     }
-    for (const [what, hour, every, first] of occasions)
-      if (day.isRound(first, every)) day.at(hour, () => what(counter, day))
+    for (const [what, hour, every, first] of events)
+      if (day.recurs(first, every)) day.at(hour, () => what(counter, day))
   }
 }
 

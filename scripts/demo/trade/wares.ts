@@ -35,7 +35,7 @@ const shelf: [name: string, kind: string, brand: string, cost: number, price: nu
   ['Memory card 64GB', 'memory', 'SanDisk', 1_150, 1_700],
 ]
 
-export type Wares = Awaited<ReturnType<typeof layOutWares>>
+export type Wares = Awaited<ReturnType<typeof enterWares>>
 
 /**
  * Lists the phones that can be sold to anybody, the oldest first. Phones of one delivery are sorted by IMEI, so that the demo is
@@ -48,10 +48,10 @@ export async function listPhones(colleague: Colleague, filter = ''): Promise<Dev
 }
 
 /** The number of phones of each model after a delivery. */
-export const ofEachModel = 3
+export const phonesPerModel = 3
 
 /** Enters the goods that the shop has on its first day. Returns what is needed to buy and sell more of them. */
-export async function layOutWares(manager: Colleague, luck: SeededRandom) {
+export async function enterWares(manager: Colleague, random: SeededRandom) {
   const storages = await manager.get<CatalogueRow[]>('/catalogue/storages')
   const colours = (await manager.get<CatalogueRow[]>('/catalogue/colours')).slice(0, 5)
   const models: { model: CatalogueModel; storage_id: string; cost: number }[] = []
@@ -65,31 +65,31 @@ export async function layOutWares(manager: Colleague, luck: SeededRandom) {
   }
 
   const newImei = () => {
-    const start = `35${luck.round(100_000, 999_999)}${luck.round(100_000, 999_999)}`
+    const start = `35${random.round(100_000, 999_999)}${random.round(100_000, 999_999)}`
     return [...'0123456789'].map((digit) => start + digit).find(luhnValid)!
   }
   const newPhone = ({ model, storage_id, cost }: (typeof models)[number], { fromHand = false } = {}) => {
     const isUsed = fromHand || model.name.startsWith('iPhone')
     const worth = fromHand ? cost * 0.7 : cost
-    const price = isUsed ? luck.round(worth * 0.93, worth * 1.05, 500) : cost
+    const price = isUsed ? random.round(worth * 0.93, worth * 1.05, 500) : cost
     const state = isUsed
-      ? ({ condition: 'used', grade: 'a', battery_health: luck.round(78, 96), lock_checked: true } as const)
+      ? ({ condition: 'used', grade: 'a', battery_health: random.round(78, 96), lock_checked: true } as const)
       : ({ condition: 'box_pack', imei2: newImei(), warranty_months: 12, warranty_by: 'brand' } as const)
     const names = {
       brand_id: model.brand_id,
       model_id: model.id,
       storage_id,
-      colour_id: luck.pick(colours).id,
+      colour_id: random.pick(colours).id,
     }
     return {
       device: {
         ...names,
         ...state,
         imei1: newImei(),
-        pta_status: isUsed && luck.chance(0.3) ? 'non_pta' : 'pta_approved',
+        pta_status: isUsed && random.chance(0.3) ? 'non_pta' : 'pta_approved',
       },
       cost: price,
-      asking_price: luck.round(price * 1.07, price * 1.12, 500),
+      asking_price: random.round(price * 1.07, price * 1.12, 500),
       accessories: (isUsed ? (['cable'] as const) : (['box', 'charger', 'cable'] as const)).map((kind) => ({
         kind,
         came_with: true,
@@ -97,7 +97,7 @@ export async function layOutWares(manager: Colleague, luck: SeededRandom) {
     } satisfies DeviceLine
   }
 
-  for (const model of models.flatMap((model) => Array(ofEachModel).fill(model))) {
+  for (const model of models.flatMap((model) => Array(phonesPerModel).fill(model))) {
     const { device, cost, ...rest } = newPhone(model)
     await manager.post('/devices/opening-stock', { ...device, ...rest, cost_price: cost })
   }
@@ -120,7 +120,7 @@ export async function layOutWares(manager: Colleague, luck: SeededRandom) {
      */
     async pickPhone(): Promise<Device> {
       const ready = await listPhones(manager)
-      const [one, other] = [luck.pick(ready), luck.pick(ready)]
+      const [one, other] = [random.pick(ready), random.pick(ready)]
       return one.asking_price! < other.asking_price! ? one : other
     },
   }
