@@ -158,6 +158,7 @@ const textRows: Record<
     return { mobile: value, ...readRamStorage(value), condition: detectCondition(value), pta }
   },
   person(value, words) {
+    if (/^walk[ -]?in( customer)?$/i.test(value)) return {}
     const { name, phone, notWhole, cnic } = newPartyFromSearch(value)
     // "Ali (dost Kashif 0321 7654321)": the number may be either's.
     const isOfTwo = /[(,،&+/][^)]*\p{L}[^)]*\d{4}/u.test(foldDigits(value)) || /\d{4}/.test(name ?? '')

@@ -339,6 +339,10 @@ test.each([
   ['Customer: Ali', 'bharose pe diya', true],
   ['Customer: Ali', 'baqi kal dega', true],
   ['Customer: Ali', 'box aur charger sath', undefined],
+  // What isn't read of the phone itself changes neither person nor money.
+  ['Customer: Ali', 'Condition: 9/10', undefined],
+  ['Customer: Ali', 'Battery: ok', undefined],
+  ['Customer: Ali', 'Condition: panel baqi ok', true],
 ])('in a sale at 50,000 with "%s", "%s" is marked: %s', (line, said, isMarked) => {
   expect(parseEntryMessage(`*SALE*\nPrice: 50,000\n${line}\n${said}`).isUnclear).toBe(isMarked)
 })
@@ -403,6 +407,7 @@ test.each<[string, object, EntryKind?]>([
   ['*SALE* cash + online\nPrice: 50,000', { method: undefined, unknown: ['SALE cash + online'] }],
   ['*SALE*\nCustomer: Ali\nEasypaisa 0321-7654321', { phone: undefined, unknown: ['Easypaisa 0321-7654321'] }],
   ['*PURCHASE*\niPhone 11, non PTA\nCost: 47,500', { pta: 'non_pta' }],
+  ['*SALE*\nCustomer: walk in', { person: undefined, unknown: [] }],
   ['*SALE*\nSeller: Danish\nCustomer: Ali', { person: 'Ali', by: 'Danish', unknown: [] }],
   ['*PURCHASE*\nBuyer: Danish\nSeller: Ali', { person: 'Ali', by: 'Danish', unknown: [] }],
   ['Received from Ali 0300-1234567\nAmount: 5,000', { amount: 5_000, unknown: ['Received from Ali 0300-1234567'] }],

@@ -131,8 +131,10 @@ const concernsPayment = ({ field, words }: Line) =>
   speaksOfMoney(words) || ['price', 'total', 'cost', 'amount', 'mobile', 'due'].includes(field ?? '')
 
 /** Whether an unread line needs no mark. While no other line tells the payment, a sentence in unknown words may be about it. */
-const isHarmless = ({ field, text, words }: Line, isPaymentTold: boolean) =>
-  !field &&
-  !speaksOfMoney(words) &&
-  !has(words, 'number') &&
-  (isPaymentTold ? !text.includes(':') : has(words, 'chatter') && !has(words, 'unknown'))
+function isHarmless({ field, text, words }: Line, isPaymentTold: boolean): boolean {
+  if (speaksOfMoney(words) || has(words, 'number')) return false
+  if (field) return deviceFields.includes(field)
+  return isPaymentTold ? !text.includes(':') : has(words, 'chatter') && !has(words, 'unknown')
+}
+/** "Condition: 9/10" and "Battery: ok" describe the phone: whoever saves the entry sees that these fields are empty. */
+const deviceFields: Field[] = ['condition', 'battery', 'storage', 'ram']
