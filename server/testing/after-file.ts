@@ -4,7 +4,8 @@ import { cleanups } from './cleanups.ts'
 
 vi.setConfig(testTimeouts(60))
 
-// The files of a worker share their modules, which takes half of the time. Nothing else may go on to the next one.
+// Test files that run in the same worker share their loaded modules, which saves half of the time. Everything else must be reset
+// or closed here, before the next file starts.
 afterAll(async () => {
   vi.useRealTimers()
   vi.restoreAllMocks()

@@ -5,7 +5,10 @@ import { labCharges } from '../repairs/job-sql.ts'
 import { testApp } from './shop.ts'
 import { listStockFaults, listWrongLots } from './stock-books.ts'
 
-/** Fails unless a shop's books hold together: entries, stored balances, every khata as the sum of its parts, and stock as its goods. */
+/**
+ * Fails if the books of a shop contain an error. Each entry must balance, stored balances must match the ledger, each khata must
+ * be the sum of its parts, and the stock value must match the goods.
+ */
 export async function checkBooks(shop: string) {
   const { database } = await testApp()
   await database.transaction(async (tx) => {
@@ -16,7 +19,7 @@ export async function checkBooks(shop: string) {
       left join journal_line on journal_line.shop_id = account.shop_id and cash_account_id = account.id
       where account.shop_id = ${shop} group by account.shop_id, account.id
       having balance_paisa <> coalesce(sum(debit_paisa - credit_paisa), 0)`)
-    // What had been there before is undone there, or corrected with its bill, and nothing new comes in.
+    // A deleted money account must get no new documents. Entries that undo or edit older documents are allowed.
     const deleted = await tx.list(sql`
       select account.name, document_no from cash_account account
       join journal_line line on line.shop_id = account.shop_id and cash_account_id = account.id
@@ -51,7 +54,8 @@ export async function checkBooks(shop: string) {
       where shop_id = ${shop}
         and (settled_paisa <> allocated - given or covered_paisa <> covered or covered > abs(amount_paisa - settled_paisa)
           or strayed or (given > 0 and settled_paisa < amount_paisa))`)
-    // No payment pays more than it brought, a voided one nothing, and none a debt of somebody else.
+    // A payment must not pay more than its amount, a voided payment must pay nothing, and no payment may pay another party's
+    // debt.
     const payments = await tx.list(sql`
       select payment.no from payment
       left join ${laterPayments} later on later.shop_id = payment.shop_id and payment_id = payment.id
@@ -60,7 +64,8 @@ export async function checkBooks(shop: string) {
       having allocated_paisa <> coalesce(sum(later.amount_paisa) filter (where not is_cover), 0)
         or open_paisa + coalesce(sum(later.amount_paisa), 0) > case when voided_at is null then payment.amount_paisa else 0 end
         or bool_or(debt.party_id <> payment.party_id)`)
-    // A khata is what its documents still owe either way, and the money that pays none of them. Len-den is open one way only.
+    // The balance of a khata must be what its documents still owe in both directions, plus the money that pays no document. Its
+    // len-den may be open in only one direction.
     const parts = await tx.list(sql`
       with part as (
         select party_id, case direction when 'in' then 1 else -1 end * (due_paisa - credit_paisa) as paisa, null as loan
@@ -74,11 +79,11 @@ export async function checkBooks(shop: string) {
       select name, balance_paisa, sum(paisa) as parts from party left join part on party_id = party.id
       where shop_id = ${shop} group by shop_id, id
       having balance_paisa <> coalesce(sum(paisa), 0) or count(distinct loan) > 1`)
-    // A credit never stands beside an open bill that it could pay.
+    // A party must not have a credit and an open bill that the credit could pay.
     const unspent = await tx.list(sql`
       select party_id, direction from debt where shop_id = ${shop} group by 1, 2
       having sum(credit_paisa) > 0 and sum(due_paisa) > 0`)
-    // Money not yet matched is, job by job, the advance of a customer's open repair less what labs have charged for it.
+    // For each customer's open repair, the account `suspense` must contain his advance minus what labs have charged.
     const unmatched = await tx.list(sql`
       with booked as (
         select document_id as id, sum(credit_paisa - debit_paisa) as paisa from journal_line line

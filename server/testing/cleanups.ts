@@ -1,2 +1,2 @@
-/** What a test file has opened and has to end with it. */
+/** Functions that close what a test file has opened. They run after its last test. */
 export const cleanups = new Set<() => Promise<unknown>>()

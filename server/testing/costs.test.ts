@@ -27,7 +27,7 @@ import {
 } from './goods.ts'
 import { newPhone, startShop, type TestShop, type TestUser, testApp } from './shop.ts'
 
-/** They need a sign-in of another kind, or tell of no shop. */
+/** These routes need another kind of sign-in, or their answers don't depend on a shop. */
 const ofNoShop = /^\/(admin|documents|files)\//
 
 test('for another business on the same server a shop is not there: nothing of it is read, counted or undone', {
@@ -68,7 +68,7 @@ test('for another business on the same server a shop is not there: nothing of it
   await checkBooks(shop.id)
 })
 
-// After the test before: a shop that has the same numbers on its bills stands in the same tables.
+// This test must come second, because the first one needs a database that contains no other shop with the same bill numbers yet.
 test('a salesman and a technician ask every address, in every form, and read no cost and no profit', {
   timeout: 300_000,
 }, async () => {
@@ -101,12 +101,15 @@ test('a salesman and a technician ask every address, in every form, and read no 
   }
 
   expect.soft(leaks).toEqual([])
-  // Else the search above proves nothing.
+  // If the owner can't see the figures either, the search above would prove nothing.
   expect.soft(neverAnswered).toEqual([])
   expect(figures.filter((figure) => !shownToOwner.has(figure))).toEqual([])
 })
 
-/** What every list and report says in a shop without any trade, but for its ids and times. Some rows stand in the order of their ids. */
+/**
+ * Reads every list and report of a shop without trade. Ids and times are left out. The words are sorted, because the order of some
+ * rows depends on their ids.
+ */
 async function readLists({ id, owner }: TestShop) {
   const today = shopDay(new Date())
   const query = {
@@ -129,11 +132,11 @@ async function readLists({ id, owner }: TestShop) {
   return lists
 }
 
-/** In rupees, with or without a comma, or in paisa. */
+/** Finds a figure in rupees, with or without commas, or in paisa. */
 const asWritten = (figure: number) =>
   new RegExp(`(?<![\\w.])${String(figure).split('').join(',?')}(00)?(?!\\w)`)
 
-/** The answer as it came, a workbook unpacked, without the ids and pictures in which any digits may stand. */
+/** Returns the text of an answer. Workbooks are unpacked. Ids and pictures are removed, because they can contain any digits. */
 async function read(
   shop: string,
   user: TestUser,
@@ -153,7 +156,7 @@ async function read(
   return { status, text: parts.join(' ').replace(/[\da-f-]{36}|base64,[\w+/]+| d="[^"]*"/g, ' ') }
 }
 
-/** The plain query, and then each choice that the address offers, one at a time. */
+/** Returns the simplest query for a route, and then one query for each value of each option. */
 function listQueries(takes: z.ZodType | undefined, known: Record<string, string>) {
   const schema = takes && z.toJSONSchema(takes, { io: 'input', unrepresentable: 'any' })
   const fields = Object.entries(schema?.properties ?? {}) as [string, { enum?: string[] }][]
@@ -170,7 +173,7 @@ function listQueries(takes: z.ZodType | undefined, known: Record<string, string>
   return [{}, ...choices].map((choice) => String(new URLSearchParams({ ...plain, ...choice })))
 }
 
-/** What can happen to a phone beside being bought and sold. */
+/** Creates every kind of event that a phone can have, except buying and selling. */
 async function tellAllEvents(shop: TestShop, branch: Pick<TestShop, 'id' | 'owner'>, party_id: string) {
   const { owner } = shop
   const { brand_id } = await findModel()
@@ -211,13 +214,16 @@ async function tellAllEvents(shop: TestShop, branch: Pick<TestShop, 'id' | 'owne
       sql`select array_agg(distinct type) as types from device_event where shop_id = ${shop.id}`,
     ),
   )
-  // Only old shops have these three.
+  // Only old data contains these three types.
   const past = ['approval_out', 'approval_returned', 'label_printed']
   expect([...types, ...past].sort()).toEqual([...deviceEventTypes].sort())
   return [phone, locked]
 }
 
-/** A day on which the owner did all that has a cost. A purchase's total moves a khata and is no secret, so each has several lines. */
+/**
+ * Creates a shop in which the owner has done everything that involves a cost. The purchase has several lines: its total is on the
+ * khata and isn't secret, so it must differ from the cost of each phone.
+ */
 async function startShopWithTellingCosts() {
   const shop = await startShop()
   const { owner } = shop

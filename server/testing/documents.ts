@@ -9,7 +9,7 @@ import { type TestShop, testApp } from './shop.ts'
 
 export type DocumentType = 'invoice' | 'purchase' | 'repair' | 'lab'
 
-/** A document of a subject above money, as far as money sees it: an amount on a khata, told at the door for debts. */
+/** Creates a bill, repair or lab's charge without its goods: only the amount on the khata, and the debt. */
 export async function addDocument(
   shop: TestShop,
   type: DocumentType,
@@ -64,7 +64,7 @@ export async function addDocument(
         await reverseEntries(tx, asker, document.id, { cause: 'void', reason: 'a mistake' })
         await deleteDebt(tx, asker, document.id)
       }),
-    /** Rupees still owed; below 0 they are owed the other way. */
+    /** The amount that is still owed, in rupees. Negative: it is owed in the other direction. */
     async open() {
       const debt = await database.snapshot((tx) => findDebt(tx, shop.id, document.id))
       return (debt!.due_paisa - debt!.credit_paisa) / 100

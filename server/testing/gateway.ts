@@ -14,13 +14,13 @@ interface Gateway {
   state: 'well' | 'gone' | 'slow' | 'bad line'
   texts: Text[]
   url: string
-  /** What happens in the shop while the gateway holds a text, before it answers. */
+  /** Runs while the gateway is processing a text message, before it answers. */
   meanwhile?: () => Promise<unknown>
 }
 
 /**
- * Stands in for the gateway that a provider has set up, until the file's tests are over. While it is `slow` it takes a text
- * and never answers, on a `bad line` the connection breaks before it can.
+ * Starts a substitute for the provider's message gateway, which runs until the tests of the file are over. `gone`: it accepts no
+ * message. `slow`: it accepts a message, but never answers. `bad line`: the connection breaks before it can answer.
  */
 export async function startGateway() {
   const gateway: Gateway = { state: 'well', texts: [], url: '' }
@@ -35,7 +35,7 @@ export async function startGateway() {
   await once(server.listen(0, '127.0.0.1'), 'listening')
   gateway.url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/send`
 
-  // Whoever waits for a slow one gives up as after his ten seconds, but at once.
+  // The server waits ten seconds for an answer. With this replacement, a request to a slow gateway is aborted immediately.
   const waiting = new Set<AbortController>()
   const losePatience = () => {
     for (const patience of waiting) patience.abort()

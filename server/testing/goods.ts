@@ -9,9 +9,12 @@ import type { Sale, SaleRequest, SavedSale } from '../../contract/trade/sales.ts
 import { sql } from '../core/database/database.ts'
 import { startShop, type TestUser, testApp } from './shop.ts'
 
-/* Goods for tests, through the real routes. A test names only what matters to its rule; a refusal fails it. */
+/*
+ * Creates goods for tests through the real routes. A test names only the values that matter to it. If the server refuses a
+ * request, the test fails.
+ */
 
-/** The body of an answer that must not be a refusal. */
+/** Returns the body of an answer. Fails if the server has refused the request. */
 export async function expectOk<Body>(asked: ReturnType<TestUser['post']>): Promise<Body> {
   const { body, status } = await asked
   expect(status, JSON.stringify(body)).toBeLessThan(300)
@@ -33,7 +36,7 @@ export async function findModel(name = 'Galaxy A15') {
   )
 }
 
-/** A box-pack Samsung Galaxy A15 with a new IMEI. */
+/** A sealed Samsung Galaxy A15 with a new IMEI. */
 export const aPhone = async (details: Partial<DeviceDetails> = {}): Promise<DeviceDetails> => ({
   ...(await findModel()),
   imei1: newImei(),
@@ -56,7 +59,7 @@ export const phoneLine = async (
 export const addParty = (user: TestUser, name = 'Ali', more: Partial<PartyRequest> = {}) =>
   expectOk<Party>(user.post('/parties', { name, kinds: ['customer', 'supplier'], ...more }))
 
-/** As opening stock: it cost 40,000, and 45,000 is asked. */
+/** Adds a phone to the old stock. It cost 40,000 and its asking price is 45,000. */
 export const enterPhone = async (manager: TestUser, more: Partial<OpeningStockRequest> = {}) =>
   expectOk<Device>(
     manager.post('/devices/opening-stock', {
@@ -67,7 +70,7 @@ export const enterPhone = async (manager: TestUser, more: Partial<OpeningStockRe
     }),
   )
 
-/** Ten cables that cost 150 and sell for 300. */
+/** Adds ten cables that cost 150 each and sell for 300. */
 export const enterItem = (user: TestUser, more: Partial<NewItemRequest> = {}) =>
   expectOk<AccessoryItem>(
     user.post('/accessories', {
@@ -80,7 +83,7 @@ export const enterItem = (user: TestUser, more: Partial<NewItemRequest> = {}) =>
     }),
   )
 
-/** A shop before its first bill, with a customer, a phone and ten cables. */
+/** Creates a shop that has a customer, a phone and ten cables, but no bill yet. */
 export async function startStockedShop() {
   const shop = await startShop()
   const { owner } = shop
@@ -92,7 +95,7 @@ export async function startStockedShop() {
   }
 }
 
-/** From a new dealer and on udhaar, unless it says otherwise. */
+/** Buys goods from a new dealer on udhaar, unless `purchase` says otherwise. */
 export const buy = async (user: TestUser, purchase: Partial<PurchaseRequest>) =>
   expectOk<Purchase>(
     user.post('/purchases', {
@@ -108,12 +111,12 @@ export const piecesOf = ({ id, name }: { id: string; name: string }, qty: number
   accessory_id: id,
   description: name,
   qty,
-  // The one is read by a sale, the other by a purchase.
+  // Sales read `unit_price`, and purchases read `unit_cost`.
   unit_price: price,
   unit_cost: price,
 })
 
-/** To a walk-in customer who pays the prices in cash, unless it says otherwise. */
+/** A sale to a walk-in customer who pays the full price in cash, unless `sale` says otherwise. */
 export const aSale = (sale: Partial<SaleRequest>): SaleRequest => ({
   paid:
     sumOf(sale.devices ?? [], (line) => Number(line.price)) +
@@ -124,7 +127,7 @@ export const aSale = (sale: Partial<SaleRequest>): SaleRequest => ({
 export const sell = (user: TestUser, sale: Partial<SaleRequest>) =>
   expectOk<SavedSale>(user.post('/sales', aSale(sale)))
 
-/** What the sale's screen sends of a saved bill that was opened to be edited, when nothing on it is touched. */
+/** What the sale screen sends if a user opens a saved bill for editing and changes nothing. */
 export function asOpened(sale: Sale) {
   const { party_id, tax_rate, payment, due_date, bill_token, override_reason, paid_for_rest: paid } = sale
   const lines = sale.lines.filter((line) => !line.returned_at)
@@ -144,7 +147,7 @@ export function asOpened(sale: Sale) {
   }
 }
 
-/** The ledger's accounts that are not at 0, in rupees: above 0 on the debit side. */
+/** The balances of the ledger's accounts, in rupees. Positive: debit. Accounts with the balance 0 are left out. */
 export async function readLedger(shop: string): Promise<Record<string, number>> {
   const { database } = await testApp()
   const rows = await database.snapshot((tx) =>

@@ -5,7 +5,7 @@ import type { Paper } from '../core/documents/paper.ts'
 import { createFileStore } from '../core/files.ts'
 import type { DeferredAnswer, FileAnswer } from '../core/http/answers.ts'
 
-/** For tests of the frame itself, which need no shop behind their documents. */
+/** Creates a paper for tests of the page layout. These tests need no shop. */
 export function aPaper({ lang = 'en', ...own }: Partial<Paper> = {}): Paper {
   const settings = {
     ...defaultSettings,

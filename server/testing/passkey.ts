@@ -3,7 +3,7 @@ import { isoCBOR } from '@simplewebauthn/server/helpers'
 
 export const site = { host: 'localhost', origin: 'http://localhost' }
 
-/** A phone's passkey in a few lines: it makes a key and signs what the site asks, as a browser would hand it on. */
+/** Simulates a phone's passkey: creates a key, and signs what the server asks for, in the format of a browser. */
 export function createPasskey() {
   const { privateKey, publicKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' })
   const { x = '', y = '' } = publicKey.export({ format: 'jwk' })
@@ -37,7 +37,7 @@ export function createPasskey() {
         [-3, new Uint8Array(Buffer.from(y, 'base64url'))],
       ])
       const length = Buffer.from([0, id.length])
-      // Flags: touched, verified by finger, and a new key attached.
+      // Flags: user present, user verified, and a new key included.
       const authData = Buffer.concat([
         describe(host, 0x45),
         Buffer.alloc(16),

@@ -4,16 +4,17 @@ import { loadBuiltInCatalogue } from '../catalogue/built-in-catalogue.ts'
 import { wrapPool } from '../core/database/database.ts'
 import { migrate } from '../core/database/migrations.ts'
 
-/** The embedded database lives on the day that a test has set, by itself. A server's `now()` must be told. */
+/** Makes `now()` on a PostgreSQL server return the time that a test has set. The embedded database does this automatically. */
 class PoolOnTheTestsClock extends pg.Pool {
   private ahead = 0
 
   override async connect() {
     const client = await super.connect()
     const ahead = Math.round(Date.now() - performance.timeOrigin - performance.now())
-    // A clock that a test has set goes in small leaps. Followed to the letter, what was saved later would stand before.
+    // Ignore differences below a second. The test's clock runs in small steps, and if the database followed each of them, a later
+    // row could get an earlier timestamp.
     if (Math.abs(ahead - this.ahead) >= 1000) this.ahead = ahead
-    // A connection that has broken says so at its next statement.
+    // Ignore an error here: a broken connection reports it again at its next statement.
     await client.query(`set test.ahead = '${this.ahead} ms'`).catch(() => {})
     return client
   }
@@ -39,7 +40,7 @@ async function order(server: string, command: string) {
   await admin.query(command).finally(() => admin.end())
 }
 
-/** A migrated database on the server, to be copied. */
+/** Creates a migrated database on the server. Each test file gets a copy of it. */
 export async function createTemplateDatabase(server: string) {
   const name = `test_model_${randomUUID().replaceAll('-', '')}`
   await order(server, `create database ${name}`)

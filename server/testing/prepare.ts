@@ -12,14 +12,15 @@ import { createTemplateDatabase } from './postgres.ts'
 
 declare module 'vitest' {
   export interface ProvidedContext {
-    /** A migrated database to copy: a file that holds it, or its name on the PostgreSQL server. */
+    /** A migrated database to copy: the path of a file, or the name of a database on the PostgreSQL server. */
     freshDatabase: string
   }
 }
 
 /**
- * Makes the database once for all test files: each starts from a copy in a tenth of the time. Each start
- * fills all of its buffers: PostgreSQL's own 128 MB took most of a short file's time, and on a busy machine its limit.
+ * Creates the database once for all test files. Each file starts with a copy of it, which takes a tenth of the time. The database
+ * gets small buffers, because every start fills them: with PostgreSQL's usual 128 MB, that took most of the time of a short file,
+ * and too long on a busy machine.
  */
 export default async function prepare(project: TestProject) {
   if (process.env.TEST_DATABASE_URL) {

@@ -1,10 +1,13 @@
 import { randomInt } from 'node:crypto'
 
-/** Chance that can be repeated: a failure comes again with the seed that it printed, `SEED=123 npx vitest run …`. */
+/**
+ * Random numbers that can be repeated. The seed is printed: `SEED=123 npx vitest run …` runs a failed test again with the same
+ * numbers.
+ */
 export function createSeededRandom(seed = randomInt(1_000_000)) {
   let state = Number(process.env.SEED ?? seed)
   console.log(`Random history with SEED=${state}`)
-  // mulberry32
+  // This is the Mulberry32 generator.
   const random = () => {
     state = (state + 0x6d2b79f5) | 0
     let mixed = Math.imul(state ^ (state >>> 15), 1 | state)

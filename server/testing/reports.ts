@@ -5,17 +5,19 @@ import { api } from '../../contract/api.ts'
 import type { Day } from '../../contract/days.ts'
 import type { TestUser } from './shop.ts'
 
-/* These tell of what was deleted, too: its papers, who did it, and that there was more than one entry. */
+/* These reports include voided records, so they change even if a deed is undone. */
 const tellOfDeleted = [
   ...['/staff-activity', '/shop-audit/staff', '/shop-audit/security', '/shop-audit/verification'],
   ...['/shop-audit/report', '/shop-audit/reconcile', '/shop-audit/invoices', '/reports/overview/export'],
   ...['/invoices', '/payments', '/expenses', '/repairs/report', '/reports/general-ledger'],
   ...['/exports/sales', '/exports/purchases', '/exports/expenses', '/exports/general-ledger'],
 ]
-/** The way back from a branch is a transfer as well, and a deleted item that had pieces once more is on the lists again. */
+/**
+ * These figures also change: undoing a transfer is a second transfer, and a deleted item that gets pieces again is listed again.
+ */
 const countsOfDeleted = ['recent', 'voided', 'transfers', 'transferred', 'items_low', 'items_out']
 
-/** Every address of a shop's figures that can be asked for a day. */
+/** The URLs of all other reports that accept a day. */
 const reports = Object.entries<Address>(api).flatMap(([name, { query }]) => {
   const path = name.replace('GET ', '')
   const asked = query
@@ -26,7 +28,7 @@ const reports = Object.entries<Address>(api).flatMap(([name, { query }]) => {
   return isReport && !tellOfDeleted.includes(path) ? path : []
 })
 
-/** What all reports say of each of these days. */
+/** Reads all these reports for each of the given days. */
 export async function readReports(user: TestUser, days: Day[]) {
   const said = new Map<string, unknown>()
   for (const day of new Set(days))
@@ -42,7 +44,10 @@ export async function readReports(user: TestUser, days: Day[]) {
   return said
 }
 
-/** Whatever was done and undone between the two looks. */
+/**
+ * Compares the reports before some deeds with the reports after the deeds were undone. `undone` names the deeds in the error
+ * message.
+ */
 export function expectSame(now: Map<string, unknown>, before: Map<string, unknown>, undone: string) {
   for (const [report, said] of before)
     expect.soft(now.get(report), `${report}, undone: ${undone}`).toEqual(said)

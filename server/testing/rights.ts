@@ -1,6 +1,6 @@
 /**
- * Who may make which request: the server's routes are held to these lists (app.test.ts). The rule behind a route may still
- * refuse some of it, or answer less, by who asks.
+ * Who may call each route. A test compares these lists with the server's routes (`app.test.ts`). The function behind a route may
+ * still refuse a request, or leave out parts of the answer, depending on the user.
  */
 export const rights = {
   everybody: `

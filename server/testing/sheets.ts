@@ -3,7 +3,7 @@ import { createUploadForm, type TestShop } from './shop.ts'
 
 export const csv = (...lines: string[]) => Buffer.from(lines.join('\r\n'))
 
-/** Uploads a sheet to `preview/people` and the like. */
+/** Uploads a sheet to a bulk route, such as `preview/people`. */
 export async function uploadSheet(
   { owner }: Pick<TestShop, 'owner'>,
   path: string,
@@ -14,6 +14,6 @@ export async function uploadSheet(
   const [form, headers] = await createUploadForm(bytes, 'sheet.xlsx', { create_catalogue: true, ...options })
   return owner.post(`/bulk/${path}`, form, { ...headers, ...(key && { 'idempotency-key': key }) })
 }
-/** What the check says of each row. */
+/** The status and the messages of each row in a preview. */
 export const rowResults = ({ rows }: BulkPreview) =>
   rows.map(({ status, messages }) => [status, ...messages].join(' | '))

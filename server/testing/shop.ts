@@ -24,15 +24,18 @@ import { cleanups } from './cleanups.ts'
 import { copyTemplateDatabase } from './postgres.ts'
 
 /**
- * Real requests through the real app on a real database. Each test opens a shop of its own, so tests share one
- * database a file and never see each other. With TEST_DATABASE_URL they run on that PostgreSQL instead.
+ * Tests send real requests to the real app on a real database. Each test creates a shop of its own, so all tests of a file can
+ * share one database without seeing each other's data. With `TEST_DATABASE_URL`, they run on that PostgreSQL server instead.
  */
 export interface TestShop {
   id: string
   owner: TestUser
-  /** A new member of the shop's staff, signed in. He has a PIN of his own, which must open nothing that asks for the owner's. */
+  /**
+   * Adds a user to the shop and signs him in. His PIN differs from the owner's, so the server must refuse it wherever it asks for
+   * the owner's PIN.
+   */
   hire(role: Role): Promise<TestUser>
-  /** A further shop of the same business, and the same owner at work in it. */
+  /** Adds another shop to the same business, and returns it with the same owner signed in. */
   openBranch(name?: string): Promise<Pick<TestShop, 'id' | 'owner'>>
 }
 
@@ -61,13 +64,13 @@ export const testApp = () => {
 }
 
 /**
- * The app on a data folder, as `npm start` opens it. It takes the place of the one before: the same people work on in it,
- * also when the folder went back to a backup.
+ * Starts the app on a data folder, as `npm start` does, and stops the previous one. Users that a test has created send their next
+ * requests to the new app. This also works if the folder was restored from a backup.
  */
 export async function openTestApp(settings: { DATA_DIR: string } & Record<string, string>) {
   await closeTestApp()
   const files = join(settings.DATA_DIR, 'database')
-  // A first start takes ten times as long.
+  // Copy a prepared database, because creating a new one takes ten times as long.
   if (!process.env.TEST_DATABASE_URL && !existsSync(files)) {
     await mkdir(settings.DATA_DIR, { recursive: true })
     await (await copyFreshDatabase(new NodeFS(files))).close()
@@ -101,7 +104,7 @@ async function startOn(database: Database, settings: Record<string, string>) {
   return { app, environment, database, close: () => app.close().then(() => database.close()) }
 }
 
-/** A second server on the same database and data folder, with settings of its own. The caller closes it. */
+/** Starts a second server on the same database and data folder, with its own settings. The caller must close it. */
 export async function openSecondServer(settings: Record<string, string> = {}) {
   const { database, environment } = await testApp()
   return buildApp(database, readEnvironment({ DATA_DIR: environment.DATA_DIR, ...settings }))
@@ -120,7 +123,10 @@ async function copyDatabase() {
   return { pool, close: () => pool.end().then(() => lite.close()) }
 }
 
-/** For servers that a test starts itself: a DATABASE_URL that leads to an empty part of TEST_DATABASE_URL. */
+/**
+ * Returns a `DATABASE_URL` for servers that a test starts itself. It leads to an empty schema on `TEST_DATABASE_URL`, which is
+ * dropped after the test.
+ */
 export async function createEmptySchema() {
   const url = process.env.TEST_DATABASE_URL
   const schema = `own_${randomUUID().replaceAll('-', '')}`
@@ -137,7 +143,7 @@ export async function createEmptySchema() {
 export const staffPin = '1111'
 let staffPinHash: Promise<string> | undefined
 
-/** The owner of a new shop has none yet. */
+/** Sets the PIN of a user. The owner of a new shop has none. */
 export async function givePin({ id }: Pick<TestUser, 'id'>, pin: string) {
   const hash = await hashSecret(pin)
   const { database } = await testApp()
@@ -159,7 +165,7 @@ export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
       password_hash: 'none',
       locale: 'en',
     })
-    // Late entries count from the shop's first day on.
+    // Move the shop's first day back, because late writes can't count before that day.
     await tx.run(sql`update shop set created_at = now() - interval '1 year' where id = ${opened.shop}`)
     return { ...opened, token: await enter(tx, opened.user) }
   })
@@ -189,7 +195,7 @@ export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
   }
 }
 
-/** One of the software provider's staff, signed in. He stands in no shop, unless a request names one. */
+/** Creates a user of the provider's staff and signs him in. He belongs to no shop, so a request must name one. */
 export async function startProvider(): Promise<TestUser> {
   const { database } = await testApp()
   return database.transaction(async (tx) => {
@@ -238,7 +244,7 @@ function talk(shop: string, id: string, token: string): TestUser {
   }
 }
 
-/** A request from outside: without a sign-in, or with a token that came from one, from any device and address. */
+/** Sends a request without a sign-in, or with the given token, from any device and IP address. */
 export async function sendRequest(
   path: string,
   body?: object,
@@ -265,7 +271,7 @@ export async function sendRequest(
   return readAnswer(answer)
 }
 
-/** The owner at a server that a test has started itself. He signs up there, or in where he did before. */
+/** Signs in as the owner on a server that a test has started itself. If the owner doesn't exist yet, he signs up first. */
 export async function signInAsOwner(app: FastifyInstance, phone: string) {
   const owner = { phone, password: 'bazaar 47' }
   const shop = { shop_name: 'Hall Road', owner_name: 'Bilal', locale: 'en', ...owner }
@@ -285,7 +291,7 @@ export async function signInAsOwner(app: FastifyInstance, phone: string) {
   }
 }
 
-/** A form with one file, as a browser sends it: the body and the headers of a `post`. */
+/** Creates a form with one file, as a browser sends it. Returns the body and the headers for `post`. */
 export async function createUploadForm(
   bytes: Uint8Array,
   name: string,

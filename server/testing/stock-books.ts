@@ -1,7 +1,7 @@
 import { sql, type Transaction } from '../core/database/database.ts'
 import { onHand } from '../stock/unit-sql.ts'
 
-/** Every unit, item and bill whose figures differ from what the ledger or its own history says. */
+/** Lists every unit, item and bill whose figures differ from the ledger or from its own history. */
 export const listStockFaults = (tx: Transaction, shop: string) =>
   tx.list(sql`
     with booked as (
@@ -34,7 +34,7 @@ export const listStockFaults = (tx: Transaction, shop: string) =>
     )
     select * from compared where kept <> coalesce(counted, 0)`)
 
-/** Every lot of units on a bill that its triggers keep otherwise than the bill's lines say. */
+/** Lists the rows of `bill_model` that differ from the lines of their bills. Triggers update this table. */
 export const listWrongLots = (tx: Transaction, shop: string) =>
   tx.list(sql`
     with kept as (select * from bill_model where shop_id = ${shop}),

@@ -3,7 +3,10 @@ import type { SecurityKind } from '../../contract/reports/audit-staff.ts'
 
 export type Write = Exclude<keyof Api, `GET ${string}`>
 
-/** `security`: kinds of the owner's security list. `hisaab`: where the day's hisaab shows it. `none`: why he need not see it. */
+/**
+ * Where the owner can see a write. `security`: the kinds of records in the security list. `hisaab`: the place in the day's
+ * hisaab. `none`: the reason why he needn't see it.
+ */
 type Trace = { security: SecurityKind[]; hisaab?: string } | { hisaab: string } | { none: string }
 
 const still = { none: 'moves no price, cost, identity, stock or money' }
@@ -13,9 +16,9 @@ const kept = { none: 'goods stay the shop’s: the lists of what is out or kept 
 const words = { none: 'only words' }
 
 /**
- * What the owner, who is not at the counter, sees at night of every write that can be made. The rule: by which goods or money
- * leave for less than the shop's own figures say, by which a thing, a debt or a day gets another name, or which somebody makes
- * in another's name, stands in the security list. A new route gets its line here, or the type check fails.
+ * What the owner can see of each write, even if he isn't in the shop. Three kinds of writes must be in the security list: those
+ * by which goods or money leave the shop for less than its own figures say, those that give a record, a debt or a day another
+ * name, and those that one user makes in the name of another. If a new route is missing here, the type check fails.
  */
 export const traces = {
   // Money
@@ -117,7 +120,7 @@ export const traces = {
   'POST /repairs/:id/lab/:trip_id/back': { hisaab: 'other: what the lab was paid' },
   'POST /repairs/:id/lab/:trip_id/cancel': kept,
 
-  // People, sheets
+  // Parties and imported sheets
   'POST /parties': still,
   'PATCH /parties/:id': { security: ['renamed'] },
   'DELETE /parties/:id': { security: ['delete'] },
@@ -139,7 +142,7 @@ export const traces = {
   'POST /admin/shop-requests/:id/done': still,
   'POST /public/shop-requests': still,
 
-  // Who comes in
+  // Staff, devices and sign-in
   'PATCH /staff/:id': { security: ['security'] },
   'POST /staff': { none: 'only the owner does it' },
   'POST /staff-access/requests/:id/approve': { none: 'only the owner does it' },
@@ -172,7 +175,7 @@ export const traces = {
   'POST /auth/fingerprint/device-login': signIn,
   'DELETE /auth/fingerprint/keys/:id': signIn,
 
-  // The shop's settings, lists and helpers
+  // Settings, lists and other routes
   'PATCH /shops/current': { none: 'only the owner does it' },
   'POST /shops/current/clock': { none: 'only the owner does it' },
   'POST /shops/current/logo': still,

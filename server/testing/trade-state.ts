@@ -3,7 +3,10 @@ import { checkBooks } from './books.ts'
 import { readLedger } from './goods.ts'
 import { type TestShop, testApp } from './shop.ts'
 
-/** All that a bill or a return moves, to be compared before it and after its undoing. The books must hold each time. */
+/**
+ * Reads everything that a bill or a return changes. Tests compare the state before a bill with the state after it was undone.
+ * Also checks the books.
+ */
 export async function readTradeState(shop: string) {
   await checkBooks(shop)
   const { database } = await testApp()
@@ -35,7 +38,10 @@ export async function readTradeState(shop: string) {
   return { ledger: await readLedger(shop), rows: rows.map(({ row }) => row.join(' ')) }
 }
 
-/** What a shop says of a bill and of all its money and goods, but for the names of its papers and who edited them. */
+/**
+ * Reads the figures of a bill, and all other figures of the shop that it affects. Document numbers and the names of editors are
+ * left out, because every edit changes them.
+ */
 export async function readFigures({ id, owner }: TestShop, kind: 'sale' | 'purchase', bill: string) {
   const get = async (path: string) => (await owner.get(path)).body
   await readTradeState(id)

@@ -6,16 +6,16 @@ import { sql } from '../core/database/database.ts'
 import { addParty, buy, enterItem, enterPhone, expectOk, phoneLine, piecesOf, sell, unitAt } from './goods.ts'
 import { startShop, testApp } from './shop.ts'
 
-/** The four days of the worked example. */
+/** The days that `startWorkedExample` simulates. */
 export const days = ['2025-03-03', '2025-03-04', '2025-03-05', '2025-03-06'] as const
 
-/** Sets the clock to a time in the shop, until the test ends. Who is signed in stays so. */
+/** Sets the clock to a time in the shop until the test ends. Users stay signed in. */
 export async function travelTo(day: string, clock = '10:00') {
   await setClock(day, clock)
   onTestFinished(() => void vi.useRealTimers())
 }
 
-/** The same outside a test, for a history that a whole file shares: the caller puts the clock back. */
+/** Like `travelTo`, but for a history that all tests of a file share. The caller must reset the clock. */
 export async function setClock(day: string, clock = '10:00') {
   const { database } = await testApp()
   await database.transaction((tx) => tx.run(sql`update sign_in_token set expires_at = 'infinity'`))
@@ -23,8 +23,8 @@ export async function setClock(day: string, clock = '10:00') {
 }
 
 /**
- * A small shop whose every figure was worked out by hand, through the real routes. This lives its first day; call
- * `secondDay`, `thirdDay` and `fourthDay` in turn, and ask the reports in between.
+ * Creates a small shop through the real routes. All its figures were calculated by hand. This function simulates the first day.
+ * Call `secondDay`, `thirdDay` and `fourthDay` one after the other, and read the reports in between.
  *
  *                        day 1     day 2     day 3
  *   net sales                0   144,100   -48,000
@@ -149,7 +149,7 @@ export async function startWorkedExample() {
     await expectOk(owner.post(`/sales/${bills.sana}/void`, { reason: 'Entered twice' }))
   }
 
-  /** What was collected so far, 90, goes to the government. */
+  /** Pays the sales tax that was collected so far to the government: 90 rupees. */
   const payTax = () => spend('tax_payable', 90)
 
   return {

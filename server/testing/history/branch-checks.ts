@@ -13,7 +13,7 @@ import { expectOk, readLedger } from '../goods.ts'
 import { type TestUser, testApp } from '../shop.ts'
 import type { Branch } from './till.ts'
 
-/** All that must hold in a business, whatever has happened in it since that day. */
+/** Checks everything that must always be true in a business, whatever has happened in it since the given day. */
 export async function checkBranches(branches: Branch[], since: Day, today: Day) {
   const ledgers = []
   for (const { id, owner } of branches) {
@@ -32,7 +32,10 @@ export async function checkBranches(branches: Branch[], since: Day, today: Day) 
   expect(sumOf(ledgers, (ledger) => toPaisa(ledger.branch_transfer ?? 0))).toBe(0)
 }
 
-/** Whatever was corrected since, each closed day's cash is what it was when somebody counted it. */
+/**
+ * Checks that the cash of each closed day is still the same as when it was counted, even if records of that day were corrected
+ * later.
+ */
 export async function checkClosedDays(shop: string) {
   const { database } = await testApp()
   await database.snapshot(async (tx) => {
@@ -84,7 +87,7 @@ async function proveKhatas(owner: TestUser) {
   }
 }
 
-/** What is said of all units that were traded with him is what is said of them one by one. */
+/** Checks that the totals for each model match the single units that were traded with the party. */
 async function proveUnitsOf(owner: TestUser, id: string) {
   const { models } = await expectOk<PartyUnits>(owner.get(`/parties/${id}/units`))
   const rows: PartyUnitRow[] = []
@@ -105,7 +108,10 @@ async function proveUnitsOf(owner: TestUser, id: string) {
   expect(sumOf(sums, Number)).toBe(rows.length)
 }
 
-/** Every paper that says something else than the ledger has booked for it, or than its units' places. */
+/**
+ * Lists documents whose amounts differ from the ledger, and units whose status differs from their loans, repairs, sales and ID
+ * checks.
+ */
 async function listWrongPapers(shop: string) {
   const { database } = await testApp()
   return database.snapshot((tx) =>

@@ -13,8 +13,8 @@ const tables = [
 ] as const
 
 /**
- * A shop's figures as a clerk would add them up from its papers, in rupees: no SQL of the reports, no daily sums and no stored
- * balance. The ledger's single lines are taken only for what has no paper of its own.
+ * Calculates a shop's figures from its documents, in rupees, as a clerk would do on paper. It uses no SQL of the reports, no
+ * daily sums and no stored balances. Journal lines are used only for amounts that have no document.
  */
 export async function readByHand(shop: string) {
   const { database } = await testApp()
@@ -70,10 +70,10 @@ export async function readByHand(shop: string) {
         live(all.payment).filter((one) => one.direction === direction && one.is_lending === isLending),
         'amount',
       )
-    // What was deleted within the same days counts as never moved.
+    // If a record was entered and voided within these days, its money counts as never moved.
     const moved = live(ledger).filter(({ account }) => account === 'cash')
     const within = new Set(moved.map(({ entry_id }) => entry_id))
-    // Of a closed day the money moves later.
+    // Search the whole ledger: if the day of an expense was closed, its money moved on a later day.
     const noExpenses = ledger.flatMap(({ type, account, entry_id }) =>
       type === 'expense' && ['owner_drawing', 'tax_payable'].includes(account) ? [entry_id as string] : [],
     )
@@ -84,7 +84,8 @@ export async function readByHand(shop: string) {
     )
 
     const net_sales = withoutTax(sold) - withoutTax(cameBack)
-    // What pieces sold past zero really cost is told by the purchase after them.
+    // Include cost corrections: the real cost of pieces that were sold before they were bought is known only after their
+    // purchase.
     const cogs = total(sold, 'cost') - total(returns, 'cost') + booked('cogs', 'invoice', 'sale_return')
     const expenses =
       total(spent, 'amount') -
@@ -117,7 +118,7 @@ export async function readByHand(shop: string) {
       ),
       profit_on_bills: withoutTax(kept) - total(kept, 'cost'),
       profit_on_sales: net_sales - cogs,
-      // Known only after the sale, and of no bill.
+      // Cost corrections after the sale. They belong to no bill.
       costs_found_later: booked('cogs', 'invoice', 'sale_return'),
       paid_with_bills: total(sales, 'paid'),
       exchanged: total(sales, 'set_off'),
@@ -147,7 +148,10 @@ export async function readByHand(shop: string) {
     }
   }
 
-  /** What a correction takes back lowers what it corrects, and only what is left of it moved the other way. */
+  /**
+   * What a correction takes back is subtracted from the amount that it corrects. Only if more was taken back does money count in
+   * the other direction.
+   */
   function movesOf(cash: Row[], noExpenses: Set<string>) {
     const sums: Record<string, number> = {}
     for (const { entry_id, cash_account_id, money_reason, cause, debit_paisa, credit_paisa } of cash) {

@@ -28,20 +28,20 @@ const deeds: Deeds = {
 }
 const bag = Object.entries(deeds).flatMap(([name, [weight]]) => Array.from({ length: weight }, () => name))
 
-/** Over the end of a month. */
+/** The days cross the end of a month. */
 const firstDay = '2025-03-28'
 
 interface Options {
   seed: number
   days?: number
   deedsADay?: number
-  /** Called when a day's work is done, with the clock still on it. */
+  /** Called at the end of each day, while the clock still shows that day. */
   eachEvening?: (day: Day, branches: Branch[]) => Promise<void>
 }
 
 /**
- * Some days of a business with two branches, in which every role does by chance all that moves goods or money, through the
- * real routes. The last day goes on until each kind of deed has succeeded. Afterwards the clock stands on that day.
+ * Simulates some days of a business with two branches. Users of every role do random deeds that move goods or money, through the
+ * real routes. The last day continues until each deed has succeeded at least once. Afterwards, the clock still shows that day.
  */
 export async function simulateHistory({ seed, days = 5, deedsADay = 120, eachEvening }: Options) {
   const chance = createSeededRandom(seed)
@@ -53,7 +53,8 @@ export async function simulateHistory({ seed, days = 5, deedsADay = 120, eachEve
   const missing = () => Object.keys(done).filter((name) => !done[name])
 
   const act = async (name: string) => {
-    // No two deeds at one moment, however fast the machine: what is picked by its age is the same in every run.
+    // Advance the clock, so that no two deeds have the same timestamp. Rows that are picked by their age are then the same in
+    // every run.
     vi.setSystemTime(Date.now() + 1000)
     const till = tills[chance.random() < 0.75 ? 0 : 1]!
     const before = till.chance(0.2) && (await readState(branches))
@@ -68,7 +69,7 @@ export async function simulateHistory({ seed, days = 5, deedsADay = 120, eachEve
     if (answer.undo) undoable.add(name)
     if (!before || !answer.undo) return
     const undone = await answer.undo()
-    // Pieces that made up for a shortage are gone, or somebody's.
+    // The undo may be refused if the deed had added pieces that were missing before: they may be sold or reserved already.
     if (
       before.short.length &&
       /not_in_shop|reserved|fitted|pieces_gone|moved_on_in_branch|moved_after_return/.test(
@@ -78,14 +79,16 @@ export async function simulateHistory({ seed, days = 5, deedsADay = 120, eachEve
       return
     if (isElsewhere(answer, undone)) return
     expect(undone.status, `${name}, undone at once: ${JSON.stringify(undone.body)}`).toBeLessThan(300)
-    // What pieces sold past zero really cost stays true, whatever becomes of the paper that told it.
+    // Ignore items of which pieces were missing before. If a purchase has shown what these pieces really cost, their corrected
+    // cost stays, even if the purchase is voided.
     const after = await readState(branches)
     expect(after.without(before.short), `${name}, undone at once`).toEqual(before.without(before.short))
   }
 
-  /** Whatever is done and undone at once leaves every report as before, of that day and of past ones. */
+  /** Checks that deeds that are undone immediately leave every report unchanged, for today and for past days. */
   const proveUndoing = async (days: Day[]) => {
-    // What pieces sold past zero really cost would stay true.
+    // Buy missing pieces first. Otherwise a purchase could correct the cost of pieces that were already sold, and undoing the
+    // purchase doesn't change that back.
     for (const till of tills) await makeUpForShortages(till)
     const look = async () => [
       await readReports(branches[0].owner, days),
@@ -127,7 +130,7 @@ export async function simulateHistory({ seed, days = 5, deedsADay = 120, eachEve
   return { branches, days: lived, done }
 }
 
-/** A phone of a sale that was dated back may have been in another branch since. Then the sale stays. */
+/** The phone of a backdated sale may have been in another branch since that day. Then the sale can't be voided. */
 const isElsewhere = (made: Answer, undone: Answer) =>
   /^(stands_in|sold_by)_branch$/.test(undone.code ?? '') && made.body.date < shopDay(new Date())
 
@@ -139,7 +142,10 @@ async function makeUpForShortages(till: Till) {
   if (misc.length) await expectOk(till.owner.post('/purchases', bill))
 }
 
-/** With the same four people at work in both, and in each a few parties and items. The first starts on `avg`, the second on `fifo`. */
+/**
+ * Creates two branches with the same four users, and with a few parties and items in each. The first branch values its items by
+ * average cost (`avg`), the second by `fifo`.
+ */
 export async function openBranches(): Promise<[Branch, Branch]> {
   const shop = await startShop()
   const second = await shop.openBranch()
@@ -157,7 +163,8 @@ export async function openBranches(): Promise<[Branch, Branch]> {
   for (const { owner } of [shop, second]) {
     for (const name of ['Ali', 'Hamza', 'Sana', 'Zain'])
       await addParty(owner, name, { kinds: ['customer', 'supplier', 'technician'] })
-    // Wallets and holding accounts open with their first payment, and stay.
+    // Accounts for wallets, cheques and money from abroad are created by their first payment, and stay. Create them now, so that
+    // no deed does it.
     const waysToPay = [
       { method: 'online', bank: 'Easypaisa' },
       { method: 'online', bank: 'JazzCash' },
@@ -167,7 +174,7 @@ export async function openBranches(): Promise<[Branch, Branch]> {
     const { id: party_id } = await addParty(owner, 'Noor')
     for (const payment of waysToPay)
       await expectOk(owner.post('/payments', { party_id, direction: 'in', amount: 1, payment }))
-    // Without any the reports say nothing of repairs.
+    // Reports leave out the figures on repairs until there is a repair.
     await expectOk(owner.post('/repairs', { party_id, device_desc: 'Redmi 12', fault_text: 'dead' }))
     await enterItem(owner)
     await enterItem(owner, { name: 'Watch', category: 'watch', opening_qty: 3, opening_cost: 333.33 })

@@ -7,7 +7,7 @@ import { startShop, type TestUser } from '../shop.ts'
 
 const events = 1500
 
-/** Whatever a shop does with its money, in whatever order and by two people at once, its books add up. */
+/** Two users do random things with a shop's money at the same time. Afterwards, the books must be correct. */
 test('a random history leaves every balance equal to what happened', { timeout: 180_000 }, async () => {
   const { random, pick } = createSeededRandom()
   const amount = () => Math.ceil(random() * 50_000) + pick([0, 0, 0.5, 0.25])
@@ -22,7 +22,7 @@ test('a random history leaves every balance equal to what happened', { timeout: 
   }
   const categories = (await shop.owner.get('/expenses/categories')).body
 
-  // What should stand in the books, counted beside them.
+  // The expected balances, which the test calculates itself.
   const khatas = new Map(people.map((id) => [id, 0]))
   let money = 0
   interface Paid {
@@ -71,7 +71,7 @@ test('a random history leaves every balance equal to what happened', { timeout: 
     money += out ? -sum : sum
   }
 
-  /** Somebody else may have deleted the same record a moment before: then nothing may change. */
+  /** Whether the request has changed something. It may be refused only if the other user has just changed the same record. */
   const happened = ({ status, code }: { status: number; code?: string | undefined }) => {
     if (status >= 400) expect(code).toMatch(/^already_(voided|replaced)$/)
     return status < 300
@@ -173,7 +173,7 @@ test('a random history leaves every balance equal to what happened', { timeout: 
             date: someDay(),
           })
           if (!happened(answer)) return
-          // Two corrections at once: each stands on what the other left.
+          // Read the old amount only now: the other user may have corrected the expense meanwhile.
           money += expense.amount - sum
           expense.amount = sum
         }

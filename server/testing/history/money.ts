@@ -22,7 +22,7 @@ const someExpense = async (till: Till) => ({
   amount: till.amount(3000),
 })
 
-/** Does this to a payment or an expense that is not deleted. */
+/** Creates a deed that sends this request for a random live payment or expense. */
 const toLive =
   (table: 'payment' | 'expense', address: Write, content?: (till: Till) => object | Promise<object>): Deed =>
   async (till) => {
@@ -32,7 +32,7 @@ const toLive =
     return row && till.byManager(address, { id: row.id, reason, ...(await content?.(till)) })
   }
 
-/** Undoes what has no table of its own. */
+/** Creates a deed that undoes an old balance or a transfer. These have no table of their own, so they are found in the ledger. */
 const toEntry =
   (type: 'opening_balance' | 'transfer', address: Write): Deed =>
   async (till) => {
@@ -62,7 +62,8 @@ export const moneyDeeds: Deeds = {
       const job = { party_id, device_desc: 'Redmi 12', fault_text: 'dead', advance }
       const { id } = await expectOk<{ id: string }>(till.owner.post('/repairs', job))
       await expectOk(till.owner.post(`/repairs/${id}/status`, { status: 'returned_unrepaired' }))
-      // He gets it a moment later: at the same one it could as well have come before the credit paid his bills.
+      // Pay the advance back one second later. With equal timestamps, it could also count as paid before the credit was used for
+      // his bills.
       vi.setSystemTime(Date.now() + 1000)
       return till.byAnybody('POST /payments', {
         party_id,
@@ -113,7 +114,8 @@ export const moneyDeeds: Deeds = {
   'sheet of expenses or sales': [
     2,
     async (till) => {
-      // A phone that another branch has had, too, may have gone there since an old sale: that can't be undone.
+      // Skip phones that another branch has had. After a backdated sale, such a phone may have been sent to that branch, and then
+      // the sale can't be undone.
       const onlyHere = sql`status = 'in_stock' and not exists (
         select from device other where other.shop_id <> device.shop_id and other.imei1 = device.imei1
       )`

@@ -6,7 +6,7 @@ import { expectOk } from '../goods.ts'
 import { sendRequest, testApp } from '../shop.ts'
 import type { Branch } from './till.ts'
 
-/** Reads what people hold of a shop as they would: the rows of a paper add up to what stands below them. */
+/** Reads the printed documents that people get from a shop, and checks that the rows add up to the totals. */
 export async function checkPapers({ id: shop, owner }: Branch) {
   const { database } = await testApp()
   const { bills, payments, khatas } = await database.snapshot((tx) =>
@@ -40,7 +40,7 @@ export async function checkPapers({ id: shop, owner }: Branch) {
 }
 
 const checkBill = async (token: string) =>
-  // Each from another address, or it would be taken for a flood.
+  // Use another IP address for each request. Otherwise the server would refuse them as too many.
   (await sendRequest(`/public/bill/${token}`, undefined, { method: 'GET', address: token }))
     .body as PublicBill
 
@@ -122,6 +122,6 @@ const rowsOf = (page: string) =>
     cells: Array.from(row!.matchAll(/<td[^>]*>(.*?)<\/td>/gs), ([, cell]) => cell!),
   })).filter(({ cells }) => cells.length)
 
-/** Of "− Rs. 10,000.50", as it stands on the page. */
+/** Parses an amount as it is printed, such as "− Rs. 10,000.50". */
 const paisaOf = (written = ''): Paisa =>
   toPaisa(Number(written.replace(/<[^>]*>|Rs\.|[\s,]/g, '').replace('−', '-')))

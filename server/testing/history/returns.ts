@@ -8,7 +8,10 @@ import { type Answer, type Deeds, readBalances, reason, type Till } from './till
 
 type Line = { id: string; paisa: number }
 
-/** Of lines that are still out, or that came back with the return `instead`. */
+/**
+ * A random return of lines that were not returned yet. For an edit, `instead` is the old return, and its lines can be returned
+ * again.
+ */
 async function someReturn(till: Till, invoice_id: string, instead: string | null = null) {
   const lines = till.some(
     await till.list<Line>(sql`
@@ -37,7 +40,7 @@ const undoReturn = (till: Till, id: string) =>
   )
 const withUndo = (till: Till, answer: Answer) => ({ ...answer, undo: () => undoReturn(till, answer.body.id) })
 
-/** What the preview showed is what then happens: to the money, the khatas and the units. */
+/** Checks that a change has exactly the effects that its preview showed: on money, khatas and units. */
 async function asPreviewed(till: Till, asked: Promise<Answer>, confirm: (token: object) => Promise<Answer>) {
   const preview: ChangePreview = (await asked).body
   const before = await readBalances(till)

@@ -9,7 +9,10 @@ import { testApp } from '../shop.ts'
 import { type Deeds, readBalances, reason, type Till } from './till.ts'
 import { somePhone } from './units.ts'
 
-/** Of these units, or of one or two from the shelf. In place of the `edited` one it has the tax of what that had. */
+/**
+ * A random sale of these units, or of units from the shelf. For an edit, `edited` is the old sale, which decides the tax rates of
+ * its lines.
+ */
 async function someSale(till: Till, ids: string[] = [], edited?: Sale) {
   let party_id = till.chance(0.75) ? await till.party() : null
   const prices = new Map(ids.map((id) => [id, till.amount(70_000)]))
@@ -126,7 +129,8 @@ export const saleDeeds: Deeds = {
   'sale saved again': [
     4,
     async (till) => {
-      // Money from abroad brings what it holds above its bill anew, once that was deleted.
+      // Skip sales that were paid from abroad with more than their total. If the payment of the surplus was voided, saving the
+      // sale creates it again.
       const id = (await liveSale(till, sql`exchange_id is null and advance_payment_id is null`))?.id
       if (!id) return
       const look = async (id: string) => {

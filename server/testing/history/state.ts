@@ -3,7 +3,10 @@ import { sql } from '../../core/database/database.ts'
 import { onHand } from '../../stock/unit-sql.ts'
 import { testApp } from '../shop.ts'
 
-/** Stock, batches, reservations, money and khatas, as far as they hold anything: all that a delete must put back. */
+/**
+ * Reads the stock, batches, reservations, money and khatas of the branches, without empty ones. Undoing a deed must restore all
+ * of this.
+ */
 export async function readState(branches: { id: string }[]) {
   const here = sql`shop_id = any(${branches.map(({ id }) => id)}::uuid[])`
   const { database } = await testApp()
@@ -32,9 +35,9 @@ export async function readState(branches: { id: string }[]) {
       select line, item, is_short from state order by id, line`),
   )
   return {
-    /** The items of which more was sold or promised than there is. */
+    /** The items of which more pieces were sold or reserved than exist. */
     short: rows.flatMap(({ item, is_short }) => (is_short ? item! : [])),
-    /** But for the worth and the batches of these items. */
+    /** Returns everything except the value and the batches of these items. */
     without: (items: string[]) => rows.filter(({ item }) => !items.includes(item!)).map(({ line }) => line),
   }
 }

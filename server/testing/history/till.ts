@@ -11,9 +11,9 @@ import { type TestUser, testApp } from '../shop.ts'
 export type Answer = Awaited<ReturnType<TestUser['get']>>
 export type Write = Exclude<keyof Api, `GET ${string}`>
 
-/** One kind of thing that staff do. It answers what the server said, or nothing when there was nothing to do it to. */
+/** One kind of action of the staff. Returns the server's answer, or `undefined` if there was no record to act on. */
 export type Deed = (till: Till) => Promise<(Answer & { undo?: () => Promise<Answer> }) | undefined>
-/** By name, each with how often it happens. */
+/** The deeds by name. The higher the weight, the more often a deed happens. */
 export type Deeds = Record<string, [weight: number, deed: Deed]>
 
 export interface Branch {
@@ -26,13 +26,13 @@ export interface Branch {
 
 export const reason = 'a slip of the hand'
 
-/** Money from abroad that comes to so many rupees, within one. */
+/** A payment from abroad that is worth this many rupees, or up to one rupee more. */
 export const fromAbroad = (rupees: number) => ({
   ...{ method: 'remittance', currency: 'AED', country: 'UAE', sender_name: 'Imran', rate: 76.35 },
   foreign_amount: Math.ceil((rupees / 76.35) * 100) / 100,
 })
 
-/** What a deed works with: one branch, its people, chance, and a look at what is there. */
+/** Creates what deeds work with: the users of one branch, random choices, and queries for the branch's records. */
 export function openTill(
   branch: Branch,
   other: Branch,
@@ -41,10 +41,13 @@ export function openTill(
   const chance = (share: number) => random() < share
   const whole = (most: number) => 1 + Math.floor(random() * most)
 
-  /** Oldest first, so that a seed picks the same again. */
+  /** Queries must sort their rows, so that the same seed picks the same rows again. */
   const list = async <Row extends object = { id: string }>(query: Sql) =>
     (await testApp()).database.snapshot((tx) => tx.list<Row>(query))
-  /** Mostly one of the last few: what was just made is what staff correct, and there deeds meet. */
+  /**
+   * Picks a random row, usually one of the last three. Staff mostly correct what was just entered, and this way several deeds
+   * affect the same record.
+   */
   const one = async <Row extends object = { id: string }>(query: Sql): Promise<Row | undefined> => {
     const rows = await list<Row>(query)
     return pick(chance(0.7) ? rows.slice(-3) : rows)
@@ -60,16 +63,16 @@ export function openTill(
     whole,
     list,
     one,
-    /** Up to so many rupees, often with paisa. */
+    /** A random amount of up to this many rupees, often with paisa. */
     amount: (most: number) => toRupees(whole(most) * 100 + pick([0, 0, 50, 33, 1])),
-    /** None, all, or some of an amount. */
+    /** Nothing, all, or a random part of an amount. */
     partOf: (paisa: number) => toRupees(pick([0, paisa, paisa, Math.floor(paisa * random())])),
     some: <Item>(items: Item[]) => {
       const sure = pick(items)
       return items.filter((item) => item === sure || chance(0.4))
     },
     pastDay: () => addDays(shopDay(new Date()), -whole(4)),
-    /** By which something is promised, or none. */
+    /** A random due date, or `null` for none. */
     dueDay: () => (chance(0.3) ? addDays(shopDay(new Date()), whole(9)) : null),
     payment: () =>
       pick([
@@ -80,7 +83,10 @@ export function openTill(
     fromAbroad,
     party: async () => pick(await list(sql`select id from party where ${here} order by name`)).id,
     account: async () => pick(await list(sql`select id from cash_account where ${here} order by name`)).id,
-    /** Now and then any unit at all, so that what must be refused is tried too. */
+    /**
+     * A random unit that matches the condition. Sometimes any unit is returned, so that requests that must be refused are tried,
+     * too.
+     */
     unit: (which: Sql = sql`status = 'in_stock'`) =>
       one<{ id: string; imei1: string; cost_paisa: number; reserved_party_id: string | null }>(sql`
         select id, imei1, cost_paisa, reserved_party_id from device
@@ -91,7 +97,7 @@ export function openTill(
           select id, name, qty, avg_cost_paisa from item where ${here} order by name, sku`),
       ),
 
-    /** By whoever is at the counter. `late`: it may have waited on his phone for days. */
+    /** Sends a request as a random user. `late`: sometimes as a late write that was made up to three days ago. */
     byAnybody: (address: Write, content: object = {}, { late = false } = {}) =>
       send(
         pick([branch.owner, branch.manager, branch.salesman, branch.salesman, branch.technician]),
@@ -107,7 +113,10 @@ export function openTill(
     read: <Body>(path: string) => expectOk<Body>(branch.owner.get(path)),
   }
 
-  /** Never a 500, a refusal in both languages, and a lost answer asked for again is the same answer. */
+  /**
+   * Sends a request and checks the answer. The server must never fail with 500, a refusal must have a text in both languages, and
+   * a repeated request must get the same answer.
+   */
   async function send(user: TestUser, address: Write, content: object, more: object = {}): Promise<Answer> {
     const headers = { 'idempotency-key': randomUUID(), ...more }
     const answer = await ask(user, address, content, headers)
@@ -125,7 +134,7 @@ export function openTill(
 }
 export type Till = ReturnType<typeof openTill>
 
-/** Khatas and money accounts, by name. */
+/** Reads the balances of khatas and money accounts. The keys are their names. */
 export async function readBalances(till: Till) {
   const rows = await till.list<{ name: string; paisa: number }>(sql`
     select name, balance_paisa as paisa from cash_account where ${till.here}
@@ -133,7 +142,10 @@ export async function readBalances(till: Till) {
   return new Map(rows.map(({ name, paisa }) => [name, paisa]))
 }
 
-/** The content fills the gaps of the address, and the rest is the body: `parts` by itself. */
+/**
+ * Sends a request. Values from `content` fill the placeholders in the URL, and the rest is the body. `parts` is sent as a plain
+ * list.
+ */
 export function ask(user: TestUser, address: Write, content: object, headers: Record<string, string> = {}) {
   const [method, pattern] = address.split(' ') as [string, string]
   const body: Record<string, unknown> = { ...content }

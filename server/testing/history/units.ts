@@ -5,7 +5,7 @@ import { sql } from '../../core/database/database.ts'
 import { aPhone, newImei } from '../goods.ts'
 import { type Deeds, reason, type Till } from './till.ts'
 
-/** New to the shop, or one that it has had before. */
+/** A random phone: usually a new one, sometimes one that the shop has had before. */
 export async function somePhone(till: Till) {
   const gone = sql`status in ('sold', 'returned_to_supplier', 'transferred', 'removed')`
   const known = till.chance(0.3) ? await till.unit(gone) : undefined
@@ -182,12 +182,13 @@ export const unitDeeds: Deeds = {
   'goods sent to the branch': [
     5,
     async (till) => {
-      // Also one that came from there.
+      // Sometimes pick a unit that came from the other branch.
       const which = till.chance(0.4)
         ? sql`status in ('in_stock', 'faulty') and source_type = 'branch_transfer'`
         : sql`status in ('in_stock', 'faulty')`
       const unit = till.chance(0.7) && (await till.unit(which))
-      // A number that was put right there while the phone was here stays so, also when the transfer is undone.
+      // If the phone's IMEI was corrected in the other branch meanwhile, the correction stays when the transfer is undone. So
+      // offer no undo then.
       const putRight = unit
         ? await till.list(sql`
             select from branch_round here join branch_round there using (home_shop_id, home_device_id, home_round)
