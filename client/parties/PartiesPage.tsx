@@ -21,7 +21,8 @@ import {
 } from '../foundation/kit/index.ts'
 import { useOnlyMatch } from '../foundation/onlyMatch.ts'
 import type { TextKey } from '../texts/index.ts'
-import { newPartyFromSearch, PartyForm } from './PartyForm.tsx'
+import { newPartyFromSearch } from './newParty.ts'
+import { PartyForm } from './PartyForm.tsx'
 import { PartyRow } from './PartyRow.tsx'
 
 const partyFilters = {

@@ -6,14 +6,7 @@ import { arePartiesLoaded, usePartiesQuery } from '../foundation/connection/read
 import { ApiError } from '../foundation/connection/requests.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { useDebouncedText } from '../foundation/debouncedText.ts'
-import {
-  digitsOnly,
-  foldDigits,
-  formatCnic,
-  isValidPhone,
-  phoneForApi,
-  withForeignPlus,
-} from '../foundation/format/index.ts'
+import { digitsOnly } from '../foundation/format/index.ts'
 import {
   Button,
   CardList,
@@ -32,43 +25,8 @@ import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { CnicPhotoReader, useIsReadingCnic } from './cnic/CnicPhotoReader.tsx'
 import { type CnicReading, cnicNoteLine } from './cnic/parseCnicText.ts'
 import { KindChoice } from './KindChoice.tsx'
+import type { NewParty } from './newParty.ts'
 import { PartyRow } from './PartyRow.tsx'
-
-export interface NewParty {
-  name?: string
-  phone?: string
-  cnic?: string
-  /** Digits that are no whole number of either kind: taken for one, a reminder would go to a stranger. */
-  notWhole?: string
-}
-
-/** What somebody was looked for by is what is known of him. */
-export function newPartyFromSearch(search: string): NewParty {
-  // "Ali ph 0345 1234567": the word is the number's.
-  const typed = withForeignPlus(foldDigits(search.trim())).replace(
-    /(^|\P{L})(?:(?:cnic|nic|phone|ph|mob(?:ile)?|cell|contact|number|no)[\s.:#-]*)+(?=\+?\d[\d\s()-]{8,}\d)/giu,
-    '$1',
-  )
-  // Before any phone number: "Ali 35202-1234567-1 0300 1234567" has both.
-  const [, cnic] = /(?:^|[^\d+])([1-9]\d{4}[\s-]?\d{7}[\s-]?\d)(?!\d)/.exec(typed) ?? []
-  const others = typed.replace(cnic ?? '', ' ').trim()
-  // "Ali 0345 1234567". A number that belongs to a name is shorter.
-  const phone = /\p{L}/u.test(others) ? /\+?\d[\d\s()-]{8,}\d/.exec(others)?.[0] : others
-  if (!cnic && phone === undefined) return { name: search.trim() }
-  const name = others
-    .replace(phone ?? '', ' ')
-    .replace(/\( *\)|[\s,:/-]+$/g, '')
-    .replace(/\s+/g, ' ')
-    .trim()
-  return {
-    ...(name && { name }),
-    ...(cnic && { cnic: formatCnic(cnic) }),
-    ...(phone &&
-      (isValidPhone(phone)
-        ? { phone: phoneForApi(phone) }
-        : digitsOnly(phone) && { notWhole: phone.trim() })),
-  }
-}
 
 interface Props {
   /** The person to edit; none: a new one. */

@@ -15,7 +15,7 @@ import { type MockAnswers, type MockRequest, mockServer, refusal } from '../test
 import { CnicPhotoReader } from './cnic/CnicPhotoReader.tsx'
 import { PartiesPage } from './PartiesPage.tsx'
 import { PartyDetailPage } from './PartyDetailPage.tsx'
-import { newPartyFromSearch, PartyForm } from './PartyForm.tsx'
+import { PartyForm } from './PartyForm.tsx'
 import { PartyPicker } from './PartyPicker.tsx'
 
 const ali = aParty({ name_ur: 'علی', whatsapp: '03211234567', balance: 15_000 })
@@ -193,31 +193,6 @@ function Picker() {
   const [party, setParty] = useState<Party | null>(null)
   return <PartyPicker label="party.name" kind="supplier" value={party} onChange={setParty} />
 }
-
-test('a new person begins as what was looked for, each part in its field', () => {
-  expect(
-    [
-      ...['Ali 2', '۰۳۴۵ ۱۲۳۴۵۶۷', 'Ali (0345 1234567)', '3520212345671', '+34 612 345 678'],
-      ...['8613812345678', 'Wang 86 138 1234 5678'],
-      ...['0333 4455 66778', '4567', '352021234567'],
-      'Ali 35202-1234567-1 0345 1234567',
-      'Shop no 2 Ali CNIC 35202-1234567-1 ph no. 0345 1234567 Lahore',
-    ].map(newPartyFromSearch),
-  ).toEqual([
-    { name: 'Ali 2' },
-    { phone: '03451234567' },
-    { name: 'Ali', phone: '03451234567' },
-    { cnic: '35202-1234567-1' },
-    { phone: '+34612345678' },
-    { phone: '+8613812345678' },
-    { name: 'Wang', phone: '+8613812345678' },
-    { notWhole: '0333 4455 66778' },
-    { notWhole: '4567' },
-    { notWhole: '352021234567' },
-    { name: 'Ali', cnic: '35202-1234567-1', phone: '03451234567' },
-    { name: 'Shop no 2 Ali Lahore', cnic: '35202-1234567-1', phone: '03451234567' },
-  ])
-})
 
 test('nobody gets a second khata because the search for his name was still under way', async () => {
   const onDone = vi.fn()
