@@ -27,7 +27,7 @@ import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { type BoughtInfo, ItemForm } from './form/ItemForm.tsx'
 import { ItemLibraryHits, useLibraryHits } from './form/NameHints.tsx'
 import { ItemName, itemFacts } from './ItemLines.tsx'
-import { availableQty, itemKindLabel, searchItems, useItemKinds } from './record.ts'
+import { allItemsPath, availableQty, itemKindLabel, searchItems, useItemKinds } from './record.ts'
 
 interface Props {
   /** `buy` also finds things in the library, and makes new items. */
@@ -180,9 +180,6 @@ export function FoundItems({ q, ...rest }: { q: string } & Pick<RowsProps, 'past
     </Section>
   )
 }
-
-/** The whole list. Without internet the search goes through it. */
-export const allItemsPath = '/api/v1/accessories'
 
 function usePickedFrom(mode: Props['mode'], q: string, category: string) {
   const all = { sale_only: mode === 'sell' || undefined }

@@ -13,6 +13,9 @@ export const itemTitle = (
   pick: (text: TextValue) => string,
 ) => [pick(nameOf(item)), item.variant].filter(Boolean).join(' · ')
 
+/** The path of the whole list. A device keeps the list and searches it while there is no connection. */
+export const allItemsPath = '/api/v1/accessories'
+
 /** Searches a list of items on this device. */
 export const searchItems = (items: ItemRow[], typed: string): ItemRow[] =>
   searchGoods(

@@ -1,4 +1,4 @@
-import { allItemsPath } from '../../accessories/ItemPicker.tsx'
+import { allItemsPath } from '../../accessories/record.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { usePartiesQuery } from '../../foundation/connection/reads.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
