@@ -1,16 +1,16 @@
 import { UNSAFE_createBrowserHistory as createBrowserHistory } from 'react-router'
 import { newUuid } from './foundation/connection/keys.ts'
 
-/** In milliseconds, should the browser never arrive. */
+/** In milliseconds. After this time, the next navigation starts even if the browser hasn't reported the end of the last one. */
 const patience = 1000
 
 /**
- * The router's way to the browser's history. The browser goes back only a moment after it was asked to, and would take back
- * with the rest whatever was opened meanwhile: a function key is faster. So each move waits until the one before it has
- * arrived.
+ * Creates the browser history for the router, and runs navigations one after the other. The browser goes back asynchronously.
+ * Without this queue, it would also undo a page that was opened in the meantime, for example with a function key.
  */
 export function openBrowserHistory() {
-  // A page that was loaded anew has no name of its own yet. By it a reload finds the drafts that were begun here, and no other.
+  // A freshly loaded page has no key yet. A reload uses this key to find the drafts that were started on this page, and no
+  // others.
   if (!window.history.state?.key) window.history.replaceState({ ...window.history.state, key: newUuid() }, '')
   const history = createBrowserHistory({ v5Compat: true })
   const { push, replace, go, listen } = history
@@ -36,12 +36,12 @@ export function openBrowserHistory() {
     push: inTurn(push),
     replace: inTurn(replace),
     go: inTurn((by: number) => {
-      // Before the first entry lies another site or nothing: no answer comes from there. A link within a page has no number.
+      // Going back beyond the first entry leaves the app, so no event follows. Entries of links within a page have no `idx`.
       const leaves = window.history.state?.idx + by < 0
       if (!leaves) underWay = setTimeout(arrive, patience)
       go(by)
     }),
-    /** The next step back is not the user's. */
+    /** Whether the app itself has started the present navigation, and not the user. */
     isUnderWay: () => underWay !== undefined,
     listen: (hear: Parameters<typeof listen>[0]) =>
       listen((move) => {

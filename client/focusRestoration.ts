@@ -1,17 +1,17 @@
 import { useEffect, useRef } from 'react'
 import { useLocation, useNavigationType } from 'react-router'
 
-/** What leads on from a page. A field does not, and a phone would open its keyboard for it. */
+/** Elements that open another page. Fields are left out, because focusing one would open a phone's keyboard. */
 const ways = 'a[href], button, [tabindex="0"]'
 
 interface Place {
-  /** Of a list, by the key of its row: other rows may have come before it, and its figure may have changed. */
+  /** The key of the list row, because rows may have been added above it, and its text may have changed. */
   row: string | undefined
   at: number
   name: string | null
 }
 
-/** What was opened last on each entry of the browser's history. */
+/** The last element that was used, by the key of the history entry. */
 const places = new Map<string, Place>()
 
 const nameOf = (way: Element) =>
@@ -25,14 +25,14 @@ function placeOf(way: Element): Place {
 
 function findPlace({ row, at, name }: Place, main: Element) {
   if (!row) return waysIn(main).find((way) => nameOf(way) === name)
-  // Two lists of a page may count their rows alike.
+  // Two lists of a page may have rows with the same key.
   const found = [...main.querySelectorAll(`[data-key="${CSS.escape(row)}"]`)].map((one) => waysIn(one)[at])
   return found.find((way) => way && nameOf(way) === name) ?? found[0]
 }
 
 /**
- * Whoever hears the screen, or goes by the keys, learns that it is another one: its heading has the focus, unless a field
- * of it has. Going back, the focus is on what was opened there.
+ * Sets the focus after a navigation, for users of screen readers and keyboards. A new page gets it on its heading, unless one of
+ * its fields has it already. After going back, the element that had opened the other page gets it.
  */
 export function useFocusRestoration() {
   const { key, pathname } = useLocation()
@@ -42,13 +42,13 @@ export function useFocusRestoration() {
   useEffect(() => {
     if (last.current === pathname) return
     last.current = pathname
-    // Its first address may lead elsewhere by itself: a page that was just loaded is read from its top.
+    // Ignore redirects right after loading: screen readers read a new page from its top anyway.
     if (navigator.userActivation?.hasBeenActive === false) return
     return arrive(move === 'POP' ? places.get(key) : undefined)
   }, [key, pathname, move])
 
   useEffect(() => {
-    // Safari gives a button that is tapped no focus.
+    // Listen for clicks too, because Safari doesn't focus a clicked button.
     const events = ['focusin', 'click']
     const note = ({ target }: Event) => {
       const way = (target as Element).closest(ways)
@@ -61,17 +61,17 @@ export function useFocusRestoration() {
 }
 
 /**
- * The browser is content when a hair's breadth of what the Tab key reaches is in sight, and a long list may still have
- * moved after it has looked.
+ * Scrolls an element that was focused with the Tab key fully into view. The browser only makes sure that a part of it is visible,
+ * and a long list may still move afterwards.
  */
 export function scrollToFocused({ key, target }: KeyboardEvent) {
   if (key === 'Tab') (target as Element).scrollIntoView({ block: 'nearest', inline: 'nearest' })
 }
 
-/** In milliseconds: longer than a screen takes on a slow line. */
+/** In milliseconds. Enough for a page to load on a slow connection. */
 const patience = 5000
 
-/** The heading, or the row, may come later than the screen: until the user does something himself. */
+/** Focuses the heading or the remembered element once it appears, unless the user does something first. */
 function arrive(place: Place | undefined) {
   const look = () => {
     const main = document.querySelector('main')

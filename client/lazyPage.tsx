@@ -9,11 +9,11 @@ import { findPage, loadScreenFile, type ScreenFile, shopScreens } from './screen
 
 interface ScreenProps {
   file: ScreenFile
-  /** Under which its file exports it. */
+  /** The name under which the file exports the component. */
   page: string
 }
 
-/** A screen, with a sign of waiting in its place until its file has come. Where the file is there, it is drawn at once. */
+/** Renders a page, with a spinner until its file is loaded. If the file is loaded already, the page is rendered immediately. */
 export const lazyPage = (props: ScreenProps) => (
   <ScreenBoundary key={`${props.file} ${props.page}`}>
     <LazyPage {...props} />
@@ -21,7 +21,7 @@ export const lazyPage = (props: ScreenProps) => (
 )
 
 function LazyPage({ file, page }: ScreenProps) {
-  // As it was found when the screen opened: another component would begin anew.
+  // Keep the same component while the page is open, because another one would reset its state.
   const [Page] = useState(() => findPage(file, page) ?? waitForPage(file, page))
   return (
     <Suspense fallback={<PageSpinner />}>
@@ -37,7 +37,7 @@ function waitForPage(file: ScreenFile, page: string): ComponentType {
     awaited.set(
       name,
       lazy(async () => {
-        // Whoever comes again asks again.
+        // If loading fails, the next visit tries again.
         const pages = await loadScreenFile(file).finally(() => awaited.delete(name))
         return { default: pages[page]! }
       }),
@@ -45,12 +45,12 @@ function waitForPage(file: ScreenFile, page: string): ComponentType {
   return awaited.get(name)!
 }
 
-/** What a shop may need without internet. */
+/** The files that a shop may need offline. */
 const neededAhead = [...(Object.keys(shopScreens) as ScreenFile[]), 'signin', 'site', 'guides'] as const
 
 /**
- * Afterwards every screen opens at once, also without internet. For a signed-in user the lists of the counter follow, until he
- * leaves. Each file fails by itself, and is asked for again once there is a connection.
+ * Loads all pages in the background, so that they open quickly and work offline. For a signed-in user (`leaving` is given), then
+ * also loads the lists needed for offline entries, until he signs out. Files that fail to load are tried again.
  */
 export async function preloadApp(leaving?: AbortSignal) {
   const load = async (bring: () => Promise<unknown>) => {
@@ -58,7 +58,7 @@ export async function preloadApp(leaving?: AbortSignal) {
       await new Promise<void>((online) => whenOnline(online))
       const isThere = await bring().then(
         () => true,
-        // One that an update has taken away never comes.
+        // After an update, old files no longer exist, so stop trying.
         () => useIsOutdated.getState(),
       )
       if (isThere) return
@@ -73,7 +73,7 @@ export async function preloadApp(leaving?: AbortSignal) {
   })
 }
 
-/** A screen that can't be loaded or drawn says so in its own place, instead of taking the whole app with it. */
+/** Shows the error of a page that can't be loaded or rendered, so that the rest of the app keeps working. */
 class ScreenBoundary extends Component<{ children: ReactNode }, { error: unknown }> {
   override state = { error: null }
   static getDerivedStateFromError = (error: unknown) => ({ error })
@@ -92,7 +92,7 @@ class ScreenBoundary extends Component<{ children: ReactNode }, { error: unknown
 }
 
 function startAnew() {
-  // A saved answer from before an update may be what can't be drawn: it would come back with every reload.
+  // The error may come from an answer that was cached before an update. Without deleting it, every reload would fail again.
   removeRecord(savedAnswersKey)
   location.reload()
 }

@@ -19,7 +19,7 @@ import { ensureLanguage, translator, uiLanguages } from './foundation/text/trans
 import { onNewDay } from './foundation/today.ts'
 import { Screens } from './routes.tsx'
 
-// What the first screen needs is put in place before it is drawn, so that nothing changes under the user's eyes.
+// Set up everything that affects the first render, so that nothing changes visibly afterwards.
 applyAppearance()
 translator.announce()
 const browserHistory = openBrowserHistory()
@@ -42,17 +42,17 @@ export function renderApp() {
       </QueryClientProvider>
     </StrictMode>,
   )
-  // The server, too, reckons from today: what is overdue, sold today, promised for tomorrow.
+  // At midnight, load all data again, because the server calculates it for today: overdue payments, today's sales and so on.
   onNewDay(() => void refreshShop())
   void goOnQuietly(location.pathname)
 }
 
 async function goOnQuietly(address: string) {
-  // The first screen goes before.
+  // Let the first page load first.
   await sleep(2_000)
   await waitUntilIdle()
   if (address === location.pathname) rememberScreenReads(address)
-  // So that the language switches at once, also without a connection.
+  // Load all languages, so that switching works immediately and offline.
   for (const language of uiLanguages) {
     do await waitUntilIdle()
     while (!(await ensureLanguage(language)) && !useIsOutdated.getState())

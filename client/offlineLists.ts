@@ -11,13 +11,13 @@ import { sleep, waitUntilIdle } from './foundation/connection/waitUntilIdle.ts'
 import { shelfPath } from './trade/sale/cart/cachedStock.ts'
 
 /*
- * Sales, purchases, payments and expenses can be entered without internet, also on a device that has not opened them
- * before: their lists are read ahead, from the addresses at which the screens ask for them.
+ * Loads the lists that are needed to enter sales, purchases, payments and expenses offline. They work even on a device that has
+ * never opened these pages, because the lists are cached under the same URLs that the pages use.
  */
 
 interface Reading {
   path: string
-  /** How old it may become. */
+  /** The maximum age. Older lists are loaded again. */
   minutes: number
 }
 const reading =
@@ -28,7 +28,7 @@ const words = reading(24 * 60)
 
 const known = <Answer>(path: string) => queryCache.getQueryData<Answer>([activeShopKey(), path])
 
-/** What sells comes first. */
+/** Lists what to load, starting with what a sale needs. */
 function* readings(): Generator<Reading> {
   const { mobiles, laptops, accessories, devices } = tradeLines()
   yield goods('/api/v1/shops/current')
@@ -49,7 +49,8 @@ function* readings(): Generator<Reading> {
     if (!category) continue
     const brandList = `/api/v1/catalogue/brands${queryString({ category })}` as const
     yield words(brandList)
-    // All of the catalogue would be half a megabyte. The brands that the shop stocks, then those that everybody knows.
+    // The whole catalogue is too large (half a megabyte), so load the brands that the shop has in stock and then the most common
+    // ones.
     const brands = [...(known<CatalogueBrand[]>(brandList) ?? [])]
     brands.sort((a, b) => Number(stocked.has(b.id)) - Number(stocked.has(a.id)))
     for (const { id: brand_id } of brands.slice(0, 8))
@@ -63,7 +64,8 @@ export async function keepOfflineListsFresh(leaving: AbortSignal) {
     for (const { path, minutes } of shop === 'none' ? [] : readings()) {
       const queryKey = [shop, path]
       const { dataUpdatedAt = 0, errorUpdatedAt = 0, error } = queryCache.getQueryState(queryKey) ?? {}
-      // What the server refuses it refuses tomorrow, too. What got lost on the way is asked for in the next round.
+      // If the server has refused a request, it would do so again, so wait as long as after a success. Requests that got lost are
+      // repeated in the next round.
       const last = isRetryable(error) ? dataUpdatedAt : Math.max(dataUpdatedAt, errorUpdatedAt)
       if (Date.now() - last < minutes * 60_000) continue
       await waitUntilIdle()

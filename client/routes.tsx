@@ -19,8 +19,8 @@ const toItemReports = { line: 'devices', instead: () => '/accessories/reports?ki
 const toHome = { line: 'accessories', instead: () => '/' } as const
 
 /**
- * A shop without phones and laptops finds its stock among the accessories, and the reports on it among theirs. The count
- * stays, which takes items too, and a unit's own page, to which old bills lead.
+ * Redirects for shops that sell no devices: stock pages lead to the accessories, and stock reports to their reports. Two pages
+ * stay available: the stock count, which includes accessories, and the page of a single unit, because old bills link to it.
  */
 const goodsGuards: Record<string, Omit<GuardProps, 'children'>> = {
   '/stock': toItems,
@@ -60,14 +60,14 @@ export function Screens() {
   return useRoutes(routeTable)
 }
 
-/** Signing out anywhere, also in another tab, leads away from these screens at once. */
+/** Protects the pages that need a signed-in user. Signing out, even in another tab, leaves them immediately. */
 function AppRouteGuard() {
   const isSignedIn = useSession((session) => session.accessToken !== null)
   const userId = useSession((session) => session.me?.user.id)
   const { pathname } = useLocation()
   useEffect(() => {
     const leaving = new AbortController()
-    // The first screen and its figures go before.
+    // Let the first page load first.
     const start = setTimeout(() => preloadApp(leaving.signal), 5_000)
     return () => {
       clearTimeout(start)
@@ -76,7 +76,7 @@ function AppRouteGuard() {
   }, [])
   if (!isSignedIn) return <Navigate to={pathname === '/' ? '/welcome' : '/login'} replace />
   return (
-    // Another user gets screens of his own: nothing of the last one's stays in them.
+    // The key creates all pages anew for another user, so that they keep nothing of the previous one.
     <Suspense key={userId} fallback={<PageSpinner />}>
       <Outlet />
     </Suspense>
@@ -86,7 +86,7 @@ function AppRouteGuard() {
 interface GuardProps {
   children: ReactNode
   line: 'devices' | 'accessories'
-  /** Gets the query of the address. */
+  /** Returns the URL to redirect to. `search` is the query string of the present one. */
   instead: (search: string) => string
 }
 
@@ -97,14 +97,14 @@ function GoodsGuard({ children, line, instead }: GuardProps) {
   return has ? children : <Navigate to={instead(search)} replace />
 }
 
-/** The sign-in screens only fill the session; this takes the user on. */
+/** Leaves the sign-in pages once the user is signed in. */
 function AuthRouteGuard() {
   const isSignedIn = useSession((session) => session.accessToken !== null)
   useEffect(loadAtFirstTouch, [])
   return isSignedIn ? <Navigate to={placeAfterSignIn()} replace /> : <Outlet />
 }
 
-/** The screens behind the sign-in arrive while he types. */
+/** Loads the other pages while the user is typing his password. */
 function loadAtFirstTouch() {
   const done = new AbortController()
   const load = () => {
@@ -115,13 +115,13 @@ function loadAtFirstTouch() {
   return () => done.abort()
 }
 
-/** The control room remembers where it was opened before it asked for a sign-in. */
+/** Returns to the provider's pages if they had asked for the sign-in. */
 function placeAfterSignIn(): string {
   try {
     const next = sessionStorage.getItem('veltora.next')
     if (next?.startsWith('/control')) return next
   } catch {
-    // Without storage nothing was remembered.
+    // Session storage may be blocked. Then nothing was stored either.
   }
   return '/'
 }

@@ -2,12 +2,12 @@ import type { ComponentType } from 'react'
 import { landingPaths } from '../contract/site/pages.ts'
 import { importWithRetry } from './foundation/connection/importWithRetry.ts'
 
-/** The screens of a subject come in one file: nobody waits for those that he did not open. */
+/** The pages of each subject are bundled in one file, which is loaded when one of them is opened. */
 const files = {
   frame: () => import('./foundation/pages.ts'),
   parties: () => import('./parties/pages.ts'),
   trade: () => import('./trade/pages.ts'),
-  // By itself: who sells has no message to read.
+  // In a separate file, because few users need it.
   messages: () => import('./trade/whatsapp/WhatsAppPage.tsx'),
   stock: () => import('./stock/pages.ts'),
   accessories: () => import('./accessories/pages.ts'),
@@ -18,17 +18,17 @@ const files = {
   site: () => import('./site/landing/LandingPage.tsx'),
   guides: () => import('./site/guides/pages.ts'),
   control: () => import('./control/pages.ts'),
-  // By itself: a customer who scans his bill loads none of the shop's screens.
+  // In a separate file, so that a customer who scans the QR code on his bill doesn't load the pages of the shop.
   bill: () => import('./trade/bills/BillCheckPage.tsx'),
   repair: () => import('./repairs/link/RepairStatusPage.tsx'),
 }
 type Files = typeof files
 export type ScreenFile = keyof Files
 export type PageOf<File extends ScreenFile> = keyof Awaited<ReturnType<Files[File]>> & string
-/** Addresses by the file that brings their screen, each with its name there. */
+/** The paths of pages, grouped by the file that contains them. Each value is the name of the component in that file. */
 export type Screens = { [File in ScreenFile]?: Record<string, PageOf<File>> }
 
-/** The addresses behind the sign-in. Who may see what is decided by the screens and the server, not here. */
+/** The pages behind the sign-in. Roles are checked by the pages themselves and by the server. */
 export const shopScreens = {
   frame: { '/': 'HomePage' },
   trade: {
@@ -119,12 +119,12 @@ export const shopScreens = {
 
 export const signInScreens = { signin: { '/login': 'LoginPage', '/signup': 'SignupPage' } } satisfies Screens
 
-/** The software provider's own. */
+/** The provider's pages. */
 export const controlScreens = {
   control: { '/control': 'AdminPage', '/control/business': 'ProviderPage' },
 } satisfies Screens
 
-/** For everybody. */
+/** Pages that need no sign-in. */
 export const publicScreens = {
   site: Object.fromEntries(landingPaths.map((path) => [path, 'LandingPage'] as const)),
   guides: { '/printer-guide': 'PrinterGuidePage', '/fbr-guide': 'FbrGuidePage' },
@@ -132,7 +132,7 @@ export const publicScreens = {
   repair: { '/r/:token': 'RepairStatusPage' },
 } satisfies Screens
 
-/** As a list. */
+/** Converts the table to a list. */
 export const listScreens = (screens: Screens) =>
   Object.entries(screens).flatMap(([file, pages]) =>
     Object.entries(pages).map(([path, page]) => ({ path, file: file as ScreenFile, page })),
@@ -147,10 +147,10 @@ export async function loadScreenFile(file: ScreenFile): Promise<PagesOfFile> {
   return pages
 }
 
-/** A screen whose file has come. */
+/** Returns the component of a page if its file is loaded. */
 export const findPage = (file: ScreenFile, page: string) => loaded.get(file)?.[page]
 
-/** The file with the screen of an address. */
+/** Returns the file that contains the page for a path. */
 export function screenFileOf(address: string): ScreenFile | undefined {
   const all = [shopScreens, signInScreens, controlScreens, publicScreens].flatMap(listScreens)
   const fits = (path: string) => new RegExp(`^${path.replace(/:\w+/g, '[^/]+')}$`).test(address)

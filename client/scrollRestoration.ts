@@ -1,10 +1,10 @@
 import { useLayoutEffect } from 'react'
 import { useLocation, useNavigationType } from 'react-router'
 
-/** How far each entry of the browser's history was scrolled. */
+/** The scroll position of each history entry. */
 const places = new Map<string, number>()
 
-/** A new screen begins at its top; going back finds the list where it was left. */
+/** Opens new pages at their top, and restores the scroll position after going back. */
 export function useScrollRestoration() {
   const { key, pathname } = useLocation()
   const move = useNavigationType()
@@ -14,13 +14,14 @@ export function useScrollRestoration() {
     if (move === 'PUSH') window.scrollTo(0, 0)
     if (move === 'POP') window.scrollTo(0, places.get(key) ?? 0)
   }, [key])
-  // A replaced entry is the same screen with another filter or step, unless it leads elsewhere.
+  // A replaced entry with the same path is the same page with another filter or step.
   // biome-ignore lint/correctness/useExhaustiveDependencies: as above
   useLayoutEffect(() => {
     if (move === 'REPLACE') window.scrollTo(0, 0)
   }, [pathname])
 
-  // Ended before the next screen is drawn: its shorter page must not count as scrolling on this one.
+  // A layout effect stops listening before the next page is rendered: a shorter page changes the scroll position, and that would
+  // be saved for this one.
   useLayoutEffect(() => {
     history.scrollRestoration = 'manual'
     const note = () => places.set(key, window.scrollY)

@@ -10,13 +10,13 @@ import { translator } from './foundation/text/translator.ts'
 import { loadScreenFile, type ScreenFile, screenFileOf, shopScreens } from './screens.ts'
 
 /*
- * The page's first file, and a small one. A slow line must not wait for a slow phone: the app, the reader's texts, the screen
- * of this address and what every screen asks first are all on their way before the first of them is worked through.
+ * The entry point of the client. It is small, and starts all first downloads at the same time: the app, the user's language, the
+ * page for this URL, and the first data. Otherwise they would wait for each other on a slow connection.
  */
 
 const isSignedIn = useSession.getState().accessToken !== null
 
-/** The files of the screen to which this address leads. */
+/** The files of the page for this URL. */
 function firstFiles(): ScreenFile[] {
   const file = screenFileOf(location.pathname)
   if (!file) return []
@@ -24,12 +24,12 @@ function firstFiles(): ScreenFile[] {
   return isSignedIn ? ['frame', file] : [location.pathname === '/' ? 'site' : 'signin']
 }
 
-// The session has read what this device keeps when it was imported.
+// Must follow the import of the session, because that reads which shop is active on this device.
 cachePersister.restore()
 const app = Promise.all([
   importWithRetry(() => import('./main.tsx')),
   loadLanguage(translator.language),
-  // Drawn before its screen has come, the app would show a sign of waiting, and not take it away for 300 ms.
+  // Load the page before the first render: React would show a spinner, and keep it for at least 300 ms.
   ...firstFiles().map((file) => loadScreenFile(file).catch(() => {})),
 ])
 if (isSignedIn) {
@@ -40,7 +40,7 @@ keepMeFresh()
 app.then(
   ([{ renderApp }]) => renderApp(),
   (error) => {
-    // What else fails would do so after every reload: this browser can't read it.
+    // Reload only if a file couldn't be loaded. Any other error would happen again: this browser is too old.
     if (isImportError(error)) location.reload()
     else document.getElementById('too-old')!.hidden = false
   },

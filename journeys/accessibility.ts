@@ -8,31 +8,31 @@ const axeSource = readFileSync(createRequire(import.meta.url).resolve('axe-core/
 const topics = readdirSync(new URL('../client/texts/', import.meta.url))
   .filter((file) => file.endsWith('.json'))
   .map((file) => file.slice(0, -'.json'.length))
-/** A text's key, such as `stock.status.sold`, and no name of a file. */
+/** Matches the key of a text, such as `stock.status.sold`, but not a file name. */
 const textKey = `(?<![\\w.@/-])(?:${topics.join('|')})(?:\\.\\w+)+(?<!\\.(?:csv|jpe?g|json|pdf|png|xlsx|zip))(?![\\w.@/-])`
 
 /**
- * What axe-core calls serious or critical on the page as it stands: faint text, a button without a name. And every text
- * whose key stands in its place.
+ * Returns the serious and critical problems that axe-core finds on the present page, such as faint text or a button without a
+ * name. Also finds keys that are shown instead of their text.
  */
 export async function findA11yProblems(page: Page): Promise<string[]> {
   try {
     if (!(await page.evaluate('"axe" in window'))) await page.evaluate(axeSource)
     return await page.evaluate(lookAtPage, textKey)
   } catch (error) {
-    // The page went on to another address or was closed meanwhile.
+    // The page was closed or has navigated in the meantime.
     if (/context was destroyed|has been closed|reading 'run'/.test(String(error))) return []
     throw error
   }
 }
 
 async function lookAtPage(textKey: string) {
-  // Half-way between two colours nothing can be read.
+  // Finish colour transitions first: text may be unreadable halfway between two colours.
   for (const move of document.getAnimations()) if (move instanceof CSSTransition) move.finish()
   const { violations } = await (window as unknown as { axe: typeof axe }).axe.run({
     preload: false,
     resultTypes: ['violations'],
-    // Not among its usual rules: whoever speaks to his phone says the word that he sees.
+    // Off by default. With voice control, users say the text that they see on a button.
     rules: { 'label-content-name-mismatch': { enabled: true } },
   })
   const place = `${location.pathname} (${document.documentElement.dataset.theme})`
@@ -52,7 +52,7 @@ async function lookAtPage(textKey: string) {
   return [...barriers, ...[...keys].map((key) => `${place} shows the key of a text: ${key}`)]
 }
 
-/** Looks at each new screen and sheet once, before the journey's next step there. */
+/** Checks each new page and sheet once, before the test's next action there. */
 export async function checkA11yOnEachScreen(page: Page, report: (barriers: string[]) => void) {
   const unseen = page.locator(':is(h1, [role=dialog]):not([data-seen])')
   await page.addLocatorHandler(

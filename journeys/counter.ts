@@ -1,7 +1,7 @@
 import type { TextKey } from '../client/texts/index.ts'
 import { signUp, startingWith, type Visit } from './harness.ts'
 
-/** The hands of somebody in a new shop who buys or takes goods in, in his own language. */
+/** Actions of a user in a new shop who buys or adds goods, in his own language. */
 export async function openCounter(visit: Visit) {
   const { page, server } = visit
   await signUp(visit)
@@ -18,7 +18,7 @@ export async function openCounter(visit: Visit) {
 }
 
 export function createPageActions({ page, say }: Visit) {
-  // The last of a name: a sheet lies over its page.
+  // Take the last match, because a sheet is above its page.
   const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click()
   const tap = (key: TextKey) => press(say(key))
   const field = (key: TextKey) => page.getByLabel(say(key), { exact: true }).last()

@@ -12,25 +12,25 @@ import { partLongWord } from '../contract/words/urdu.ts'
 import { checkA11yOnEachScreen, findA11yProblems } from './accessibility.ts'
 
 /*
- * The product as its users meet it: the real server process on a data folder of its own, and a real browser.
+ * Tests the whole product: a real server process with its own data folder, and a real browser.
  *
  *   const server = await startServer()
  *   const shop = await openPage(server, { language: 'ur', width: 390 })
  *   await signUp(shop)
  *   await shop.page.getByText(shop.say('home.greeting')).waitFor()
  *
- * Whatever a file started ends with it. An error in a page fails the test, whatever the test looks at, and so
- * does a screen or sheet on its way that some people could not read or use (accessibility.ts).
+ * Everything that a test file has started ends with it. A test also fails if an error occurs in a page, or if a page or sheet
+ * that it opens has accessibility problems (`accessibility.ts`).
  */
 
-/** A server process, from its start on. */
+/** A server process that was started. */
 export interface Launched {
   folder: string
-  /** What it wrote on the screen so far. */
+  /** Its output so far. */
   said: () => string
-  /** Ends it as Ctrl-C does, or as a power cut (`SIGKILL`). Answers its exit code. */
+  /** Stops it like Ctrl-C, or like a power cut (`SIGKILL`). Returns its exit code. */
   stop: (signal?: NodeJS.Signals) => Promise<number | null>
-  /** Its exit code, once it ends by itself. */
+  /** Resolves with the exit code when the process ends. */
   ended: Promise<number | null>
 }
 
@@ -44,7 +44,7 @@ let usualBrowser: Promise<Browser> | undefined
 const faults: string[] = []
 
 const visited: Page[] = []
-/** What each page has asked for and not got yet. */
+/** The requests of each page that aren't finished. */
 const underWay = new WeakMap<Page, Set<Request>>()
 
 afterEach(async () => {
@@ -65,7 +65,7 @@ export async function createTempFolder(): Promise<string> {
   return folder
 }
 
-/** Starts a server on a free port, and without any shop unless `DATA_DIR` brings some. */
+/** Starts a server on a free port and waits until it is ready. It has no shop, unless `DATA_DIR` contains one. */
 export async function startServer(settings: Record<string, string> = {}): Promise<Server> {
   const folder = settings.DATA_DIR ?? join(await createTempFolder(), 'data')
   if (!settings.DATA_DIR) await cp(inject('emptyData'), folder, { recursive: true })
@@ -85,7 +85,10 @@ export async function startServer(settings: Record<string, string> = {}): Promis
   return { ...server, address }
 }
 
-/** A start, the very first one unless `DATA_DIR` says otherwise, that may be cut off or refused. */
+/**
+ * Starts a server without waiting, for tests in which the start fails or is interrupted. Without `DATA_DIR`, the data folder is
+ * new.
+ */
 export async function launch(settings: Record<string, string> = {}): Promise<Launched> {
   const folder = settings.DATA_DIR ?? join(await createTempFolder(), 'data')
   const server = spawn(process.execPath, ['--import', 'tsx', 'server/main.ts'], {
@@ -117,24 +120,24 @@ export async function launch(settings: Record<string, string> = {}): Promise<Lau
   }
 }
 
-/** A page of its own device: nothing is remembered from another one. */
+/** A page on a device of its own, with empty storage. */
 export interface Visit {
   page: Page
   server: Server
-  /** A text of the dictionary as this user reads it. */
+  /** Returns a text of the dictionary in the user's language. */
   say: (key: TextKey) => string
 }
 
 interface PageOptions {
   language?: Language
   width?: 360 | 390 | 1440
-  /** The first address, where it is not the sign-in screen's. */
+  /** The first path. Default: the sign-in page. */
   path?: string
-  /** One that the test has started itself: with a camera, say. */
+  /** A browser that the test has started itself, for example with a camera. */
   browser?: Browser
 }
 
-/** Opens the sign-in screen in a language. `width` 360 is a small phone, 390 a usual one, 1440 a desktop. */
+/** Opens the sign-in page in a language. The widths: 360 is a small phone, 390 a normal one, 1440 a computer. */
 export async function openPage(
   server: Server,
   { language = 'en', width = 1440, path = '/login', browser }: PageOptions = {},
@@ -161,7 +164,7 @@ export async function openPage(
   return { page, server, say: (key) => partLongWord(readText(key, language)) }
 }
 
-/** Until the page stands as it will stay: nothing is on its way to it, nothing left to draw, no placeholder in it. */
+/** Waits until a page is complete: no request is running, and no spinner or placeholder is shown. */
 export async function waitUntilSettled(page: Page) {
   const findWork = async () => {
     const unfinished = await page.evaluate(async () => {
@@ -171,14 +174,17 @@ export async function waitUntilSettled(page: Page) {
     })
     return [...unfinished, ...Array.from(underWay.get(page)!, (request) => request.url())]
   }
-  // Twice, since an answer may ask for more.
+  // Check twice, because an answer may start another request.
   await expect.poll(async () => [...(await findWork()), ...(await findWork())], { interval: 20 }).toEqual([])
 }
 
-/** Of a button's name how it begins: that of its row may follow, and the "?" beside it is named after it. */
+/**
+ * Matches the beginning of a button's name. The name of its row may follow, and the "?" button next to it has a name that
+ * contains this one.
+ */
 export const startingWith = (words: string) => new RegExp(`^${words.replace(/[^\p{L}\p{N}]/gu, '\\$&')}`)
 
-/** `npm test` names the browser that it found or installed. */
+/** `npm test` sets `CHROMIUM` to the browser that it has found or installed. */
 export const findChromium = () =>
   [process.env.CHROMIUM, '/usr/bin/chromium', '/usr/bin/google-chrome'].find(
     (path) => path && existsSync(path),
@@ -193,7 +199,7 @@ function readText(key: TextKey, language: Language): string {
 
 export const owner = { phone: '03004567890', password: 'bazaar 47' }
 
-/** Opens a shop through the sign-up screen, and stands in its frame. */
+/** Creates a shop through the sign-up page and waits for its home screen. */
 export async function signUp({ page, server, say }: Visit, shopName = 'Hall Road Mobiles', account = owner) {
   await page.goto(`${server.address}/signup`)
   await page.getByLabel(say('auth.shopName')).fill(shopName)
@@ -213,7 +219,7 @@ export async function signIn({ page, server, say }: Visit, account = owner) {
   await page.getByTestId('profile-button').waitFor()
 }
 
-/** Ends at the sign-in screen. From the home screen the way there leads over the website. */
+/** Signs out and ends on the sign-in page. From the home screen, signing out leads to the website first. */
 export async function signOut({ page }: Visit) {
   await page.getByTestId('profile-button').click()
   await page.getByTestId('profile-logout').click()
@@ -222,7 +228,7 @@ export async function signOut({ page }: Visit) {
   await page.waitForURL('**/login')
 }
 
-/** The owner at another till. */
+/** Returns a function that sends API requests as the owner, like another device. */
 export async function createOwnerClient({ address }: Server) {
   const headers: Record<string, string> = {}
   // biome-ignore lint/suspicious/noExplicitAny: the server holds its answers to the contract
@@ -242,7 +248,7 @@ export async function createOwnerClient({ address }: Server) {
 }
 
 export async function scanCode(page: Page, code: string) {
-  // Stamped as a scanner sends them, however busy this machine is.
+  // Set the timestamps of a scanner, however slow this machine is.
   const keys = await page.context().newCDPSession(page)
   const start = Date.now() / 1000
   for (const [index, key] of [...code, 'Enter'].entries()) {

@@ -9,12 +9,12 @@ import { readEnvironment } from '../server/core/environment.ts'
 
 declare module 'vitest' {
   export interface ProvidedContext {
-    /** The data folder of a server on which nobody has signed up yet. */
+    /** The data folder of a server without any shop. */
     emptyData: string
   }
 }
 
-/** Once for all journeys: the screens are built, and a first start has made the data that each server begins with. */
+/** Runs once for all journeys: builds the client, and starts a server once to create the data folder that each test copies. */
 export default async function prepare(project: TestProject) {
   const folder = await mkdtemp(join(tmpdir(), 'veltora-empty-'))
   const settings = readEnvironment({ DATA_DIR: folder })

@@ -50,16 +50,16 @@ declare module 'fastify' {
   }
 }
 
-/** The whole server over an open database: every subject behind the one gate, and the client's files. */
+/** Builds the server for an open database: the routes of all subjects and the client's files. */
 export async function buildApp(database: Database, environment: Environment): Promise<FastifyInstance> {
   const server = Fastify({
-    // Only the proxy in front is believed: a visitor can write whatever he likes into the same headers.
+    // Trust only the last proxy's entry in the forwarding headers, because visitors can add entries of their own.
     trustProxy: environment.TRUST_PROXY && ((_address: string, hop: number) => hop === 0),
-    // The address of stickers for 500 phones is longer than all the headers that Node takes by itself.
+    // The URL that prints stickers for 500 phones is longer than Node's default limit for headers.
     http: { maxHeaderSize: 48 * 1024 },
     bodyLimit: maxAnonymousBytes,
     logger: { level: 'warn' },
-    // An address that can't be read never reaches the handlers below.
+    // Errors in URLs that can't be parsed don't reach the normal error handler.
     frameworkErrors: handleError,
     return503OnClosing: false,
   })
@@ -112,7 +112,7 @@ export async function buildApp(database: Database, environment: Environment): Pr
   return server
 }
 
-/** Who does the work for later, by its kind. */
+/** The functions that run queued jobs, by kind. */
 const jobWorkers = (environment: Environment): Record<string, JobWorker> => ({
   fbr: fbrWorker(environment),
   ...messageWorkers(environment),
@@ -120,7 +120,7 @@ const jobWorkers = (environment: Environment): Record<string, JobWorker> => ({
   khata_reminders: remindersWorker,
 })
 
-/** The subjects, from the ground floor up: each builds only on those before it. */
+/** The routes of all subjects. Each subject may only import those listed before it. */
 export const listEndpoints = (environment: Environment, files: FileStore) =>
   [
     documentFonts,

@@ -6,13 +6,13 @@ import type { Environment } from './core/environment.ts'
 
 const built = join(import.meta.dirname, '..', 'dist')
 
-/** Serves the built client: its files, and its one page at every address that a screen may have. */
+/** Serves the built client: its files, and `index.html` for all URLs of pages. */
 export async function serveClient(
   server: FastifyInstance,
   folder = built,
   complete: (page: string, path: string) => string | Promise<string> = (page) => page,
 ) {
-  // While the client is worked on, its own development server has the page.
+  // During development, Vite serves the client.
   if (!existsSync(join(folder, 'index.html'))) return
 
   await server.register(files, { root: folder, serve: false, preCompressed: true, cacheControl: false })
@@ -20,13 +20,13 @@ export async function serveClient(
     readdirSync(folder, { recursive: true }).map((name) => `/${String(name).replaceAll('\\', '/')}`),
   )
   const page = readFileSync(join(folder, 'index.html'), 'utf8')
-  // During an update this server may be asked for what the page of the next one loads.
+  // During an update, a browser may already have the new `index.html` while this older server still runs.
   const isNewerAsset = (path: string) => /^\/assets\/[\w.-]+\w$/.test(path) && existsSync(join(folder, path))
 
   const answer = async (request: FastifyRequest, reply: FastifyReply) => {
     const [path = '/'] = request.url.split('?')
     const isFile = (names.has(path) && path.includes('.') && !path.endsWith('.html')) || isNewerAsset(path)
-    // These are asked for as files: a page in their place would be taken for one.
+    // Missing files must return 404, not `index.html`.
     if (!isFile && /^\/(api|assets|landing)\/|\.(png|jpg|webp|svg|ico)$/.test(path))
       return reply.callNotFound()
     reply.header('cache-control', howLong(path, isFile))
@@ -35,11 +35,11 @@ export async function serveClient(
       : reply.type('text/html; charset=utf-8').send(await complete(page, path))
   }
   server.get('/*', { config: { rateLimit: false } }, answer)
-  // These ask the database.
+  // Pages with a rate limit, because they query the database.
   for (const path of ['/b/*', '/r/*']) server.get(path, answer)
 }
 
-/** Where the provider puts the Android app, when he has one. */
+/** The path at which the provider can place an Android app. */
 export const androidApp = ({ DATA_DIR }: Pick<Environment, 'DATA_DIR'>) => join(DATA_DIR, 'app.apk')
 
 export function serveAndroidApp(server: FastifyInstance, environment: Pick<Environment, 'DATA_DIR'>) {
@@ -58,9 +58,9 @@ export function serveAndroidApp(server: FastifyInstance, environment: Pick<Envir
 }
 
 function howLong(path: string, isFile: boolean): string {
-  // A name with a hash never gets another content.
+  // These file names contain a hash of their content.
   if (path.startsWith('/assets/')) return 'public, max-age=31536000, immutable'
-  // Browsers want the icon with every page that is opened, and the website's pictures seldom change.
+  // Browsers request the icon for every page, and pictures seldom change.
   if (isFile && /\.(svg|js|png|jpg|webp|webm)$/.test(path)) return 'public, max-age=86400'
   return 'no-cache'
 }

@@ -14,9 +14,9 @@ import {
 } from './core/environment.ts'
 import { prepareShutdown } from './core/http/graceful-shutdown.ts'
 
-/** Starts the shop: environment, database, listen. Whatever forbids it is one clear sentence and a non-zero exit. */
+/** Starts the server. If anything prevents it, prints one clear sentence and exits with an error code. */
 async function start() {
-  // Left to itself Node lets what long reports leave behind grow to four times what is in use, before it clears up.
+  // By default, Node lets memory grow to four times what is in use after large reports before it frees any.
   setFlagsFromString('--heap-growing-percent=20')
   const environment = readEnvironment(process.env)
   await checkAddress(environment)
@@ -30,12 +30,13 @@ async function start() {
   let isStopping = false
   const stop = async () => {
     endBackups()
-    // Requests under way are answered first, then the database closes: nothing that was promised is lost.
+    // Finish running requests before closing the database, so that confirmed data is saved.
     await close()
     await database.close()
     process.exit(0)
   }
-  // One stop may bring many signals, from the terminal, npm and systemd. One that nobody hears would kill in mid-work.
+  // Stopping may send several signals: from the terminal, npm and systemd. Handle all of them, because an unhandled one would
+  // kill the process immediately.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.on(signal, () => {
       if (!isStopping) void stop()
@@ -46,7 +47,8 @@ async function start() {
   const { port } = server.server.address() as { port: number }
   const address = environment.PUBLIC_URL ?? `http://localhost:${port}`
   const hasShop = await database.transaction((tx) => tx.find(sql`select 1 as yes from shop limit 1`))
-  // No screen leads there: a shop opens its account once. The website would have him ask the provider for one.
+  // Print the link to the sign-up page for a new installation, because no page links to it. The website tells visitors to contact
+  // the provider instead.
   const isNew = !hasShop && environment.OPEN_SIGNUP
   console.log(
     isNew
@@ -55,7 +57,7 @@ async function start() {
   )
 }
 
-/** Asked before the data is opened: a start that can't end well leaves no new folder and no changed table behind. */
+/** Checks the port before the database is opened, so that a start that must fail creates no folder and changes no table. */
 async function checkAddress({ PORT, HOST }: Environment) {
   const trial = createServer().listen(PORT, HOST)
   await once(trial, 'listening').catch(({ code }: NodeJS.ErrnoException) => {

@@ -1,20 +1,20 @@
 import type { ReactElement } from 'react'
 
 /*
- * Only types, so nothing of this is sent: the type check refuses a "?" whose note nobody wrote, also where its term is
- * composed or comes from a table. A test holds the other two languages to the English notes.
+ * The type of all help terms, derived from the English help texts. It makes the type check refuse a "?" button without a text.
+ * Only types are imported, so the texts aren't bundled. A test checks that the other languages have the same texts.
  */
 
-/** The path of a note: `udhaar`, `common.phone`, `items.r.low`. */
+/** The path of a help text: `udhaar`, `common.phone`, `items.r.low`. */
 export type HelpTerm = Terms<Topics>
 
-/** The names of the notes that begin so: of `report.tab.` they are `profit`, `top` … */
+/** The ends of all terms that start with a prefix. For `report.tab.`, these are `profit`, `top` and so on. */
 export type HelpUnder<Prefix extends string, Term = HelpTerm> = Term extends `${Prefix}${infer Name}` ? Name : never
 
-/** What a field or page takes as `help`: a term for its "?", or an element that stands in its place. */
+/** The `help` property of fields and pages: a term for a "?" button, or an element to show instead. */
 export type Help = HelpTerm | ReactElement | null | false | undefined
 
-// A note may hold further notes beside its own texts.
+// A help text may contain further ones.
 type Terms<Node> = {
   [Key in keyof Node & string]: Node[Key] extends string
     ? never

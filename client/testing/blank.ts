@@ -2,7 +2,10 @@
 import type { z } from 'zod'
 import { partsOf } from '../../contract/answers.ts'
 
-/** A record of the contract with what a test says of it; the rest is as empty as it may be: `aRecord(Payment, { amount: 500 })`. */
+/**
+ * Creates a record that matches the contract, with the given fields. All others are as empty as allowed: `aRecord(Payment, {
+ * amount: 500 })`.
+ */
 export const aRecord = <Schema extends z.ZodType<object>>(
   schema: Schema,
   changes: Partial<z.output<Schema>> = {},
@@ -10,7 +13,7 @@ export const aRecord = <Schema extends z.ZodType<object>>(
 
 const blankTexts: Record<string, string> = { date: '2026-01-01', datetime: '2026-01-01T09:00:00.000Z' }
 
-/** The emptiest value that fits: no rows, null, 0, false. */
+/** Returns the emptiest valid value: no rows, `null`, 0, `false`. */
 export function emptyValueOf(schema: z.core.$ZodType): unknown {
   const { def } = (schema as z.core.$ZodTypes)._zod
   switch (def.type) {

@@ -1,6 +1,6 @@
 import { useOutbox } from '../foundation/connection/outbox.ts'
 
-/** Nothing waits from the test before. */
+/** Empties the outbox before each test. */
 export function clearOutbox() {
   const { queue, remove } = useOutbox.getState()
   for (const { id } of queue) remove(id)

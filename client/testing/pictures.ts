@@ -1,6 +1,9 @@
 import { onTestFinished, vi } from 'vitest'
 
-/** The test's page can't draw. Photos of this size can be read, and each is drawn as a small one; answers what was drawn. */
+/**
+ * Replaces the browser's image functions, which the test environment lacks. Photos have the given size and are drawn as small
+ * ones. Returns what was drawn.
+ */
 export function mockPictures(width = 4000, height = 3000) {
   const drawn: { size: [number, number]; ground: unknown }[] = []
   vi.stubGlobal('createImageBitmap', async (photo: File) => {

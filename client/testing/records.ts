@@ -1,14 +1,14 @@
 import type { Party } from '../../contract/parties.ts'
 import { defaultSettings, type ShopSettings } from '../../contract/settings/settings.ts'
 
-/** The settings of a new shop, and what a test says of them. */
+/** The settings of a new shop, with the given changes. */
 export const shopSettings = (changes: Partial<ShopSettings> = {}): ShopSettings => ({
   name: 'shop',
   ...defaultSettings,
   ...changes,
 })
 
-/** A customer called Ali, and what a test says of him. */
+/** A customer named Ali, with the given changes. */
 export const aParty = (changes: Partial<Party> = {}): Party => ({
   id: 'ali',
   name: 'Ali',

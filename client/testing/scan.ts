@@ -1,8 +1,8 @@
 import { act, fireEvent } from '@testing-library/react'
 
 /**
- * As a scanner types a code: all keys at one moment of their own clock, since a busy machine would turn the scanner into a hand.
- * `put` is told each key that has reached the field.
+ * Types a barcode like a scanner. All keys have the same timestamp, because on a busy machine they would otherwise look as slow
+ * as a person's. `put` is called for each key that reaches the field.
  */
 export const scan = (code: string, field: Element = document.body, put?: (key: string) => void) =>
   act(async () => {

@@ -8,7 +8,7 @@ import { queryCache } from '../foundation/connection/queryCache.ts'
 import { historyStates } from '../foundation/historyState.ts'
 import { signIn } from './server.ts'
 
-/** Draws a screen for a signed-in user and waits until its answers are there. */
+/** Renders a screen for a signed-in user and waits until its data has loaded. */
 export async function openScreen(screen: ReactNode, role: Role = 'owner', address = '/') {
   queryCache.clear()
   historyStates.clear()
@@ -22,7 +22,7 @@ export async function openScreen(screen: ReactNode, role: Role = 'owner', addres
   return page
 }
 
-/** Shows where the screen has led. */
+/** Shows the URL to which the screen has navigated. */
 export function Address() {
   const { pathname, search } = useLocation()
   return <output data-testid="address">{pathname + search}</output>
@@ -32,7 +32,7 @@ async function settled() {
   const underWay = () => queryCache.isFetching() + queryCache.isMutating()
   do {
     await waitFor(() => expect(underWay()).toBe(0))
-    // An answer may ask for more once it is drawn.
+    // Rendering an answer may start another request.
     await act(() => new Promise((drawn) => setTimeout(drawn)))
   } while (underWay())
 }
@@ -42,7 +42,7 @@ export async function tap(element: HTMLElement) {
   await settled()
 }
 
-/** A button that can't do its job yet: dead, or leading to what it still wants. */
+/** Whether a button can't be used yet: it is disabled, or a tap only moves to a missing field. */
 export const isDisabled = (button: HTMLElement) => button.matches(':disabled, [aria-disabled=true]')
 
 export const type = (field: HTMLElement, value: string) => fireEvent.change(field, { target: { value } })

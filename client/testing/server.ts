@@ -11,10 +11,10 @@ import { emptyValueOf } from './blank.ts'
 import { shopSettings } from './records.ts'
 
 export interface MockRequest {
-  /** The row of `contract/api.ts`, such as `GET /parties/:id`. */
+  /** The route as `contract/api.ts` names it, such as `GET /parties/:id`. */
   address: keyof Api
   method: string
-  /** As it was sent, with its query. */
+  /** The path of the request, with its query. */
   path: string
   params: Record<string, string>
   query: Record<string, string>
@@ -23,7 +23,7 @@ export interface MockRequest {
   body: any
 }
 
-/** By address: the answer, a `refusal`, or a function that gives one of them. */
+/** For each route: the answer, a `refusal`, or a function that returns one of them. */
 export type MockAnswers = {
   [Name in keyof Api]?: Reply<Name> | ((asked: MockRequest) => Reply<Name> | Promise<Reply<Name>>)
 }
@@ -33,16 +33,16 @@ type Reply<Name extends keyof Api> =
   | undefined
 
 /**
- * Stands in for the server, and keeps what was asked: `mockServer({ 'GET /parties/:id': aParty() })`. The table is read at each
- * request, so a test may change it on the way. What it leaves open goes to `otherwise`, or is answered as emptily as the
- * contract allows. An address that the server doesn't have, or an answer that it could not give, fails the test.
+ * Replaces the server, and returns the list of received requests: `mockServer({ 'GET /parties/:id': aParty() })`. The table is
+ * read for each request, so a test may change it. Other routes use `otherwise`, or return the emptiest answer that the contract
+ * allows. The test fails if a request matches no route or an answer doesn't match the contract.
  */
 export function mockServer(
   answers: MockAnswers = {},
   otherwise?: (asked: MockRequest) => Refused | undefined | Promise<Refused | undefined>,
 ): MockRequest[] {
   const requests: MockRequest[] = []
-  // A screen catches what a request throws, and shows it as any other failure: so they are told at the end.
+  // Report these at the end of the test, because screens catch errors of requests and would show them as normal failures.
   const faults: string[] = []
   onTestFinished(() => expect(faults, 'against contract/api.ts').toEqual([]))
 
@@ -74,7 +74,7 @@ export function mockServer(
   return requests
 }
 
-/** As `fetch`, for what watches how far it has come. */
+/** Based on the mocked `fetch`. Uploads use `XMLHttpRequest`, because it reports their progress. */
 class WatchedRequest {
   upload = {}
   status = 0
@@ -103,7 +103,7 @@ class WatchedRequest {
   }
 }
 
-/** Where even a new shop has more to say than nothing. */
+/** Routes whose answer isn't empty even in a new shop. */
 const usual: MockAnswers = {
   'GET /shops/current': shopSettings(),
   'GET /security': {
@@ -113,7 +113,7 @@ const usual: MockAnswers = {
   },
 }
 
-/** Cuts the connection: at one address, or as `otherwise` at all. */
+/** Simulates a lost connection, for one route or, as `otherwise`, for all. */
 export const dropConnection = (): never => {
   throw new TypeError('Failed to fetch')
 }
@@ -127,14 +127,14 @@ class Refused {
   }
 }
 
-/** Reads "English code" on the screen. Without a code it is a bare status, as from a proxy on the way. */
+/** An error answer whose message is "English code". Without a code, only a status, as a proxy would return it. */
 export const refusal = (status: number, code?: string, details?: unknown) =>
   new Refused(
     status,
     code && { error: { code, message_en: `English ${code}`, message_ur: `اردو ${code}`, details } },
   )
 
-// As on the server, a fixed step goes before one that takes a value: `/expenses/categories` is no expense.
+// Match fixed paths first, as the server does: `/expenses/categories` isn't an expense.
 const rank = (address: string) =>
   address.replace(/\/([:*])?[^/]*/g, (_, takesValue) => (takesValue ? '1' : '0'))
 const routes = (Object.keys(api) as (keyof Api)[])
@@ -161,7 +161,7 @@ function readRequest(path: string, { method = 'GET', headers, body }: RequestIni
   )
 }
 
-/** Signs a user in: the owner of one shop, unless told otherwise. */
+/** Signs in a user. Default: the owner of one shop. */
 export function signIn(user: Partial<Me['user']> = {}, shops = ['shop']) {
   const tokens = { access_token: 'access 1', refresh_token: 'refresh 1' }
   useSession.getState().setSession(tokens, {

@@ -3,14 +3,14 @@ import { afterEach, vi } from 'vitest'
 import { slowness, testTimeouts } from '../../scripts/test-timeouts.ts'
 import { loadLanguage } from '../foundation/text/dictionary.ts'
 
-// What is loaded on first need takes more than the usual second on a busy machine.
+// Wait longer than the default second, because loading a file may take longer on a busy machine.
 configure({ asyncUtilTimeout: 15_000 * slowness() })
 vi.setConfig(testTimeouts(60))
 
-// In the browser these come in a quiet moment.
+// The browser calls these when it is idle. The test environment lacks them.
 await Promise.all((['en', 'roman', 'ur'] as const).map(loadLanguage))
 
-// The test's page has no size and nothing to scroll; it only complains.
+// The test environment can't scroll, and only prints errors.
 window.scrollTo = () => {}
 Element.prototype.scrollIntoView = () => {}
 window.ResizeObserver ??= class {
@@ -18,7 +18,7 @@ window.ResizeObserver ??= class {
   unobserve() {}
   disconnect() {}
 }
-// Rows without a height would all stand at one place, and a long list could not tell which is the first in sight.
+// Give rows a height: otherwise all would be at the same position, and long lists couldn't find the first visible one.
 Object.defineProperty(HTMLElement.prototype, 'offsetHeight', {
   configurable: true,
   get(this: HTMLElement) {

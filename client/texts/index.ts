@@ -1,7 +1,6 @@
 /**
- * The namespaces of the dictionary, one file each: keys nested as on the screens, every leaf
- * `["English", "Roman Urdu", "اردو"]`. The build packs them into one module (`virtual:texts`); these types make a
- * mistyped key fail the type check.
+ * The files of the dictionary. Their keys are nested, and each text is a list: `["English", "Roman Urdu", "اردو"]`. The build
+ * combines them into one module (`virtual:texts`). These types make the type check report mistyped keys.
  */
 interface Dictionary {
   app: typeof import('./app.json')
@@ -130,5 +129,5 @@ type Paths<Node> = {
   [Key in keyof Node & string]: Node[Key] extends string[] ? Key : `${Key}.${Paths<Node[Key]>}`
 }[keyof Node & string]
 
-/** A text of the dictionary by its path, such as `common.save`. */
+/** The path of a text in the dictionary, such as `common.save`. */
 export type TextKey = Paths<Dictionary>
