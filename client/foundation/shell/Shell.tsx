@@ -36,7 +36,7 @@ export function Shell() {
         <SidePanel />
         <main
           ref={main}
-          className={`mx-auto w-full min-w-0 flex-1 px-4 pt-2 pb-[calc(5rem+env(safe-area-inset-bottom))] wide:px-0 wide:pt-4 wide:pb-10 print:p-0 ${
+          className={`w-full min-w-0 flex-1 px-4 pt-2 pb-[calc(5rem+env(safe-area-inset-bottom))] wide:px-0 wide:pt-4 wide:pb-10 print:p-0 ${
             isWidePath(pathname) ? 'wide:max-w-5xl' : 'wide:max-w-3xl'
           }`}
         >

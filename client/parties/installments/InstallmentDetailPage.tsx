@@ -50,7 +50,7 @@ export function InstallmentDetailPage() {
     setCollecting(true)
   }
   return (
-    <div className="mx-auto max-w-5xl">
+    <>
       <PageHeader title="inst.title" part={{ en: plan.party_name }} help="inst.plan" />
       <Columns>
         <Column stays>
@@ -91,7 +91,7 @@ export function InstallmentDetailPage() {
         </Column>
       </Columns>
       {collecting && <CollectSheet plan={plan} onDone={setPaymentNo} onClose={() => setCollecting(false)} />}
-    </div>
+    </>
   )
 }
 

@@ -31,7 +31,7 @@ export function InstallmentsPage() {
     search: q !== '',
   })
   return (
-    <div className="mx-auto max-w-4xl space-y-3">
+    <div className="space-y-3">
       <PageHeader title="inst.title" help="inst.page" />
       <Tabs
         help={`inst.view.${view}`}

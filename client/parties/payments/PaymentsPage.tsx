@@ -31,7 +31,7 @@ export function PaymentsPage() {
   const only = id ? payments.rows?.[0]?.no : period && formatPeriod(period.from, period.to)
   const [edited, setEdited] = useState<Payment>()
   return (
-    <div className="mx-auto max-w-3xl">
+    <>
       <PageHeader title="more.payments" help="more.tile.payments" />
       {only && (
         <div className="mb-3">
@@ -42,7 +42,7 @@ export function PaymentsPage() {
         {(payment) => <PaymentRow payment={payment} onEdit={setEdited} />}
       </VirtualRows>
       <PaymentEditSheet p={edited} onClose={() => setEdited(undefined)} />
-    </div>
+    </>
   )
 }
 

@@ -43,7 +43,7 @@ export function AssistantPage() {
   }, [messages.length, isWaiting])
 
   return (
-    <div className="mx-auto flex min-h-[75dvh] max-w-2xl flex-col gap-4">
+    <div className="flex min-h-[75dvh] flex-col gap-4">
       <PageHeader title="ai.title" />
       {!status && <LoadState error={error} retry={refetch} />}
       {status && (
@@ -156,7 +156,7 @@ function Bubble({ role, content, tools }: AssistantMessage) {
   const { pick, cls } = useUiLanguage()
   return (
     <div
-      className={`max-w-[88%] rounded-card px-4 py-2.5 ${role === 'user' ? 'self-end bg-ink text-surface' : 'self-start border border-line bg-surface'}`}
+      className={`max-w-[88%] rounded-card px-4 py-2.5 ${role === 'user' ? 'self-end bg-ink text-white' : 'self-start border border-line bg-surface'}`}
     >
       <p className={`break-words whitespace-pre-line ${cls('lg')}`}>{content}</p>
       {!!tools?.length && (

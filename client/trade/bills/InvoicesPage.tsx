@@ -111,7 +111,7 @@ export function InvoicesPage() {
     onTake: (row) => navigate(invoiceKinds[row.kind].opens(row)),
   })
   return (
-    <div className="mx-auto max-w-6xl space-y-2 wide:space-y-3">
+    <div className="space-y-2 wide:space-y-3">
       <PageHeader title="inv.title" help="invoices.page" />
       <Text text={seesPurchases ? 'inv.hintForManagers' : 'inv.hintForStaff'} size="sm" tone="muted" />
       <SearchBox

@@ -52,7 +52,7 @@ function SaleBill({ sale }: { sale: Sale }) {
   const close = () => setSheet(undefined)
   const action = { type: 'button', variant: 'secondary', size: 'md', full: true } as const
   return (
-    <div className="mx-auto max-w-5xl space-y-3">
+    <div className="space-y-3">
       <PageHeader title={{ en: no }} help="sale.detail" right={<SaleStatusBadge status={status} />} />
       <FbrBillStrip saleId={id} isVoid={status === 'void'} />
       {status === 'void' && <VoidedNotice bill={sale} page="sales" />}

@@ -31,7 +31,7 @@ export function SalesPage() {
   const [state, setState] = useHistoryState<(typeof states)[number]>('state', 'all')
   const sales = usePaginatedList(state === 'all' ? '/api/v1/sales' : `/api/v1/sales?status=${state}`)
   return (
-    <div className="mx-auto max-w-4xl space-y-3">
+    <div className="space-y-3">
       <PageHeader
         title="more.sales"
         help="sale.list"

@@ -78,7 +78,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
   }
 
   return (
-    <div className={`mx-auto w-full space-y-4 ${shown === 3 ? 'max-w-5xl' : 'max-w-2xl'}`}>
+    <div className="space-y-4">
       <PageHeader title="exchange.title" help="exchange.page" onBack={back} />
       {saved ? (
         <ExchangeDone exchange={saved} onAnother={onNext} />

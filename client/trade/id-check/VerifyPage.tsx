@@ -53,7 +53,7 @@ export function VerifyPage() {
     window.scrollTo(0, 0)
   }
   return (
-    <div className="mx-auto max-w-5xl space-y-4">
+    <div className="space-y-4">
       <PageHeader title="verify.title" help="idcheck" />
       {/* Never an empty form for a check that could not be read: saving it would wipe the real one. */}
       {!unit.data || saved.data === undefined ? (

@@ -62,7 +62,7 @@ function OpeningStock() {
   }
 
   return (
-    <div className="mx-auto w-full max-w-3xl space-y-4">
+    <div className="space-y-4">
       <PageHeader title="opening.kind" help="opening" />
       {sent > 0 && !isSaving && (
         <DonePanel title="opening.saved" figure={formatNumber(sent)} tone={save.isError ? 'gold' : 'ok'}>

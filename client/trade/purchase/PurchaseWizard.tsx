@@ -91,7 +91,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
   }
 
   return (
-    <div className={`mx-auto w-full space-y-4 ${step === 1 ? 'max-w-5xl' : 'max-w-2xl'}`}>
+    <div className="space-y-4">
       <PageHeader title="counter.addStock" help="purchase.page" onBack={back} />
       <StepsBar
         steps={['counter.fromWhom', 'counter.phoneAndCost', 'counter.doneTitle']}

@@ -33,7 +33,7 @@ import { PaidFixSheet } from './PaidFixSheet.tsx'
 export function PurchaseDetailPage() {
   const { data: purchase, error, refetch } = useShopQuery(`/api/v1/purchases/${useParams().id}`)
   return (
-    <div className="mx-auto max-w-5xl">
+    <>
       <PageHeader
         title={purchase ? { en: purchase.no } : 'more.purchases'}
         help="more.purchaseDoc"
@@ -70,7 +70,7 @@ export function PurchaseDetailPage() {
           </Column>
         </Columns>
       )}
-    </div>
+    </>
   )
 }
 

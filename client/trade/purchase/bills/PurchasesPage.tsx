@@ -23,7 +23,7 @@ import { BoughtGoods } from './BoughtGoods.tsx'
 export function PurchasesPage() {
   const purchases = usePaginatedList('/api/v1/purchases')
   return (
-    <div className="mx-auto max-w-4xl">
+    <>
       <PageHeader
         title="more.purchases"
         help="more.tile.purchases"
@@ -37,7 +37,7 @@ export function PurchasesPage() {
       >
         {(purchase) => <Row purchase={purchase} />}
       </VirtualRows>
-    </div>
+    </>
   )
 }
 

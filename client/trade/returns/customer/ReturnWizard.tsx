@@ -62,7 +62,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
     window.scrollTo(0, 0)
   }
   return (
-    <div className="mx-auto w-full max-w-5xl space-y-4">
+    <div className="space-y-4">
       <PageHeader title="counter.returnJob" help="sale.returnPage" onBack={back} />
       <StepsBar
         steps={['counter.whatBack', 'counter.backHow', 'counter.doneTitle']}

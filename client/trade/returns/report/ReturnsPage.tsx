@@ -11,7 +11,7 @@ export function ReturnsPage() {
   const [address, setAddress] = useSearchParams()
   const id = address.get('id')
   return (
-    <div className="mx-auto w-full max-w-5xl space-y-4">
+    <div className="space-y-4">
       <PageHeader title="more.returns" help="ret.page" />
       {id ? <OneReturn id={id} onAll={() => setAddress({}, { replace: true })} /> : <ReturnsOfPeriod />}
     </div>
