@@ -95,7 +95,7 @@ test.each(routes)('%s can be read and used, light and dark, on a phone and at a 
         ...others.map((visit) => goOn(visit, path).then(widthOf)),
         ...signedIn.map(async (visit) => {
           await goOn(visit, path)
-          return [...(await listen(visit, route)), ...(await look(visit))]
+          return [...(await listen(visit, route)), ...(await findShiftedPage(visit)), ...(await look(visit))]
         }),
       ]
   expect((await Promise.all(found)).flat()).toEqual([])
@@ -142,8 +142,29 @@ async function goOn(visit: Visit, path: string) {
   return visit
 }
 
+/** Beside the side panel all pages begin at the same edge: whoever goes from one to the next finds its title in place. */
+const findShiftedPage = ({ page }: Visit) =>
+  page.evaluate(() => {
+    const main = document.querySelector('[data-testid=side-panel] + main')
+    const shift = main && main.firstElementChild!.getBoundingClientRect().x - main.getBoundingClientRect().x
+    return shift && innerWidth > 1000 && Math.abs(shift) > 1
+      ? [`${location.pathname} begins ${shift} px too far in`]
+      : []
+  })
+
 const isTooWide = (page: Page) =>
   page.evaluate(() => document.documentElement.scrollWidth > document.documentElement.clientWidth)
+
+test('the built screens run from right to left in Urdu alone, not in Roman Urdu', async () => {
+  const fades = [signedIn[0]!, narrow[0]!, narrow[1]!].map(async (visit) => {
+    await open(visit, '/hisaab')
+    return visit.page
+      .locator('.sideways')
+      .first()
+      .evaluate((line) => getComputedStyle(line).getPropertyValue('--towards'))
+  })
+  expect(await Promise.all(fades)).toEqual(['to left', 'to right', 'to right'])
+})
 
 test.each([
   { language: 'en', text: '', swipes: 1, rows: 4 },
@@ -221,6 +242,8 @@ test('text and borders stand out in every colour set with every main colour', as
       ]),
     ),
     ['white', 'accent', 4.5],
+    ['white', 'solid', 4.5],
+    ['solid', 'surface', 3],
     ['edge', 'surface', 3],
   ]
   const faint = await strangers[1]!.page.evaluate((pairs) => {

@@ -60,7 +60,7 @@ function TopLine() {
   }
   return (
     <div className="flex flex-wrap items-center gap-3">
-      <Mark tone="bg-ink text-surface" />
+      <Mark tone="bg-ink text-white" />
       <div className="min-w-40 flex-1">
         <Text text="control.title" size="lg" bold />
         <p className="truncate text-xs text-muted">
@@ -126,7 +126,7 @@ function Tab({
       {...link}
       data-testid={testid}
       className={({ isActive }) =>
-        `inline-flex min-h-11 items-center gap-1.5 rounded-full border px-3.5 font-semibold ${cls('md')} ${isActive ? 'border-ink bg-ink text-surface' : 'border-line hover:shade'}`
+        `inline-flex min-h-11 items-center gap-1.5 rounded-full border px-3.5 font-semibold ${cls('md')} ${isActive ? 'border-transparent bg-ink text-white' : 'border-line hover:shade'}`
       }
     >
       {icon}

@@ -9,7 +9,7 @@ import type { TextKey } from '../texts/index.ts'
 /** Money for bills is filled, money without a bill only tinted. */
 const tones = {
   get: { tile: 'bg-emerald text-white **:data-help:text-current!', mark: 'bg-black/15', say: '' },
-  give: { tile: 'bg-ink text-ground **:data-help:text-current!', mark: 'bg-ground/20', say: '' },
+  give: { tile: 'bg-night text-white **:data-help:text-current!', mark: 'bg-white/15', say: '' },
   in: {
     tile: 'border border-receivable/40 bg-receivable-tint text-ink',
     mark: 'bg-receivable text-surface',

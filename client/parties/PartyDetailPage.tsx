@@ -119,7 +119,7 @@ function PartyHeader({ party, isCurrent }: { party: Party; isCurrent: boolean })
               <SquareButton
                 icon={<Trash2 size={20} />}
                 text="crud.delete"
-                tone="bg-surface text-payable"
+                tone="text-payable"
                 onClick={() => setSheet('delete')}
               />
             )}

@@ -60,7 +60,7 @@ export function RepairsPage() {
           <SquareButton
             icon={<Plus size={20} />}
             text="counter.rTitleNew"
-            tone="bg-ink text-ground"
+            tone="bg-ink text-white"
             onClick={takeIn}
           />
         }

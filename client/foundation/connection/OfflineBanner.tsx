@@ -46,7 +46,7 @@ export function OfflineBanner() {
             <Icon size={18} className={`shrink-0 ${online && sending ? 'animate-pulse' : ''}`} />
             <span className="min-w-0 flex-1">{text}</span>
             {waiting.length > 0 && (
-              <span className="number grid h-6 min-w-6 shrink-0 place-items-center rounded-full bg-ink px-1.5 text-xs font-bold text-ground">
+              <span className="number grid h-6 min-w-6 shrink-0 place-items-center rounded-full bg-ink px-1.5 text-xs font-bold text-white">
                 {waiting.length}
               </span>
             )}

@@ -61,7 +61,7 @@ export function DeleteBlockers({ kind, id, toEdit = false, onGo }: Props) {
                     onGo?.()
                     navigate(blocker.to!)
                   }}
-                  className="flex min-h-11 shrink-0 items-center gap-1 rounded-control bg-ink ps-3.5 pe-2 font-semibold text-ground"
+                  className="flex min-h-11 shrink-0 items-center gap-1 rounded-control bg-ink ps-3.5 pe-2 font-semibold text-white"
                 >
                   {pick('delchk.open')}
                   <DirChevron />

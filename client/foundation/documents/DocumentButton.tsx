@@ -6,7 +6,7 @@ const looks = {
   print: { icon: Printer, text: 'common.print' },
   excel: { icon: FileSpreadsheet, text: 'counter.excel' },
   download: { icon: Download, text: 'counter.download' },
-  share: { icon: Share2, text: 'docShare.share', tone: 'text-emerald-deep bg-emerald-tint' },
+  share: { icon: Share2, text: 'docShare.share' },
 } as const
 
 interface Props {
@@ -20,6 +20,8 @@ interface Props {
 
 /** A button that prints, saves or shares a document. It looks the same on every screen. */
 export function DocumentButton({ does, ...button }: Props) {
-  const { icon: Icon, ...look } = looks[does]
-  return <SquareButton icon={<Icon size={20} />} {...look} {...button} />
+  const { icon: Icon, text } = looks[does]
+  // A small one takes the colour of its tile.
+  const tone = does === 'share' && !button.compact ? 'text-emerald-deep' : ''
+  return <SquareButton icon={<Icon size={20} />} text={text} tone={tone} {...button} />
 }

@@ -16,7 +16,7 @@ export function MainJobs({ jobs, layout }: { jobs: ShopJob[]; layout: Look['dash
         <TapCard
           key={id}
           tinted
-          className={`flex min-h-32 flex-col justify-between gap-2 p-4 ${layout === 'bold' ? boldColours[index] : jobColours[colours].tile}`}
+          className={`flex min-h-28 flex-col justify-between gap-2 p-4 ${layout === 'bold' ? boldColours[index] : jobColours[colours].tile}`}
         >
           <span className="flex items-center gap-1">
             <Icon size={30} className="me-auto" />
@@ -67,14 +67,14 @@ interface ActionDesign {
 }
 
 const pills: ActionDesign = {
-  list: 'flex flex-wrap gap-2',
-  job: () => 'flex min-h-12 items-center gap-2 rounded-full border border-line bg-surface ps-1.5 pe-4',
-  icon: ({ tile }: JobColours) => `grid size-9 place-items-center rounded-full ${tile}`,
+  list: 'flex flex-wrap gap-1.5',
+  job: () => 'flex min-h-11 items-center gap-1.5 rounded-full bg-surface ps-1.5 pe-3 shadow-card',
+  icon: ({ tile }: JobColours) => `grid size-8 place-items-center rounded-full ${tile}`,
 }
 
 const actionDesigns: Record<Look['dashboardLayout'], ActionDesign> = {
   classic: pills,
-  simple: { ...pills, icon: ({ icon }) => `grid size-9 place-items-center rounded-full bg-ground ${icon}` },
+  simple: { ...pills, icon: ({ icon }) => `grid size-8 place-items-center rounded-full bg-ground ${icon}` },
   tiles: {
     list: 'grid three-across gap-2',
     job: ({ tile }) =>

@@ -9,7 +9,7 @@ const tones = {
   gold: 'border-transparent bg-gold-tint text-gold',
   repair: 'border-transparent bg-repair-tint text-repair',
   muted: 'border-line bg-ground text-muted',
-  ink: 'border-transparent bg-ink text-ground',
+  ink: 'border-transparent bg-ink text-white',
 }
 export type BadgeTone = keyof typeof tones
 

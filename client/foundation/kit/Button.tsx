@@ -200,7 +200,7 @@ export function SquareButton({
   text,
   label = text,
   onClick,
-  tone = 'bg-surface text-ink',
+  tone = '',
   compact = false,
   pressed,
   disabled,
@@ -217,7 +217,7 @@ export function SquareButton({
       data-testid={testid}
       onClick={onClick}
       // Beside others it takes its word in two lines before they would need two rows.
-      className={`flex flex-col items-center justify-center gap-0.5 rounded-control border border-line transition active:scale-95 enabled:hover:shade disabled:opacity-40 ${compact ? 'size-10 shrink-0' : 'min-h-14 max-w-max grow basis-14 px-1 py-0.5 *:last:min-w-12'} ${pressed ? 'choice' : tone}`}
+      className={`flex flex-col items-center gap-0.5 rounded-control transition active:scale-95 enabled:hover:shade disabled:opacity-40 ${compact ? 'size-10 shrink-0 justify-center' : 'min-h-14 max-w-max grow basis-14 px-1 pt-2 *:last:min-w-12'} ${pressed ? 'choice' : tone}`}
     >
       {compact ? <Tip text={pick(label)}>{icon}</Tip> : icon}
       {!compact && <IconCaption k={text} />}
@@ -258,12 +258,12 @@ const Tip = ({ text, children }: { text: string; children: ReactNode }) => (
   </span>
 )
 
-/** The word under an icon button. */
+/** The word under an icon button. It brings the room below it: Nastaliq letters hang far under their line. */
 export function IconCaption({ k }: { k: TextValue }) {
   const { ur, pick } = useUiLanguage()
   return (
     <span
-      className={`block max-w-21 text-center ${ur ? 'urdu text-xs leading-[1.6]' : 'text-[0.6875rem] leading-tight font-bold'}`}
+      className={`block max-w-21 text-center ${ur ? 'urdu -mt-0.5 pb-1.5 text-xs leading-[1.6]' : 'pb-1 text-[0.6875rem] leading-tight font-bold'}`}
     >
       {pick(k)}
     </span>

@@ -61,7 +61,7 @@ export function Figure({
 }: Props) {
   const { cls } = useUiLanguage()
   const Tile = onClick ? 'button' : 'div'
-  const colours = tone ? `border-transparent ${tints[tone]}` : 'border-line bg-surface text-ink'
+  const colours = tone ? `border-transparent ${tints[tone]}` : 'border-transparent bg-surface text-ink'
   return (
     <div className={`relative min-w-0 ${main ? 'col-span-full' : ''}`}>
       <Tile

@@ -40,9 +40,13 @@ export function HelpButton({ term, size = 'md' }: { term: HelpTerm; size?: 'md' 
           setChosen(readHelpLanguage() ?? chosen)
           setOpen(true)
         }}
-        className={`relative inline-flex shrink-0 items-center justify-center rounded-full text-muted opacity-75 transition hover:text-emerald-deep hover:opacity-100 before:absolute ${size === 'md' ? 'size-7 before:-inset-2' : 'size-6 before:-inset-x-2.5 before:-inset-y-1'}`}
+        className={`relative inline-flex shrink-0 items-center justify-center rounded-full text-muted hover:text-emerald-deep before:absolute ${size === 'md' ? 'size-7 before:-inset-2' : 'size-6 before:-inset-x-2.5 before:-inset-y-1'}`}
       >
-        <CircleQuestionMark size={16} strokeWidth={1.75} />
+        <CircleQuestionMark
+          size={16}
+          strokeWidth={2.25}
+          className="*:[circle]:fill-current *:[circle]:stroke-none *:[circle]:[fill-opacity:0.13]"
+        />
       </button>
       <BottomSheet open={open} onClose={() => setOpen(false)} title="help.what">
         <HelpNote term={term} language={chosen ?? screenLanguage} onChoose={choose} />

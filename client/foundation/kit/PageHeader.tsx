@@ -36,6 +36,7 @@ export function PageHeader({ title, part, back = true, onBack, help, right }: Pr
           icon={<Arrow size={22} />}
           text="common.back"
           label={{ en: 'Back' }}
+          tone="border border-line bg-surface"
           onClick={() => (onBack ? onBack() : void navigate(-1))}
         />
       )}

@@ -81,7 +81,7 @@ export function ScanButton({ onImei, onCode, size = 'lg', exclude, second = fals
         aria-busy={reading || undefined}
         disabled={reading}
         onClick={() => (seeksImei && cameraAvailable() ? setFilming(true) : takePhoto())}
-        className={`flex shrink-0 flex-col items-center justify-center gap-0.5 rounded-control border border-line bg-surface px-1 text-emerald-deep transition active:scale-95 ${size === 'lg' ? 'min-h-14 min-w-14' : 'min-h-12 min-w-12'}`}
+        className={`flex shrink-0 flex-col items-center justify-center gap-0.5 rounded-control px-1 text-emerald-deep transition hover:shade active:scale-95 ${size === 'lg' ? 'min-h-14 min-w-14' : 'min-h-12 min-w-12'}`}
       >
         <ScanLine size={size === 'lg' ? 22 : 18} />
         <IconCaption k={reading ? 'scan.reading' : 'scan.button'} />

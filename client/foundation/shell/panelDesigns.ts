@@ -29,7 +29,7 @@ const outlined = 'transition hover:shade ring-inset aria-[current=page]:ring-2'
 
 const classic: PanelDesign = {
   panel: 'gap-2',
-  home: `${row} min-h-12 border border-line bg-surface px-2.5 hover:shade aria-[current=page]:border-ink aria-[current=page]:bg-ink aria-[current=page]:text-ground`,
+  home: `${row} min-h-12 border border-line bg-surface px-2.5 hover:shade aria-[current=page]:border-transparent aria-[current=page]:bg-ink aria-[current=page]:text-white`,
   homeIcon: `${well} bg-emerald-tint text-emerald-deep`,
   homeChevron: 'ms-auto',
   jobs: 'flex flex-col gap-1.5',
@@ -39,7 +39,7 @@ const classic: PanelDesign = {
   key: `${keyCap} border-current/25 bg-surface/70`,
   heading: 'mt-1 text-muted',
   pages: 'grid grid-cols-2 gap-1.5',
-  page: `${pageTile} border-line bg-surface ring-emerald ${outlined}`,
+  page: `${pageTile} border-transparent bg-surface ring-emerald ${outlined}`,
   pageLabel: 'w-full one-line',
   allOptions: `${row} col-span-2 min-h-11 border border-line bg-surface px-3 ring-emerald ${outlined}`,
   allChevron: 'ms-auto',

@@ -1,11 +1,11 @@
 import type { Party } from '../../../contract/parties.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
-import { Badge, HelpButton, Text } from '../../foundation/kit/index.ts'
+import { Badge, HelpButton, Text, tints } from '../../foundation/kit/index.ts'
 import { BalanceSplit } from '../phones/BalanceSplit.tsx'
 
 const sides = {
-  get: { text: 'counter.toGet', card: 'bg-khata text-surface **:data-help:text-current!' },
-  give: { text: 'counter.toGive', card: 'bg-expense text-surface **:data-help:text-current!' },
+  get: { text: 'counter.toGet', card: tints.khata },
+  give: { text: 'counter.toGive', card: tints.expense },
   clear: { text: 'party.clear', card: 'border border-line bg-surface text-ink' },
 } as const
 

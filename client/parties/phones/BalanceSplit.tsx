@@ -14,19 +14,16 @@ export function BalanceSplit({ partyId }: { partyId: string }) {
     { label: 'unit.other', help: 'party.other', amount: other || null },
   ] as const
   return (
-    <div className="mt-3 flex flex-wrap gap-2">
+    <div className="mt-3 flex flex-wrap gap-x-4 gap-y-2">
       {parts.map(
         ({ label, help, amount }) =>
           amount != null && (
-            <div
-              key={label}
-              className="flex flex-1 basis-24 flex-col items-start justify-between rounded-control border border-current/30 px-2.5 py-1.5"
-            >
-              <Text text={label} size="sm" tone="inherit" />
-              <span className="flex w-full items-center justify-between">
-                <span className="number font-bold">{formatNumber(amount)}</span>
+            <div key={label}>
+              <span className="flex items-center">
+                <Text text={label} size="sm" tone="inherit" />
                 <HelpButton term={help} size="sm" />
               </span>
+              <span className="number font-bold">{formatNumber(amount)}</span>
             </div>
           ),
       )}

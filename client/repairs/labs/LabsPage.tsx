@@ -39,7 +39,7 @@ export function LabsPage() {
             <SquareButton
               icon={<Plus size={20} />}
               text="rlab.addLab"
-              tone="bg-ink text-ground"
+              tone="bg-ink text-white"
               onClick={() => setAdding(true)}
             />
           </>

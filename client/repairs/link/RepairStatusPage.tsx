@@ -95,7 +95,7 @@ function Progress({ repair }: { repair: PublicRepairStatus }) {
       {shop.phone && (
         <a
           href={`tel:${shop.phone}`}
-          className={`flex min-h-14 items-center justify-center gap-2 rounded-control bg-ink px-4 font-semibold text-ground ${cls('lg')}`}
+          className={`flex min-h-14 items-center justify-center gap-2 rounded-control bg-ink px-4 font-semibold text-white ${cls('lg')}`}
         >
           <Phone size={20} />
           {pick('rstatus.call')} <LtrText>{shop.phone}</LtrText>

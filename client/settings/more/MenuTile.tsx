@@ -8,7 +8,7 @@ interface Props extends Pick<MoreTile, 'label' | 'icon' | 'tone' | 'help'> {
   onClick: () => void
 }
 
-/** Side by side on a phone there is no room for the label beside the icon: it goes below. */
+/** Two side by side on a phone leave no room for the label beside the icon: it takes the line below. */
 export function MenuTile({ label, hint, icon: Icon, tone = 'plain', help, testid, onClick }: Props) {
   return (
     <div className="@container relative grid">
@@ -16,21 +16,19 @@ export function MenuTile({ label, hint, icon: Icon, tone = 'plain', help, testid
         type="button"
         data-testid={testid}
         onClick={onClick}
-        className="card grid grid-cols-[1fr_auto] content-between items-center gap-x-1 gap-y-2 p-3 hover:shade active:shade @min-[15rem]:grid-cols-[auto_1fr_auto] @min-[15rem]:content-center @min-[15rem]:gap-x-3 @min-[15rem]:py-2.5 @min-[15rem]:pe-12"
+        className="card grid grid-cols-[1fr_auto] content-start items-center gap-y-2 p-3 hover:shade active:shade @min-[15rem]:grid-cols-[auto_1fr_auto] @min-[15rem]:content-center @min-[15rem]:gap-x-3 @min-[15rem]:py-2.5 @min-[15rem]:pe-12"
       >
-        <span
-          className={`col-span-2 grid size-10 place-items-center rounded-control @min-[15rem]:col-span-1 ${tileTones[tone].tile}`}
-        >
+        <span className={`grid size-10 place-items-center rounded-control ${tileTones[tone].tile}`}>
           <Icon size={20} />
         </span>
-        <span className="min-w-0 break-words">
+        <span className="min-w-0 break-words @max-[15rem]:order-last @max-[15rem]:col-span-2">
           <Text text={label} bold />
           {hint && <Text text={hint} size="sm" tone="muted" />}
         </span>
-        <DirChevron className="text-muted" />
+        <DirChevron className="text-muted @max-[15rem]:me-6" />
       </button>
       {/* A button can't stand in a button: it lies over the room that the tile keeps for it. */}
-      <span className="absolute end-2 top-3 flex @min-[15rem]:top-1/2 @min-[15rem]:-translate-y-1/2">
+      <span className="absolute end-2 top-4.5 flex @min-[15rem]:top-1/2 @min-[15rem]:-translate-y-1/2">
         <HelpButton term={help} />
       </span>
     </div>

@@ -64,7 +64,7 @@ interface MoreGroup {
 }
 
 /** The colours of a tile's icon: those of its kind of work, as in the side panel. */
-export const tileTones = { ...jobColours, plain: { tile: 'border border-line bg-ground text-ink' } }
+export const tileTones = { ...jobColours, plain: { tile: 'bg-ground text-ink' } }
 
 /** The groups and tiles that this user is offered. */
 export const menuFor = (me: Me | null): MoreGroup[] =>

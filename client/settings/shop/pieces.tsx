@@ -54,7 +54,7 @@ export const GuideLink = ({ to, text, hint, testid }: GuideProps) => (
   <Link
     to={to}
     data-testid={testid}
-    className="flex items-center gap-3 rounded-control bg-ink px-4 py-3 text-ground"
+    className="flex items-center gap-3 rounded-control bg-ink px-4 py-3 text-white"
   >
     <BookOpen size={22} className="shrink-0" />
     <span>

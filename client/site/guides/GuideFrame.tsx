@@ -47,7 +47,7 @@ export function GuideFrame({ children, ...guide }: Guide & { children: ReactNode
             <ArrowLeft size={18} className="rtl:-scale-x-100" />
             {say(`${texts}.back`)}
           </button>
-          <span className="grid size-10 place-items-center rounded-xl bg-ink text-ground">
+          <span className="grid size-10 place-items-center rounded-xl bg-ink text-white">
             <Icon size={20} />
           </span>
           <span className="me-auto font-bold">{say(`${texts}.title`)}</span>
@@ -129,7 +129,7 @@ export function GuideExample({ text }: { text: string }) {
 
 export const NumberCircle = ({ no, large = false }: { no: number; large?: boolean }) => (
   <span
-    className={`number grid shrink-0 place-items-center rounded-full bg-ink text-sm font-bold text-ground ${large ? 'size-8' : 'size-6.5 rtl:mt-1'}`}
+    className={`number grid shrink-0 place-items-center rounded-full bg-ink text-sm font-bold text-white ${large ? 'size-8' : 'size-6.5 rtl:mt-1'}`}
   >
     {no}
   </span>
@@ -173,7 +173,7 @@ export function SettingsLink() {
     <Link
       to="/more/settings"
       data-testid={`${prefix}-to-settings`}
-      className="no-print inline-flex min-h-12 items-center gap-2 rounded-full bg-ink px-5 font-bold text-ground hover:shade"
+      className="no-print inline-flex min-h-12 items-center gap-2 rounded-full bg-ink px-5 font-bold text-white hover:shade"
     >
       <Icon size={18} />
       {say(`${texts}.toSettings`)}

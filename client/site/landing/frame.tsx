@@ -120,7 +120,7 @@ export function ContactButtons() {
         <a
           href={`tel:${providerContact.tel}`}
           {...named('landing.float.call')}
-          className={`${round} bg-ink text-ground`}
+          className={`${round} bg-ink text-white`}
         >
           <Phone size={22} />
         </a>

@@ -79,7 +79,7 @@ export function Video() {
           <ol className="grid grid-cols-1 gap-x-8 gap-y-5 min-[640px]:grid-cols-2">
             {videoSteps.map((key, index) => (
               <li key={key} className="flex gap-3.5">
-                <span className="number grid size-8 shrink-0 place-items-center rounded-full bg-ink text-sm font-bold text-ground">
+                <span className="number grid size-8 shrink-0 place-items-center rounded-full bg-ink text-sm font-bold text-white">
                   {index + 1}
                 </span>
                 <div>

@@ -106,7 +106,7 @@ function FiltersButton({ n, onClick }: { n: number; onClick: () => void }) {
       <SlidersHorizontal size={18} />
       {pick('sfx.filters')}{' '}
       {n > 0 && (
-        <span className="number grid size-5 place-items-center rounded-full bg-ink text-xs text-ground">
+        <span className="number grid size-5 place-items-center rounded-full bg-ink text-xs text-white">
           {n}
         </span>
       )}

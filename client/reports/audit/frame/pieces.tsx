@@ -52,7 +52,7 @@ export function Change(props: { pct: Maybe } | { now: Maybe; before: Maybe }) {
 }
 
 export type AuditTone = Tone | 'dark'
-const groundOf = (tone: AuditTone) => (tone === 'dark' ? 'bg-ink text-ground' : tints[tone])
+const groundOf = (tone: AuditTone) => (tone === 'dark' ? 'bg-night text-white' : tints[tone])
 
 interface FigureProps {
   label: TextValue

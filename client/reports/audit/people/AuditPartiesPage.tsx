@@ -140,7 +140,7 @@ function RankedRow({ metric, row }: { metric: AuditPeopleMetric; row: AuditRanki
     <ListRow
       whole
       icon={rank === 1 ? <Crown size={20} /> : <Num className="font-bold">{rank}</Num>}
-      iconTone={rank === 1 ? 'bg-ink text-ground' : 'bg-ground text-ink'}
+      iconTone={rank === 1 ? 'bg-ink text-white' : 'bg-ground text-ink'}
       title={pick(nameOf(row))}
       sub={
         <>

@@ -42,9 +42,7 @@ export function HeldSalesButton({ onClick, disabled }: { onClick: () => void; di
       >
         <CirclePause size={20} className="shrink-0" />
         <Text text="hold.list" tone="inherit" bold className="flex-1" />
-        <span className="number rounded-full bg-ink px-2.5 py-0.5 text-sm font-bold text-ground">
-          {count}
-        </span>
+        <span className="number rounded-full bg-ink px-2.5 py-0.5 text-sm font-bold text-white">{count}</span>
       </button>
     </WithHelp>
   )
