@@ -125,9 +125,7 @@ function Tab({
     <NavLink
       {...link}
       data-testid={testid}
-      className={({ isActive }) =>
-        `inline-flex min-h-11 items-center gap-1.5 rounded-full border px-3.5 font-semibold ${cls('md')} ${isActive ? 'border-transparent bg-ink text-white' : 'border-line hover:shade'}`
-      }
+      className={`choice inline-flex min-h-11 items-center gap-1.5 rounded-full px-3.5 font-semibold hover:shade ${cls('md')}`}
     >
       {icon}
       {pick(text)}

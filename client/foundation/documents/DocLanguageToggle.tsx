@@ -19,7 +19,7 @@ export function DocLanguageToggle({ path }: { path: FilePath }) {
       role="group"
       aria-label={pick('docLang.title')}
       dir={dir}
-      className="flex flex-wrap items-center gap-1.5 rounded-control border border-line bg-surface py-1 ps-3 pe-1"
+      className="flex flex-wrap items-center gap-1.5 rounded-control bg-surface py-1 ps-3 pe-1 in-data-sheet:px-0"
     >
       <Languages size={18} className="shrink-0 text-muted" />
       <span className={`${cls('sm')} min-w-0 font-semibold`}>{pick('docLang.title')}</span>
@@ -32,7 +32,7 @@ export function DocLanguageToggle({ path }: { path: FilePath }) {
             lang={code}
             aria-pressed={code === lang}
             onClick={() => languages.set(code)}
-            className={`choice min-h-11 min-w-14 border-0 text-muted rounded-[calc(var(--corner)-4px)] px-2 wide:px-3 font-semibold ${code === 'ur' ? 'urdu text-[0.9375rem] leading-[1.7]' : 'text-[0.8125rem]'}`}
+            className={`choice min-h-11 min-w-14 text-muted rounded-[calc(var(--corner)-4px)] px-2 wide:px-3 font-semibold ${code === 'ur' ? 'urdu text-[0.9375rem] leading-[1.7]' : 'text-[0.8125rem]'}`}
           >
             {name}
           </button>

@@ -61,13 +61,13 @@ export function Figure({
 }: Props) {
   const { cls } = useUiLanguage()
   const Tile = onClick ? 'button' : 'div'
-  const colours = tone ? `border-transparent ${tints[tone]}` : 'border-transparent bg-surface text-ink'
+  const colours = tone ? tints[tone] : onClick ? '' : 'bg-surface'
   return (
     <div className={`relative min-w-0 ${main ? 'col-span-full' : ''}`}>
       <Tile
         {...(onClick && { type: 'button', onClick, 'aria-pressed': pressed })}
         data-testid={testid}
-        className={`flex size-full flex-col rounded-card border px-3.5 py-2 text-start wide:gap-1 wide:py-3 ${colours} ${onClick ? 'choice' : ''} ${flat ? 'max-wide:flex-row max-wide:items-center max-wide:gap-2 max-wide:py-1 max-wide:whitespace-nowrap' : ''}`}
+        className={`flex size-full flex-col rounded-card border border-transparent px-3.5 py-2 text-start wide:gap-1 wide:py-3 ${colours} ${onClick ? 'choice' : ''} ${flat ? 'max-wide:flex-row max-wide:items-center max-wide:gap-2 max-wide:py-1 max-wide:whitespace-nowrap' : ''}`}
       >
         <span
           className={`${flat ? 'wide:mb-auto' : 'mb-auto'} flex items-center gap-1.5 *:[svg]:shrink-0 ${help ? 'pe-5' : ''}`}

@@ -77,19 +77,14 @@ function HelpNote({ term, language, onChoose }: NoteProps) {
   const { pick } = useUiLanguage()
   return (
     <div data-testid="help-sheet" className="space-y-4">
-      <div
-        role="group"
-        aria-label={pick('help.language')}
-        dir="ltr"
-        className="flex gap-1 rounded-control border border-line p-1"
-      >
+      <div role="group" aria-label={pick('help.language')} dir="ltr" className="flex gap-1">
         {helpLanguages.map(({ code, name }) => (
           <button
             key={code}
             type="button"
             aria-pressed={code === language}
             onClick={() => onChoose(code)}
-            className={`choice min-h-11 flex-1 border-0 text-muted rounded-[calc(var(--corner)-4px)] font-semibold ${code === 'ur' ? 'urdu text-[0.9375rem]' : 'text-[0.8125rem]'}`}
+            className={`choice min-h-11 flex-1 rounded-control font-semibold text-muted ${code === 'ur' ? 'urdu text-[0.9375rem]' : 'text-[0.8125rem]'}`}
           >
             {name}
           </button>

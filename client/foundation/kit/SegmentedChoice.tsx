@@ -25,12 +25,7 @@ export function SegmentedChoice<Value extends string | number | boolean>({
   const { pick, cls, dir } = useUiLanguage()
   const labelId = useId()
   const choices = (
-    <div
-      role="group"
-      aria-labelledby={label && labelId}
-      dir={dir}
-      className="flex flex-wrap gap-1 rounded-control border border-line bg-surface p-0.5 wide:p-1"
-    >
+    <div role="group" aria-labelledby={label && labelId} dir={dir} className="flex flex-wrap gap-1">
       {options.map((option) => (
         <button
           key={String(option.value)}
@@ -38,7 +33,7 @@ export function SegmentedChoice<Value extends string | number | boolean>({
           aria-label={option.spoken}
           aria-pressed={option.value === value}
           onClick={() => onChange(option.value)}
-          className={`choice min-h-11 min-w-min flex-1 basis-0 rounded-[calc(var(--corner)-4px)] px-1.5 font-semibold text-balance border-0 text-muted ${cls('sm')}`}
+          className={`choice min-h-11 min-w-min flex-1 basis-0 rounded-control px-1.5 font-semibold text-balance text-muted ${cls('sm')}`}
         >
           {pick(option.text)}
         </button>

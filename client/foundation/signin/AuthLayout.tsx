@@ -29,7 +29,7 @@ export function AuthLayout({ title, children }: { title: TextKey; children: Reac
       </header>
 
       <div className="mx-auto -mt-11 w-full max-w-md flex-1 px-3 wide:-mt-24">
-        <section className="relative rounded-sheet bg-surface px-4 py-4 shadow-card wide:p-6">
+        <section className="card relative rounded-sheet p-4 wide:p-6">
           <h2>
             <Text text={title} size="xl" bold />
           </h2>

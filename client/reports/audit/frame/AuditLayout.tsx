@@ -71,7 +71,7 @@ function SmallChip({ to, current, text }: { to: string; current: boolean; text: 
     <Link
       to={to}
       aria-current={current ? 'page' : undefined}
-      className={`inline-flex min-h-9 items-center rounded-full border px-3 font-semibold ${current ? 'border-transparent bg-ink text-white' : 'border-line bg-surface text-ink hover:shade'} ${ur ? cls('sm') : 'text-[0.8125rem]'}`}
+      className={`choice inline-flex min-h-9 items-center rounded-full px-3 font-semibold hover:shade ${ur ? cls('sm') : 'text-[0.8125rem]'}`}
     >
       {text}
     </Link>
