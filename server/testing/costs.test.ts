@@ -34,7 +34,7 @@ test('for another business on the same server a shop is not there: nothing of it
   timeout: 300_000,
 }, async () => {
   const alone = await readLists(await startShop('Hall Road'))
-  const { shop, gaps, query } = await startShopWithTellingCosts()
+  const { shop, gaps: placeholders, query } = await startShopWithCosts()
   const neighbour = await startShop('Hall Road')
   expect.soft(await readLists(neighbour)).toEqual(alone)
 
@@ -47,11 +47,11 @@ test('for another business on the same server a shop is not there: nothing of it
   const seen: string[] = []
   for (const [address, { body }] of Object.entries<Address>(api)) {
     const [method, pattern] = address.split(' ') as [Method, string]
-    const [, gap = ''] = /:(\w+)/.exec(pattern) ?? []
+    const [, placeholder = ''] = /:(\w+)/.exec(pattern) ?? []
     const payload = { reason: 'A mistake' }
-    if (!unknown[gap] || (body && !body.safeParse(payload).success)) continue
+    if (!unknown[placeholder] || (body && !body.safeParse(payload).success)) continue
     const ask = async (value: string) => {
-      const path = pattern.replace(`:${gap}`, value)
+      const path = pattern.replace(`:${placeholder}`, value)
       const { status, text } = await read(
         neighbour.id,
         neighbour.owner,
@@ -60,8 +60,8 @@ test('for another business on the same server a shop is not there: nothing of it
       )
       return `${status} ${text.replaceAll(value, '')}`
     }
-    const nothing = await ask(unknown[gap])
-    for (const value of gaps[gap]!)
+    const nothing = await ask(unknown[placeholder])
+    for (const value of placeholders[placeholder]!)
       if (value !== query.model_id && (await ask(value)) !== nothing) seen.push(`${address}: ${value}`)
   }
   expect.soft(seen).toEqual([])
@@ -72,7 +72,7 @@ test('for another business on the same server a shop is not there: nothing of it
 test('a salesman and a technician ask every address, in every form, and read no cost and no profit', {
   timeout: 300_000,
 }, async () => {
-  const { shop, figures, gaps, query, labelled } = await startShopWithTellingCosts()
+  const { shop, figures, gaps: placeholders, query, labelled } = await startShopWithCosts()
   const staff = { salesman: await shop.hire('salesman'), technician: await shop.hire('technician') }
   const found = (text: string) => figures.filter((figure) => asWritten(figure).test(text))
   const shownToOwner = new Set<number>()
@@ -83,7 +83,9 @@ test('a salesman and a technician ask every address, in every form, and read no 
     const pattern = address.slice('GET '.length)
     if (!address.startsWith('GET ')) continue
     const [plain, ...others] = listQueries(takes, { ...query, ids: labelled[pattern] ?? '' })
-    const paths = (gaps[/:(\w+)/.exec(pattern)?.[1] ?? ''] ?? ['']).map((gap) => pattern.replace(/:\w+/, gap))
+    const paths = (placeholders[/:(\w+)/.exec(pattern)?.[1] ?? ''] ?? ['']).map((placeholder) =>
+      pattern.replace(/:\w+/, placeholder),
+    )
     let isAnswered = false
     for (const path of paths) {
       const owners = await read(shop.id, shop.owner, `${path}?${plain}`)
@@ -174,7 +176,7 @@ function listQueries(takes: z.ZodType | undefined, known: Record<string, string>
 }
 
 /** Creates every kind of event that a phone can have, except buying and selling. */
-async function tellAllEvents(shop: TestShop, branch: Pick<TestShop, 'id' | 'owner'>, party_id: string) {
+async function createAllEvents(shop: TestShop, branch: Pick<TestShop, 'id' | 'owner'>, party_id: string) {
   const { owner } = shop
   const { brand_id } = await findModel()
   const model = await expectOk<{ id: string }>(owner.post('/catalogue/models', { brand_id, name: 'Own Tab' }))
@@ -224,7 +226,7 @@ async function tellAllEvents(shop: TestShop, branch: Pick<TestShop, 'id' | 'owne
  * Creates a shop in which the owner has done everything that involves a cost. The purchase has several lines: its total is on the
  * khata and isn't secret, so it must differ from the cost of each phone.
  */
-async function startShopWithTellingCosts() {
+async function startShopWithCosts() {
   const shop = await startShop()
   const { owner } = shop
   const make = (path: string, body: object) => expectOk<{ id: string }>(owner.post(path, body))
@@ -282,7 +284,7 @@ async function startShopWithTellingCosts() {
   await make(`/repairs/${job.id}/status`, { status: 'repaired' })
   await make(`/repairs/${job.id}/deliver`, { paid: 30_000 })
   await make('/sales/held', { total: 45_000, items: 1, cart: { lines: [{ device: old }] } })
-  const told = await tellAllEvents(shop, branch, ali.id)
+  const told = await createAllEvents(shop, branch, ali.id)
   const payment = await make('/payments', { party_id: ali.id, direction: 'in', amount: 1000 })
   const loan = await make('/payments', {
     party_id: lab.id,

@@ -28,7 +28,7 @@ export async function startGateway() {
     const sent = (await json(request)) as Text
     if (gateway.state !== 'gone') gateway.texts.push({ ...sent, token: request.headers.authorization })
     await gateway.meanwhile?.()
-    if (gateway.state === 'slow') losePatience()
+    if (gateway.state === 'slow') abortWaiting()
     else if (gateway.state === 'bad line') answer.destroy()
     else answer.writeHead(gateway.state === 'gone' ? 503 : 200).end()
   })
@@ -37,14 +37,14 @@ export async function startGateway() {
 
   // The server waits ten seconds for an answer. With this replacement, a request to a slow gateway is aborted immediately.
   const waiting = new Set<AbortController>()
-  const losePatience = () => {
-    for (const patience of waiting) patience.abort()
+  const abortWaiting = () => {
+    for (const controller of waiting) controller.abort()
     waiting.clear()
   }
   const timeout = vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => {
-    const patience = new AbortController()
-    waiting.add(patience)
-    return patience.signal
+    const controller = new AbortController()
+    waiting.add(controller)
+    return controller.signal
   })
   afterAll(() => {
     timeout.mockRestore()

@@ -61,7 +61,7 @@ export function createPasskey() {
       const signature = sign('sha256', Buffer.concat([authenticatorData, sha256(clientDataJSON)]), privateKey)
       return wrap({ clientDataJSON, authenticatorData, signature })
     },
-    turnBack: () => {
+    resetCounter: () => {
       counter = 0
     },
   }

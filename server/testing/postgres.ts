@@ -5,7 +5,7 @@ import { wrapPool } from '../core/database/database.ts'
 import { migrate } from '../core/database/migrations.ts'
 
 /** Makes `now()` on a PostgreSQL server return the time that a test has set. The embedded database does this automatically. */
-class PoolOnTheTestsClock extends pg.Pool {
+class TestClockPool extends pg.Pool {
   private ahead = 0
 
   override async connect() {
@@ -21,7 +21,7 @@ class PoolOnTheTestsClock extends pg.Pool {
 }
 
 const connect = (server: string, database: string) =>
-  new PoolOnTheTestsClock({
+  new TestClockPool({
     connectionString: addressOf(server, database),
     max: 8,
     options: '-c search_path=test,public,pg_catalog -c test.ahead=0',
@@ -34,7 +34,7 @@ function addressOf(server: string, database: string) {
   return address.href
 }
 
-async function order(server: string, command: string) {
+async function runCommand(server: string, command: string) {
   const admin = new pg.Client(server)
   await admin.connect()
   await admin.query(command).finally(() => admin.end())
@@ -43,8 +43,8 @@ async function order(server: string, command: string) {
 /** Creates a migrated database on the server. Each test file gets a copy of it. */
 export async function createTemplateDatabase(server: string) {
   const name = `test_model_${randomUUID().replaceAll('-', '')}`
-  await order(server, `create database ${name}`)
-  await order(
+  await runCommand(server, `create database ${name}`)
+  await runCommand(
     addressOf(server, name),
     `create schema test;
     create function test.now() returns timestamptz language sql stable
@@ -55,18 +55,18 @@ export async function createTemplateDatabase(server: string) {
   await migrate(database)
   await loadBuiltInCatalogue(database)
   await pool.end()
-  return { name, remove: () => order(server, `drop database ${name}`) }
+  return { name, remove: () => runCommand(server, `drop database ${name}`) }
 }
 
 export async function copyTemplateDatabase(server: string, model: string) {
   const name = `test_${randomUUID().replaceAll('-', '')}`
-  await order(server, `create database ${name} template ${model}`)
+  await runCommand(server, `create database ${name} template ${model}`)
   const pool = connect(server, name)
   return {
     pool,
     async close() {
       await pool.end()
-      await order(server, `drop database ${name} with (force)`)
+      await runCommand(server, `drop database ${name} with (force)`)
     },
   }
 }

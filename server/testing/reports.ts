@@ -6,7 +6,7 @@ import type { Day } from '../../contract/days.ts'
 import type { TestUser } from './shop.ts'
 
 /* These reports include voided records, so they change even if a deed is undone. */
-const tellOfDeleted = [
+const reportsWithVoided = [
   ...['/staff-activity', '/shop-audit/staff', '/shop-audit/security', '/shop-audit/verification'],
   ...['/shop-audit/report', '/shop-audit/reconcile', '/shop-audit/invoices', '/reports/overview/export'],
   ...['/invoices', '/payments', '/expenses', '/repairs/report', '/reports/general-ledger'],
@@ -15,7 +15,7 @@ const tellOfDeleted = [
 /**
  * These figures also change: undoing a transfer is a second transfer, and a deleted item that gets pieces again is listed again.
  */
-const countsOfDeleted = ['recent', 'voided', 'transfers', 'transferred', 'items_low', 'items_out']
+const figuresWithVoided = ['recent', 'voided', 'transfers', 'transferred', 'items_low', 'items_out']
 
 /** The URLs of all other reports that accept a day. */
 const reports = Object.entries<Address>(api).flatMap(([name, { query }]) => {
@@ -25,7 +25,7 @@ const reports = Object.entries<Address>(api).flatMap(([name, { query }]) => {
     : []
   const isReport =
     /^GET \/(?!admin)[^:]*$/.test(name) && (asked.includes('date_from') || asked.includes('as_of'))
-  return isReport && !tellOfDeleted.includes(path) ? path : []
+  return isReport && !reportsWithVoided.includes(path) ? path : []
 })
 
 /** Reads all these reports for each of the given days. */
@@ -37,7 +37,7 @@ export async function readReports(user: TestUser, days: Day[]) {
         `${path}?date_from=${day}&date_to=${day}&as_of=${day}&format=csv`,
       )
       const figures = JSON.stringify(body, (key, value) =>
-        countsOfDeleted.includes(key) ? undefined : value,
+        figuresWithVoided.includes(key) ? undefined : value,
       )
       said.set(`${path} on ${day}`, status === 200 ? JSON.parse(figures) : status)
     }

@@ -167,11 +167,11 @@ export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
     })
     // Move the shop's first day back, because late writes can't count before that day.
     await tx.run(sql`update shop set created_at = now() - interval '1 year' where id = ${opened.shop}`)
-    return { ...opened, token: await enter(tx, opened.user) }
+    return { ...opened, token: await createSignIn(tx, opened.user) }
   })
   return {
     id: shop,
-    owner: talk(shop, user, token),
+    owner: createTestUser(shop, user, token),
     openBranch: (shop_name = 'Bilal Mobiles Township') =>
       database.transaction(async (tx) => {
         const { business_id } = await tx.one<{ business_id: string }>(
@@ -179,7 +179,7 @@ export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
         )
         const id = await createShop(tx, business_id, { shop_name, city: 'Lahore', locale: 'en' })
         await tx.run(sql`insert into shop_member (shop_id, user_id) values (${id}, ${user})`)
-        return { id, owner: talk(id, user, token) }
+        return { id, owner: createTestUser(id, user, token) }
       }),
     async hire(role) {
       staffPinHash ??= hashSecret(staffPin)
@@ -189,7 +189,7 @@ export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
           insert into app_user (business_id, name, phone, role, password_hash, pin_hash)
           select business_id, ${role}, ${newPhone()}, ${role}, 'none', ${pin} from shop where id = ${shop} returning id`)
         await tx.run(sql`insert into shop_member (shop_id, user_id) values (${shop}, ${hired.id})`)
-        return talk(shop, hired.id, await enter(tx, hired.id))
+        return createTestUser(shop, hired.id, await createSignIn(tx, hired.id))
       })
     },
   }
@@ -200,11 +200,11 @@ export async function startProvider(): Promise<TestUser> {
   const { database } = await testApp()
   return database.transaction(async (tx) => {
     const id = await saveProvider(tx, { name: 'Support', phone: newPhone(), password_hash: 'none' })
-    return talk('', id, await enter(tx, id))
+    return createTestUser('', id, await createSignIn(tx, id))
   })
 }
 
-async function enter(tx: Transaction, user: string) {
+async function createSignIn(tx: Transaction, user: string) {
   const answer = await signIn(tx, user, 'resumed', {
     browser: { key: randomUUID(), agent: 'test', ip: '127.0.0.1' },
   })
@@ -212,7 +212,7 @@ async function enter(tx: Transaction, user: string) {
   return answer.tokens.access_token
 }
 
-function talk(shop: string, id: string, token: string): TestUser {
+function createTestUser(shop: string, id: string, token: string): TestUser {
   const ask = async (
     method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE',
     path: string,

@@ -23,7 +23,7 @@ test('a passkey signs its user in: on its own site, once a challenge, and never 
   expect((await sendRequest('/auth/passkey/login', request)).code).toBe('fingerprint_unknown')
   expect((await logIn({ origin: 'https://evil.example' })).answer.code).toBe('fingerprint_unknown')
   expect((await logIn({ host: 'evil.example' })).answer.code).toBe('fingerprint_unknown')
-  passkey.turnBack()
+  passkey.resetCounter()
   expect((await logIn()).answer.code).toBe('fingerprint_unknown')
 })
 

@@ -18,12 +18,12 @@ export async function checkBranches(branches: Branch[], since: Day, today: Day) 
   const ledgers = []
   for (const { id, owner } of branches) {
     await checkBooks(id)
-    expect(await listWrongPapers(id)).toEqual([])
+    expect(await listWrongDocuments(id)).toEqual([])
     await checkClosedDays(id)
     const ledger = await readLedger(id)
     ledgers.push(ledger)
-    await proveStock(owner, ledger.inventory ?? 0)
-    await proveKhatas(owner)
+    await checkStock(owner, ledger.inventory ?? 0)
+    await checkKhatas(owner)
     const { checks } = await expectOk<BooksChecks>(
       owner.get(`/shop-audit/reconcile?date_from=${since}&date_to=${today}`),
     )
@@ -65,7 +65,7 @@ const listsOfCards = {
   locked: 'locked=true',
 }
 
-async function proveStock(owner: TestUser, inTheBooks: number) {
+async function checkStock(owner: TestUser, inTheBooks: number) {
   const status = await expectOk<StockStatus>(owner.get('/devices/stock-status'))
   expect(status.value_cost).toBe(inTheBooks)
   const lengths: Record<string, number> = {}
@@ -77,18 +77,18 @@ async function proveStock(owner: TestUser, inTheBooks: number) {
   expect(status.items.low).toBe((await expectOk<unknown[]>(owner.get('/accessories?low_only=true'))).length)
 }
 
-async function proveKhatas(owner: TestUser) {
+async function checkKhatas(owner: TestUser) {
   const items = (await expectOk<OpenBalances>(owner.get('/balances'))).groups.flatMap((group) => group.items)
   for (const { id, name, balance } of await expectOk<Party[]>(owner.get('/parties'))) {
     const his = items.filter(({ party_id }) => party_id === id)
     const open = sumOf(his, ({ amount, direction }) => toPaisa(amount) * (direction === 'get' ? 1 : -1))
     expect(open, name).toBe(toPaisa(balance))
-    await proveUnitsOf(owner, id)
+    await checkUnitsOf(owner, id)
   }
 }
 
 /** Checks that the totals for each model match the single units that were traded with the party. */
-async function proveUnitsOf(owner: TestUser, id: string) {
+async function checkUnitsOf(owner: TestUser, id: string) {
   const { models } = await expectOk<PartyUnits>(owner.get(`/parties/${id}/units`))
   const rows: PartyUnitRow[] = []
   for (let next = ['']; next.length; ) {
@@ -112,7 +112,7 @@ async function proveUnitsOf(owner: TestUser, id: string) {
  * Lists documents whose amounts differ from the ledger, and units whose status differs from their loans, repairs, sales and ID
  * checks.
  */
-async function listWrongPapers(shop: string) {
+async function listWrongDocuments(shop: string) {
   const { database } = await testApp()
   return database.snapshot((tx) =>
     tx.list(sql`

@@ -26,7 +26,9 @@ const deeds: Deeds = {
   ...repairDeeds,
   ...moneyDeeds,
 }
-const bag = Object.entries(deeds).flatMap(([name, [weight]]) => Array.from({ length: weight }, () => name))
+const weightedNames = Object.entries(deeds).flatMap(([name, [weight]]) =>
+  Array.from({ length: weight }, () => name),
+)
 
 /** The days cross the end of a month. */
 const firstDay = '2025-03-28'
@@ -52,7 +54,7 @@ export async function simulateHistory({ seed, days = 5, deedsADay = 120, eachEve
   const undoable = new Set<string>()
   const missing = () => Object.keys(done).filter((name) => !done[name])
 
-  const act = async (name: string) => {
+  const doDeed = async (name: string) => {
     // Advance the clock, so that no two deeds have the same timestamp. Rows that are picked by their age are then the same in
     // every run.
     vi.setSystemTime(Date.now() + 1000)
@@ -77,7 +79,7 @@ export async function simulateHistory({ seed, days = 5, deedsADay = 120, eachEve
       )
     )
       return
-    if (isElsewhere(answer, undone)) return
+    if (isInOtherBranch(answer, undone)) return
     expect(undone.status, `${name}, undone at once: ${JSON.stringify(undone.body)}`).toBeLessThan(300)
     // Ignore items of which pieces were missing before. If a purchase has shown what these pieces really cost, their corrected
     // cost stays, even if the purchase is voided.
@@ -86,15 +88,15 @@ export async function simulateHistory({ seed, days = 5, deedsADay = 120, eachEve
   }
 
   /** Checks that deeds that are undone immediately leave every report unchanged, for today and for past days. */
-  const proveUndoing = async (days: Day[]) => {
+  const checkUndoing = async (days: Day[]) => {
     // Buy missing pieces first. Otherwise a purchase could correct the cost of pieces that were already sold, and undoing the
     // purchase doesn't change that back.
     for (const till of tills) await makeUpForShortages(till)
-    const look = async () => [
+    const readAll = async () => [
       await readReports(branches[0].owner, days),
       await readReports(branches[1].owner, days),
     ]
-    let before = await look()
+    let before = await readAll()
     const undone: string[] = []
     while (undone.length < 8) {
       vi.setSystemTime(Date.now() + 1000)
@@ -102,36 +104,37 @@ export async function simulateHistory({ seed, days = 5, deedsADay = 120, eachEve
       const answer = await deeds[name]![1](chance.pick(tills))
       if (!answer || answer.status >= 400) continue
       const back = await answer.undo?.()
-      if (back && !isElsewhere(answer, back)) {
+      if (back && !isInOtherBranch(answer, back)) {
         expect(back.status, name).toBeLessThan(300)
         undone.push(name)
-      } else before = await look()
+      } else before = await readAll()
     }
-    for (const [branch, now] of (await look()).entries()) expectSame(now, before[branch]!, undone.join(', '))
+    for (const [branch, now] of (await readAll()).entries())
+      expectSame(now, before[branch]!, undone.join(', '))
   }
 
-  const lived = Array.from({ length: days }, (_, index) => addDays(firstDay, index))
-  for (const day of lived) {
+  const simulatedDays = Array.from({ length: days }, (_, index) => addDays(firstDay, index))
+  for (const day of simulatedDays) {
     await travelTo(day)
-    for (let count = 0; count < deedsADay; count++) await act(chance.pick(bag))
-    if (day === lived.at(-1)) {
+    for (let count = 0; count < deedsADay; count++) await doDeed(chance.pick(weightedNames))
+    if (day === simulatedDays.at(-1)) {
       for (let more = 0; more < 3000 && missing().length; more++)
-        await act(chance.pick(more % 2 ? bag : missing()))
+        await doDeed(chance.pick(more % 2 ? weightedNames : missing()))
       expect(missing(), 'never succeeded').toEqual([])
     }
     if (eachEvening) {
-      await proveUndoing([day, addDays(day, -chance.pick([1, 2, 3]))])
+      await checkUndoing([day, addDays(day, -chance.pick([1, 2, 3]))])
       await eachEvening(day, branches)
     }
     for (const { salesman } of branches)
       if (day === firstDay || chance.random() < 0.4)
         await expectOk(salesman.post('/expenses/day-close', { counted: 50_000 }))
   }
-  return { branches, days: lived, done }
+  return { branches, days: simulatedDays, done }
 }
 
 /** The phone of a backdated sale may have been in another branch since that day. Then the sale can't be voided. */
-const isElsewhere = (made: Answer, undone: Answer) =>
+const isInOtherBranch = (made: Answer, undone: Answer) =>
   /^(stands_in|sold_by)_branch$/.test(undone.code ?? '') && made.body.date < shopDay(new Date())
 
 async function makeUpForShortages(till: Till) {

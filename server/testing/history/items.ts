@@ -13,10 +13,10 @@ export const itemDeeds: Deeds = {
     1,
     (till) =>
       till.byManager('POST /accessories', {
-        name: `Thing ${till.whole(1_000_000)}`,
+        name: `Thing ${till.integer(1_000_000)}`,
         category: till.pick(['cable', 'charger', 'watch']),
         price: 900,
-        opening_qty: till.pick([0, till.whole(8)]),
+        opening_qty: till.pick([0, till.integer(8)]),
         opening_cost: till.amount(300),
         ...till.pick([{}, { tax_rate: 5, tax_inclusive: true }, { pricing_mode: 'markup', markup_pct: 40 }]),
       }),
@@ -25,12 +25,12 @@ export const itemDeeds: Deeds = {
     1,
     (till) =>
       till.byManager('POST /accessories/with-variants', {
-        name: `Cover ${till.whole(1_000_000)}`,
+        name: `Cover ${till.integer(1_000_000)}`,
         category: 'cable',
         price: 900,
         opening_cost: till.amount(300),
         variant_by: variantWays[0],
-        variants: ['Black', 'Blue'].map((label) => ({ label, opening_qty: till.whole(4) - 1 })),
+        variants: ['Black', 'Blue'].map((label) => ({ label, opening_qty: till.integer(4) - 1 })),
       }),
   ],
   'prices raised': [
@@ -42,10 +42,10 @@ export const itemDeeds: Deeds = {
     async (till) => {
       await till.owner.patch('/shops/current', { item_prefs: { allow_negative_stock: true } })
       const [item, party_id] = [await till.item(), await till.party()]
-      const misc = [piecesOf(item, Math.max(0, item.qty) + till.whole(3), 2000)]
+      const misc = [piecesOf(item, Math.max(0, item.qty) + till.integer(3), 2000)]
       const sold = await till.byManager('POST /sales', { party_id, misc, paid: 0, below_cost_ok: true })
       if (sold.status >= 400) return
-      const bought = [piecesOf(item, till.whole(6), till.amount(400))]
+      const bought = [piecesOf(item, till.integer(6), till.amount(400))]
       return till.byManager('POST /purchases', { kind: 'supplier', party_id, misc: bought, paid: 0 })
     },
   ],
@@ -73,7 +73,7 @@ export const itemDeeds: Deeds = {
     async (till) => {
       const answer = await till.byManager('POST /accessories/:id/adjust', {
         id: (await till.item()).id,
-        qty_delta: till.whole(5) * till.pick([1, -1]),
+        qty_delta: till.integer(5) * till.pick([1, -1]),
         unit_cost: till.pick([null, 0, till.amount(400)]),
         note: 'counted',
       })
@@ -109,7 +109,7 @@ export const itemDeeds: Deeds = {
       till.byAnybody('POST /accessories/:id/reserve', {
         id: (await till.item()).id,
         party_id: await till.party(),
-        qty: till.whole(3),
+        qty: till.integer(3),
       }),
   ],
   'pieces released': [

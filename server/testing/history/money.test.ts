@@ -72,7 +72,7 @@ test('a random history leaves every balance equal to what happened', { timeout: 
   }
 
   /** Whether the request has changed something. It may be refused only if the other user has just changed the same record. */
-  const happened = ({ status, code }: { status: number; code?: string | undefined }) => {
+  const hasChanged = ({ status, code }: { status: number; code?: string | undefined }) => {
     if (status >= 400) expect(code).toMatch(/^already_(voided|replaced)$/)
     return status < 300
   }
@@ -84,7 +84,7 @@ test('a random history leaves every balance equal to what happened', { timeout: 
       10,
       async (user) => {
         const payment = pick(payments)
-        if (!payment || !happened(await user.post(`/payments/${payment.id}/void`, { reason: 'a mistake' })))
+        if (!payment || !hasChanged(await user.post(`/payments/${payment.id}/void`, { reason: 'a mistake' })))
           return
         drop(payments, payment)
         count(payment.party, payment.out ? -payment.amount : payment.amount)
@@ -103,7 +103,7 @@ test('a random history leaves every balance equal to what happened', { timeout: 
           notes: '',
           reason: 'a slip',
         })
-        if (!happened(answer)) return
+        if (!hasChanged(answer)) return
         const more = payment.out ? sum - payment.amount : payment.amount - sum
         drop(payments, payment)
         payments.push({ ...payment, id: answer.body.id, amount: sum })
@@ -132,7 +132,7 @@ test('a random history leaves every balance equal to what happened', { timeout: 
         const old = pick(oldBalances)
         if (
           !old ||
-          !happened(await user.post(`/ledger/opening-balances/${old.id}/undo`, { reason: 'twice' }))
+          !hasChanged(await user.post(`/ledger/opening-balances/${old.id}/undo`, { reason: 'twice' }))
         )
           return
         drop(oldBalances, old)
@@ -161,7 +161,7 @@ test('a random history leaves every balance equal to what happened', { timeout: 
         const expense = pick(expenses)
         if (!expense) return
         if (random() < 0.5) {
-          if (!happened(await user.post(`/expenses/${expense.id}/void`, { reason: 'not ours' }))) return
+          if (!hasChanged(await user.post(`/expenses/${expense.id}/void`, { reason: 'not ours' }))) return
           drop(expenses, expense)
           money += expense.amount
         } else {
@@ -172,7 +172,7 @@ test('a random history leaves every balance equal to what happened', { timeout: 
             amount: sum,
             date: someDay(),
           })
-          if (!happened(answer)) return
+          if (!hasChanged(answer)) return
           // Read the old amount only now: the other user may have corrected the expense meanwhile.
           money += expense.amount - sum
           expense.amount = sum
@@ -197,7 +197,7 @@ test('a random history leaves every balance equal to what happened', { timeout: 
       2,
       async (user) => {
         const move = pick(moves)
-        if (move && happened(await user.post(`/ledger/groups/${move}/reverse`, { reason: 'wrong way' })))
+        if (move && hasChanged(await user.post(`/ledger/groups/${move}/reverse`, { reason: 'wrong way' })))
           drop(moves, move)
       },
     ],

@@ -23,7 +23,7 @@ const someExpense = async (till: Till) => ({
 })
 
 /** Creates a deed that sends this request for a random live payment or expense. */
-const toLive =
+const forLiveRecord =
   (table: 'payment' | 'expense', address: Write, content?: (till: Till) => object | Promise<object>): Deed =>
   async (till) => {
     const row = await till.one(
@@ -33,7 +33,7 @@ const toLive =
   }
 
 /** Creates a deed that undoes an old balance or a transfer. These have no table of their own, so they are found in the ledger. */
-const toEntry =
+const undoEntry =
   (type: 'opening_balance' | 'transfer', address: Write): Deed =>
   async (till) => {
     const entry = await till.one(sql`
@@ -80,9 +80,12 @@ export const moneyDeeds: Deeds = {
   ],
   'payment edited': [
     2,
-    toLive('payment', 'PUT /payments/:id', (till) => ({ amount: till.amount(20_000), date: till.pastDay() })),
+    forLiveRecord('payment', 'PUT /payments/:id', (till) => ({
+      amount: till.amount(20_000),
+      date: till.pastDay(),
+    })),
   ],
-  'payment deleted': [5, toLive('payment', 'POST /payments/:id/void')],
+  'payment deleted': [5, forLiveRecord('payment', 'POST /payments/:id/void')],
   'old balance': [
     1,
     async (till) =>
@@ -93,7 +96,7 @@ export const moneyDeeds: Deeds = {
         as_of: till.pastDay(),
       }),
   ],
-  'old balance undone': [1, toEntry('opening_balance', 'POST /ledger/opening-balances/:id/undo')],
+  'old balance undone': [1, undoEntry('opening_balance', 'POST /ledger/opening-balances/:id/undo')],
   expense: [
     2,
     async (till) => {
@@ -106,7 +109,7 @@ export const moneyDeeds: Deeds = {
   ],
   'expense edited': [
     2,
-    toLive('expense', 'PUT /expenses/:id', async (till) => ({
+    forLiveRecord('expense', 'PUT /expenses/:id', async (till) => ({
       ...(await someExpense(till)),
       date: till.pick([undefined, till.pastDay()]),
     })),
@@ -130,7 +133,7 @@ export const moneyDeeds: Deeds = {
       return { ...answer, undo: () => till.byManager('POST /bulk/imports/:id/undo', { id: made!.id }) }
     },
   ],
-  'expense deleted': [1, toLive('expense', 'POST /expenses/:id/void')],
+  'expense deleted': [1, forLiveRecord('expense', 'POST /expenses/:id/void')],
   'opening money corrected': [
     1,
     async (till) =>
@@ -141,7 +144,7 @@ export const moneyDeeds: Deeds = {
   ],
   'bank account opened': [
     1,
-    (till) => till.byManager('POST /ledger/accounts', { kind: 'bank', name: `HBL ${till.whole(9999)}` }),
+    (till) => till.byManager('POST /ledger/accounts', { kind: 'bank', name: `HBL ${till.integer(9999)}` }),
   ],
   'money moved': [
     2,
@@ -152,5 +155,5 @@ export const moneyDeeds: Deeds = {
         amount: till.amount(30_000),
       }),
   ],
-  'move undone': [1, toEntry('transfer', 'POST /ledger/groups/:id/reverse')],
+  'move undone': [1, undoEntry('transfer', 'POST /ledger/groups/:id/reverse')],
 }

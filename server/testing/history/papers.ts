@@ -28,23 +28,23 @@ export async function checkPapers({ id: shop, owner }: Branch) {
   const read = (path: string) => expectOk<string>(owner.get(path))
   const asked = new Map<string | null, Paisa>()
   for (const { id, token, party } of bills) {
-    const check = await checkBill(token)
-    proveBill(await read(`/sales/${id}/receipt`), check)
+    const check = await readPublicBill(token)
+    checkBill(await read(`/sales/${id}/receipt`), check)
     asked.set(party, (asked.get(party) ?? 0) + toPaisa(check.due))
   }
   for (const { party, owes } of khatas) expect(asked.get(party) ?? 0).toBeLessThanOrEqual(Math.max(0, owes))
-  for (const id of payments) proveReceipt(await read(`/payments/${id}/receipt`))
+  for (const id of payments) checkReceipt(await read(`/payments/${id}/receipt`))
   for (const { party, day } of khatas)
     for (const khata of ['statement?', `ledger?date_from=${day}&`, `ledger?date_to=${day}&`])
-      proveKhata(await read(`/exports/parties/${party}/${khata}format=pdf`))
+      checkKhata(await read(`/exports/parties/${party}/${khata}format=pdf`))
 }
 
-const checkBill = async (token: string) =>
+const readPublicBill = async (token: string) =>
   // Use another IP address for each request. Otherwise the server would refuse them as too many.
   (await sendRequest(`/public/bill/${token}`, undefined, { method: 'GET', address: token }))
     .body as PublicBill
 
-function proveBill(page: string, check: PublicBill) {
+function checkBill(page: string, check: PublicBill) {
   const sums = new Map(
     Array.from(page.matchAll(/<dt>([^<]*)<\/dt><dd>(.*?)<\/dd>/g), ([, name, text]) => [name!, text!]),
   )
@@ -87,7 +87,7 @@ function proveBill(page: string, check: PublicBill) {
     ]).toEqual([said.due, held + said.due])
 }
 
-function proveReceipt(page: string) {
+function checkReceipt(page: string) {
   const parts = rowsOf(page).filter((row) => !row.isTotal)
   const [, amount] = /class="amount"><b>(.*?)<\/b>/.exec(page)!
   if (parts.length)
@@ -97,7 +97,7 @@ function proveReceipt(page: string) {
     ).toBe(paisaOf(amount))
 }
 
-function proveKhata(page: string) {
+function checkKhata(page: string) {
   const rows = rowsOf(page)
   const total = rows.pop()
   if (!total) return

@@ -16,14 +16,14 @@ async function somePurchase(till: Till, imeis: string[] = []) {
     misc.push({
       accessory_id: till.chance(0.85) ? (await till.item()).id : null,
       description: 'Goods',
-      qty: till.whole(7),
+      qty: till.integer(7),
       unit: till.pick(['piece', 'piece', 'piece', 'piece', 'dozen', 'box']),
       unit_cost: till.amount(400),
     })
   const subtotal =
     sumOf(devices, (line) => toPaisa(line.cost)) + sumOf(misc, (line) => line.qty * toPaisa(line.unit_cost))
-  const discount = till.chance(0.4) ? till.whole(Math.floor(subtotal / 10)) : 0
-  const freight = till.chance(0.4) ? till.whole(70_000) : 0
+  const discount = till.chance(0.4) ? till.integer(Math.floor(subtotal / 10)) : 0
+  const freight = till.chance(0.4) ? till.integer(70_000) : 0
   return {
     devices,
     misc,

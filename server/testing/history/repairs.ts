@@ -3,7 +3,7 @@ import { type Sql, sql } from '../../core/database/database.ts'
 import { type Answer, type Deed, type Deeds, reason, type Till, type Write } from './till.ts'
 
 /** Creates a deed that sends this request for a random repair that matches the condition. */
-const toJob =
+const forRepair =
   (which: Sql, address: Write, content: (till: Till) => object | Promise<object>): Deed =>
   async (till) => {
     const job = await till.one(sql`select id from repair_job where ${till.here} and ${which} order by no`)
@@ -11,7 +11,7 @@ const toJob =
   }
 const isOpen = sql`closed_on is null`
 
-const toTrip =
+const forLabTrip =
   (address: Write, content: (till: Till) => object): Deed =>
   async (till) => {
     const trip = await till.one(sql`
@@ -43,37 +43,37 @@ export const repairDeeds: Deeds = {
   ],
   'parts listed': [
     3,
-    toJob(isOpen, 'PUT /repairs/:id/parts', async (till) => ({
+    forRepair(isOpen, 'PUT /repairs/:id/parts', async (till) => ({
       parts: [(await till.item()).id, null].map((accessory_id) => ({
         accessory_id,
         description: 'Part',
-        qty: till.whole(2),
+        qty: till.integer(2),
         unit_price: till.amount(900),
       })),
     })),
   ],
-  'labour set': [2, toJob(isOpen, 'PATCH /repairs/:id', (till) => ({ labour: till.amount(2000) }))],
-  repaired: [3, toJob(isOpen, 'POST /repairs/:id/status', () => ({ status: 'repaired' }))],
+  'labour set': [2, forRepair(isOpen, 'PATCH /repairs/:id', (till) => ({ labour: till.amount(2000) }))],
+  repaired: [3, forRepair(isOpen, 'POST /repairs/:id/status', () => ({ status: 'repaired' }))],
   'not repaired': [
     2,
-    toJob(isOpen, 'POST /repairs/:id/status', (till) => ({
+    forRepair(isOpen, 'POST /repairs/:id/status', (till) => ({
       status: 'returned_unrepaired',
       still_here: till.chance(0.4),
     })),
   ],
   'sent to a lab': [
     4,
-    toJob(isOpen, 'POST /repairs/:id/lab', async (till) => ({ lab_party_id: await till.party() })),
+    forRepair(isOpen, 'POST /repairs/:id/lab', async (till) => ({ lab_party_id: await till.party() })),
   ],
   'back from the lab': [
     4,
-    toTrip('POST /repairs/:id/lab/:trip_id/back', (till) => ({
+    forLabTrip('POST /repairs/:id/lab/:trip_id/back', (till) => ({
       outcome: till.pick(['fixed', 'fixed', 'not_fixed']),
       final_cost: till.partOf(120_033),
       paid_now: till.partOf(130_000),
     })),
   ],
-  'trip cancelled': [1, toTrip('POST /repairs/:id/lab/:trip_id/cancel', () => ({ reason }))],
+  'trip cancelled': [1, forLabTrip('POST /repairs/:id/lab/:trip_id/cancel', () => ({ reason }))],
   'given back': [
     6,
     async (till) => {

@@ -18,7 +18,7 @@ async function someSale(till: Till, ids: string[] = [], edited?: Sale) {
   const prices = new Map(ids.map((id) => [id, till.amount(70_000)]))
   for (let more = ids.length ? 0 : till.pick([0, 1, 1, 2]); more > 0; more--) {
     const unit = await till.unit(sql`status in ('in_stock', 'faulty')`)
-    if (unit) prices.set(unit.id, toRupees(unit.cost_paisa + till.whole(900_000)))
+    if (unit) prices.set(unit.id, toRupees(unit.cost_paisa + till.integer(900_000)))
     party_id = unit?.reserved_party_id ?? party_id
   }
   const devices = [...prices].map(([device_id, price]) => ({ device_id, price, accessories_given: ['box'] }))
@@ -31,7 +31,7 @@ async function someSale(till: Till, ids: string[] = [], edited?: Sale) {
     misc.push({
       accessory_id,
       description: 'Goods',
-      qty: till.whole(8),
+      qty: till.integer(8),
       unit_price: till.amount(1200),
       ...tax,
     })
@@ -180,7 +180,7 @@ export const saleDeeds: Deeds = {
     async (till) => {
       const unit = await till.unit(sql`status = 'in_stock' and verification_status <> 'pending'`)
       if (!unit) return
-      const [price, value] = [unit.cost_paisa + till.whole(900_000), toPaisa(till.amount(60_000))]
+      const [price, value] = [unit.cost_paisa + till.integer(900_000), toPaisa(till.amount(60_000))]
       const answer = await till.byAnybody('POST /exchanges', {
         party_id: unit.reserved_party_id ?? (await till.party()),
         trade_in: [{ device: await somePhone(till), cost: toRupees(value) }],

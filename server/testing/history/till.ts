@@ -39,7 +39,7 @@ export function openTill(
   { random, pick }: ReturnType<typeof createSeededRandom>,
 ) {
   const chance = (share: number) => random() < share
-  const whole = (most: number) => 1 + Math.floor(random() * most)
+  const integer = (max: number) => 1 + Math.floor(random() * max)
 
   /** Queries must sort their rows, so that the same seed picks the same rows again. */
   const list = async <Row extends object = { id: string }>(query: Sql) =>
@@ -60,20 +60,20 @@ export function openTill(
     here,
     pick,
     chance,
-    whole,
+    integer,
     list,
     one,
     /** A random amount of up to this many rupees, often with paisa. */
-    amount: (most: number) => toRupees(whole(most) * 100 + pick([0, 0, 50, 33, 1])),
+    amount: (max: number) => toRupees(integer(max) * 100 + pick([0, 0, 50, 33, 1])),
     /** Nothing, all, or a random part of an amount. */
     partOf: (paisa: number) => toRupees(pick([0, paisa, paisa, Math.floor(paisa * random())])),
     some: <Item>(items: Item[]) => {
       const sure = pick(items)
       return items.filter((item) => item === sure || chance(0.4))
     },
-    pastDay: () => addDays(shopDay(new Date()), -whole(4)),
+    pastDay: () => addDays(shopDay(new Date()), -integer(4)),
     /** A random due date, or `null` for none. */
-    dueDay: () => (chance(0.3) ? addDays(shopDay(new Date()), whole(9)) : null),
+    dueDay: () => (chance(0.3) ? addDays(shopDay(new Date()), integer(9)) : null),
     payment: () =>
       pick([
         ...[null, null, null],
@@ -105,7 +105,7 @@ export function openTill(
         content,
         {
           ...(late &&
-            chance(0.2) && { 'x-made-at': new Date(Date.now() - whole(3) * 86_400_000).toISOString() }),
+            chance(0.2) && { 'x-made-at': new Date(Date.now() - integer(3) * 86_400_000).toISOString() }),
         },
       ),
     byManager: (address: Write, content: object = {}) =>

@@ -172,7 +172,7 @@ export const unitDeeds: Deeds = {
     async (till) => {
       const loan = await openLoan(till)
       if (!loan) return
-      const price = loan.cost_paisa + till.whole(500_000)
+      const price = loan.cost_paisa + till.integer(500_000)
       const sale = { id: loan.id, price: toRupees(price), paid: till.partOf(price) }
       const answer = await till.byAnybody('POST /loans/:id/sell', sale)
       const undo = () => till.byManager('POST /sales/:id/void', { id: answer.body.invoice_id, reason })
@@ -198,7 +198,7 @@ export const unitDeeds: Deeds = {
       const answer = await till.byManager('POST /transfers', {
         to_shop_id: till.other.id,
         devices: unit ? [unit.id] : [],
-        items: till.chance(0.6) ? [{ id: (await till.item()).id, qty: till.whole(4) }] : [],
+        items: till.chance(0.6) ? [{ id: (await till.item()).id, qty: till.integer(4) }] : [],
       })
       const undo = () => till.byManager('POST /transfers/:id/undo', { id: answer.body.id, reason })
       return putRight.length ? answer : { ...answer, undo }
