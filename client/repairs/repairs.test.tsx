@@ -3,6 +3,7 @@ import { Route, Routes } from 'react-router'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ItemRow } from '../../contract/accessories/items.ts'
 import { PublicRepairStatus, RepairJob, type RepairPart, RepairRow } from '../../contract/repairs/jobs.ts'
+import { LabTrip } from '../../contract/repairs/labs.ts'
 import type { Role } from '../../contract/users/users.ts'
 import { localDate } from '../foundation/format/index.ts'
 import { installScanListener } from '../foundation/scan/scanner.ts'
@@ -90,7 +91,7 @@ test('when the sending to the lab fails, Save repeats only the sending', async (
   vi.spyOn(window, 'open').mockReturnValue(null)
   let tries = 0
   const requests = mockServer({
-    'GET /parties': [aParty()],
+    'GET /parties': [aParty(), aParty({ id: 'chip', name: 'Chip Masters', kinds: ['technician'] })],
     'GET /repairs/fault-codes': [{ code: 'screen', en: 'Screen', ur: 'اسکرین' }],
     'POST /repairs': { id: 'job', no: 'R-000007' },
     'POST /repairs/:id/lab': () => (tries++ ? { id: 'trip' } : refusal(422, 'not_a_lab')),
@@ -106,16 +107,22 @@ test('when the sending to the lab fails, Save repeats only the sending', async (
   type(screen.getByLabelText(/^Phone name/), 'Oppo A57')
   await tap(button('Screen'))
   type(screen.getByLabelText(/^Other problem/), 'fell in tea')
+  type(screen.getByLabelText(/^Likely cost/), '2500')
+  type(screen.getByLabelText(/^Advance/), '400')
   await tap(screen.getByText('Outside lab / technician'))
   expect(isDisabled(button(/^Save and print/))).toBe(true)
-  await tap(button(/^Ali/))
+  await tap(button(/^Chip Masters/))
+  type(screen.getByLabelText(/^Lab's price/), '900')
   await tap(button(/^Save and print/))
   await screen.findByText(/saved as R-000007/)
   await tap(button(/^Save and print/))
   await screen.findByText('/repairs/job')
-  const sending = { address: 'POST /repairs/:id/lab', body: { problem: 'Screen, fell in tea' } }
+  const sending = {
+    address: 'POST /repairs/:id/lab',
+    body: { lab_party_id: 'chip', problem: 'Screen, fell in tea', quoted_cost: 900 },
+  }
   expect(writes(requests)).toMatchObject([
-    { address: 'POST /repairs', body: { advance: 0 } },
+    { address: 'POST /repairs', body: { party_id: 'ali', estimate: 2_500, advance: 400 } },
     sending,
     sending,
   ])
@@ -135,6 +142,12 @@ test.each([
     paid: 0,
     says: /owes the customer Rs. 200/,
   },
+  {
+    whose: 'somebody whose repair is opened again, with what he had paid before',
+    job: { total: 3_000, advance: 500, taken_before: 700 },
+    paid: 700,
+    says: /rest goes to/,
+  },
   { whose: 'somebody whose khata pays', job: { total: 300, khata: 500 }, paid: 0, says: /owes .* Rs. 200/ },
   { whose: 'the shop itself', job: { total: 3_000, party_id: null }, paid: 0, says: /outside technician/ },
 ])('giving back the phone of $whose', async ({ job, typed, paid, says }) => {
@@ -145,6 +158,21 @@ test.each([
   within(screen.getByRole('dialog')).getByText(says)
   await tap(button(giveBack))
   expect(writes(requests).map(({ body }) => body)).toMatchObject([{ paid }])
+})
+
+test('a phone is back from its lab with what the lab charges, and what it was paid of that', async () => {
+  const at_lab = aRecord(LabTrip, { id: 'trip', lab_party_id: 'chip', quoted_cost: 1_200 })
+  const requests = await openJob(
+    { status: 'in_progress', at_lab, trips: [at_lab] },
+    { 'POST /repairs/:id/lab/:trip_id/back': undefined },
+  )
+  await tap(button(/^Back from lab/))
+  type(screen.getByLabelText('Paid to the lab now'), '500')
+  within(screen.getByRole('dialog')).getByText(/700/)
+  await tap(button('Save'))
+  expect(writes(requests).map(({ path, body }) => [path, body])).toEqual([
+    ['/api/v1/repairs/job/lab/trip/back', { outcome: 'fixed', final_cost: 1_200, paid_now: 500 }],
+  ])
 })
 
 test('who repairs it can be chosen until it is ready', async () => {

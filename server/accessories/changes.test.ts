@@ -1,5 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
+import type { ItemSalePrice } from '../../contract/accessories/items.ts'
+import { addDays, shopDay } from '../../contract/days.ts'
+import type { ReservationRow } from '../../contract/stock/reservations.ts'
 import { checkBooks } from '../testing/books.ts'
 import { addParty, aSale, buy, enterItem, expectOk, piecesOf, readLedger, sell } from '../testing/goods.ts'
 import { startShop, type TestUser } from '../testing/shop.ts'
@@ -327,6 +330,123 @@ test('the history tells bills and price changes, newest first', async () => {
     { source: 'purchase', party_name: 'Hamza', unit_cost: 250 },
     { source: 'opening', qty_left: 10 },
   ])
+})
+
+test('an item goes at its price, to a dealer at the wholesale price, and to everybody at the offer on its days', async () => {
+  const { owner } = await startShop()
+  const buyers = [await addParty(owner), await addParty(owner, 'Madina', { wholesale: true })]
+  const today = shopDay(new Date())
+  const prices = { price: 500, wholesale_price: 450, promo_price: 425, min_price: 400 }
+  const item = await enterItem(owner, {
+    ...prices,
+    promo_from: addDays(today, 1),
+    promo_to: addDays(today, 1),
+  })
+  expect(item).toMatchObject(prices)
+  const offers = () =>
+    Promise.all(
+      buyers.map(async ({ id }) => {
+        const { tier, price, min_price } = await expectOk<ItemSalePrice>(
+          owner.get(`/accessories/${item.id}/price?party_id=${id}`),
+        )
+        return [tier, price, min_price]
+      }),
+    )
+  expect(await offers()).toEqual([
+    ['retail', 500, 400],
+    ['wholesale', 450, 400],
+  ])
+  await expectOk(owner.patch(`/accessories/${item.id}`, { ...item, promo_from: today }))
+  expect(await offers()).toEqual([
+    ['promo', 425, 400],
+    ['promo', 425, 400],
+  ])
+})
+
+test('two items on the same bills, of two dealers and for two customers, are never taken for each other', async () => {
+  const { id, owner } = await startShop()
+  const [hamza, madina, ali, sana] = [
+    await addParty(owner, 'Hamza'),
+    await addParty(owner, 'Madina'),
+    await addParty(owner, 'Ali'),
+    await addParty(owner, 'Sana'),
+  ]
+  const [cable, cover] = [
+    await enterItem(owner, { supplier_skus: [{ party_id: hamza.id, sku: 'HZ-1' }] }),
+    await enterItem(owner, {
+      ...{ name: 'Cover', price: 900, opening_qty: 5, opening_cost: 600 },
+      supplier_skus: [{ party_id: madina.id, sku: 'MD-2' }],
+    }),
+  ]
+  const both = [piecesOf(cable, 4, 185), piecesOf(cover, 2, 650)]
+  const bought = await buy(owner, { party_id: hamza.id, misc: both })
+  await buy(owner, { party_id: madina.id, misc: [piecesOf(cover, 1, 700)] })
+  const nadeem = await addParty(owner, 'Nadeem')
+  await expectOk(owner.post(`/purchases/${bought.id}/party`, { party_id: nadeem.id, reason: 'Typed wrong' }))
+  const keep = (item: { id: string }, party: { id: string }, qty: number) =>
+    expectOk(owner.post(`/accessories/${item.id}/reserve`, { party_id: party.id, qty }))
+  await keep(cable, ali, 3)
+  await keep(cover, ali, 1)
+  await keep(cable, sana, 2)
+  await sell(owner, {
+    party_id: ali.id,
+    misc: [piecesOf(cable, 2, 300), piecesOf(cover, 1, 900)],
+    paid: 100,
+  })
+
+  const read = async (item: { id: string }) => {
+    const ask = async (what: string) => (await owner.get(`/accessories/${item.id}/${what}`)).body
+    const { supplier_skus, codes } = (await owner.get(`/accessories/${item.id}`)).body
+    return {
+      moves: (await timelineOf(owner, item))
+        .filter(({ kind }: { kind: string }) => kind === 'move')
+        .map((line: Record<string, unknown>) => [
+          ...[line.party_name, line.qty_delta, line.unit_cost, line.amount, line.remaining],
+        ]),
+      batches: (await ask('batches')).map((batch: Record<string, unknown>) => [
+        ...[batch.party_name, batch.qty_in, batch.unit_cost],
+      ]),
+      kept: (await ask('reservations')).map(({ party_name, left }: ReservationRow) => [party_name, left]),
+      free: [(await ask(`price?party_id=${ali.id}`)).qty, (await ask(`price?party_id=${sana.id}`)).qty],
+      codes: [codes, supplier_skus[0].party_name],
+    }
+  }
+  expect([await read(cable), await read(cover)]).toEqual([
+    {
+      moves: [
+        ['Ali', -2, 160, 600, 1400],
+        ['Nadeem', 4, 185, 740, 2040],
+        [null, 10, 150, null, null],
+      ],
+      batches: [
+        ['Nadeem', 4, 185],
+        [null, 10, 150],
+      ],
+      kept: [
+        ['Ali', 1],
+        ['Sana', 2],
+      ],
+      free: [10, 11],
+      codes: [['HZ-1'], 'Hamza'],
+    },
+    {
+      moves: [
+        ['Ali', -1, 625, 900, 1400],
+        ['Madina', 1, 700, 700, 700],
+        ['Nadeem', 2, 650, 1300, 2040],
+        [null, 5, 600, null, null],
+      ],
+      batches: [
+        ['Madina', 1, 700],
+        ['Nadeem', 2, 650],
+        [null, 5, 600],
+      ],
+      kept: [['Ali', 0]],
+      free: [7, 7],
+      codes: [['MD-2'], 'Madina'],
+    },
+  ])
+  await checkBooks(id)
 })
 
 test('pieces that are kept go only to their customer, and two tills cannot keep the same ones', async () => {

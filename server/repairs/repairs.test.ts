@@ -781,6 +781,59 @@ describe('a giving back that is undone', () => {
   })
 })
 
+test('whatever becomes of one job, those of another customer at another lab stand as they stood', async () => {
+  const { id, owner, zain, cable, take, pay, ledger } = await openDesk()
+  const sana = await addParty(owner, 'Sana')
+  const board = await addParty(owner, 'Board Care', { kinds: ['technician'] })
+  const panel = await enterItem(owner, { name: 'Panel', opening_cost: 900 })
+  const hers = { party_id: sana.id, device_desc: 'Vivo Y20' }
+  const [given, away] = [await take({ ...hers, advance: 300 }), await take({ ...hers, estimate: 4_000 })]
+  const parts = [panel, cable].map((item) => ({
+    description: item.name,
+    accessory_id: item.id,
+    qty: 1,
+    unit_price: 2_000,
+  }))
+  await expectOk(owner.put(`${given.at}/parts`, parts))
+  await given.become('repaired')
+  await expectOk(given.post('deliver', { paid: 1_000 }))
+  await away.send(board, { notes: 'Her board' })
+  await pay(zain, 'in', 2_000)
+  const read = async () => [await given.read(), await away.read(), await ledger()]
+  const before = await read()
+
+  const job = await take({ estimate: 1_500 })
+  expect((await job.read()).khata, 'her phone takes nothing of his money').toBe(2_000)
+  const trip = await job.send(undefined, { notes: 'His glass' })
+  expect((await owner.get('/repairs?open_only=true')).body).toMatchObject([
+    { id: job.id, at_lab: { lab_name: 'Chip Masters' } },
+    { id: away.id, at_lab: { lab_name: 'Board Care' } },
+  ])
+  expect((await owner.get(`/repairs?party_id=${zain.id}`)).body).toMatchObject([{ id: job.id }])
+  const stickers = `/labels/repairs?ids=${away.id},${job.id}&size=58x40&fields=no,notes`
+  expect(String((await owner.get(stickers)).body)).toMatch(/R-000002.*Her board.*R-000003.*His glass/s)
+  await job.bill(900, 2)
+  await job.bill(700, 2)
+  const lowered = await owner.get('/shop-audit/security?preset=today&kind=reversal')
+  expect(lowered.body.rows, 'his phone is not finished').toEqual([])
+  await expectOk(job.post(`lab/${trip}/back`, { outcome: 'fixed' }))
+  await expectOk(job.post('deliver', { paid: 0 }))
+  const report = await expectOk<string>(owner.get('/repairs/report?format=csv'))
+  for (const row of [
+    'Sana,Vivo Y20,,Delivered,4000,1300,2700,1050',
+    'Zain,Oppo A57,Chip Masters,Delivered,1500,1500,0,300',
+    'Cable,3,2800,450',
+    'Panel,1,2000,900',
+  ])
+    expect(report).toContain(row)
+  await expectOk(job.post('reopen', { reason: 'Wrong phone' }))
+  expect((await job.read()).status).toBe('repaired')
+  await job.send()
+  await expectOk(job.post('cancel', { reason: 'Wrong phone' }))
+  expect(await read()).toEqual(before)
+  await checkBooks(id)
+})
+
 test('what was paid above the bill is promised back only as far as he owes nothing else', async () => {
   const { owner, take, pay, zain } = await openDesk()
   const job = await take({ advance: 2_000 })

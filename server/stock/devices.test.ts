@@ -1,8 +1,13 @@
 import { expect, test } from 'vitest'
-import type { Device } from '../../contract/stock/devices.ts'
+import { addDays, shopDay } from '../../contract/days.ts'
+import type { Device, DeviceHistoryEntry } from '../../contract/stock/devices.ts'
+import type { PendingBoxItem } from '../../contract/stock/from-items.ts'
 import { daysInStock } from '../../contract/stock/lists.ts'
+import type { Loan } from '../../contract/stock/loans.ts'
+import type { AccessoryKind } from '../../contract/stock/values.ts'
 import { checkBooks } from '../testing/books.ts'
 import {
+  addParty,
   aPhone,
   buy,
   enterItem,
@@ -121,6 +126,88 @@ test("a bill's units are listed as they are now, also once they have left, and t
   expect(await listOf(owner, purchase)).toEqual([...units].sort())
   expect(await listOf(owner, sale)).toEqual([units[0]])
   expect(await listOf((await startShop()).owner, sale)).toEqual([])
+})
+
+test('each phone has its own seller, buyer, box and history, also beside another one on the same bill', async () => {
+  const { id, owner, hire } = await startShop()
+  const usman = await hire('salesman')
+  const [hamza, madina, ali, sana] = [
+    await addParty(owner, 'Hamza'),
+    await addParty(owner, 'Madina'),
+    await addParty(owner, 'Ali'),
+    await addParty(owner, 'Sana'),
+  ]
+  const inDays = (days: number) => addDays(shopDay(new Date()), days)
+  const take = async (party: { id: string }, cost: number, asking_price: number, owed: AccessoryKind) => {
+    const accessories = [
+      { kind: owed, came_with: false, pending_from: 'vendor', expected_at: inDays(2) },
+    ] as const
+    const line = await phoneLine(cost, {}, { asking_price, accessories: [...accessories] })
+    return (await buy(owner, { party_id: party.id, devices: [line] })).lines[0]!.device_id!
+  }
+  const [kept, lent, one, other] = [
+    await take(hamza, 40_000, 45_000, 'box'),
+    await take(madina, 31_000, 36_500, 'cable'),
+    await take(hamza, 20_000, 26_000, 'charger'),
+    await take(madina, 10_000, 17_000, 'charger'),
+  ]
+  await expectOk(owner.post(`/devices/${kept}/reserve`, { party_id: ali.id }))
+  const loans = [lent, other].map((device_id) =>
+    expectOk<Loan>(usman.post('/loans', { device_id, party_id: ali.id })),
+  )
+  await expectOk(owner.post(`/loans/${(await loans[1]!).id}/return`))
+  const sale = await sell(usman, {
+    party_id: sana.id,
+    devices: [
+      { ...unitAt({ id: one }, 26_000), accessories_given: ['box'] },
+      { ...unitAt({ id: other }, 17_000), accessories_pending: [{ kind: 'cable', promised_at: inDays(5) }] },
+    ],
+  })
+
+  const read = async (unit: string) => {
+    const { body: is } = await owner.get(`/devices/${unit}`)
+    const { body: history } = await owner.get(`/devices/${unit}/history`)
+    return [
+      ...[is.status, is.cost_price, is.asking_price],
+      ...[is.source_party_name, is.reserved_party_name, is.current_party_name],
+      history.map((line: DeviceHistoryEntry) => [line.type, line.user_name, line.party_name].join(' ')),
+    ]
+  }
+  const cameFrom = (seller: string) => ['barcode_assigned Bilal ', `purchased Bilal ${seller}`]
+  expect(await Promise.all([kept, lent, one, other].map(read))).toEqual([
+    ['in_stock', 40_000, 45_000, 'Hamza', 'Ali', null, [...cameFrom('Hamza'), 'reserved Bilal Ali']],
+    ['on_loan', 31_000, 36_500, 'Madina', null, 'Ali', [...cameFrom('Madina'), 'loaned_out salesman Ali']],
+    ['sold', 20_000, 26_000, 'Hamza', null, 'Sana', [...cameFrom('Hamza'), 'sold salesman Sana']],
+    [
+      ...['sold', 10_000, 17_000, 'Madina', null, 'Sana'],
+      [...cameFrom('Madina'), 'loaned_out salesman Ali', 'loan_returned Bilal Ali', 'sold salesman Sana'],
+    ],
+  ])
+  const found = async (query: string) =>
+    (await owner.get(`/devices?${query}`)).body.map((unit: Device) => unit.id).sort()
+  expect(await found(`supplier_id=${hamza.id}`)).toEqual([kept, one].sort())
+  expect(await found('price_min=36000&price_max=40500')).toEqual([lent])
+  expect((await owner.get('/loans?status=out')).body).toMatchObject([{ device_id: lent, party_name: 'Ali' }])
+
+  const pending = async () =>
+    (await owner.get('/accessories/pending')).body.map((thing: PendingBoxItem) => [
+      ...[thing.kind, thing.party_name, thing.expected_at, thing.promised_to_customer_at],
+    ])
+  const owedBySellers = [
+    ['box', 'Hamza', inDays(2), null],
+    ['cable', 'Madina', inDays(2), null],
+    ['charger', 'Hamza', inDays(2), null],
+    ['charger', 'Madina', inDays(2), null],
+  ]
+  expect(await pending()).toEqual([...owedBySellers, ['cable', 'Sana', null, inDays(5)]])
+  expect((await owner.get(`/sales/${sale.id}`)).body.lines).toMatchObject([
+    { accessories_given: ['box'], accessories_pending: [] },
+    { accessories_given: [], accessories_pending: [{ kind: 'cable' }] },
+  ])
+  const back = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'credit' }
+  await expectOk(owner.post('/returns/sale', back))
+  expect(await pending(), 'her other phone has come back').toHaveLength(5)
+  await checkBooks(id)
 })
 
 test('days in stock begin when a unit comes in, whatever is noted on it later, and end when it leaves', async () => {
