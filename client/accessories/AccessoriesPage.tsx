@@ -56,11 +56,12 @@ interface Filters {
   out: boolean
 }
 
-/** Everything that the shop keeps by count. */
+/** Lists everything that the shop keeps by count. */
 export function AccessoriesPage() {
   const [params, setParams] = useSearchParams()
   const { category = '', ...rest } = Object.fromEntries(params)
-  // The kind chips and the search at the top lead from this page to itself, with another address.
+  // Links on this page and the search in the top bar can lead to the same page with other parameters. The new `key` then resets
+  // the list.
   return (
     <ItemList
       key={JSON.stringify(rest)}
@@ -73,7 +74,10 @@ export function AccessoriesPage() {
 
 interface ListProps {
   params: URLSearchParams
-  /** It stands in the address alone, or its chip could not choose it again. */
+  /**
+   * The kind of items. It is read from the URL only: with a copy in the state, a second tap on the same chip would have no
+   * effect.
+   */
   category: string
   onEveryKind: () => void
 }
@@ -254,7 +258,7 @@ function ItemFilters({ value, onChange, category, onEveryKind }: FilterProps) {
   )
 }
 
-// Remembered: scrolling through thousands draws each row once.
+// Memoized, so that scrolling through thousands of items renders each row only once.
 const ItemListRow = memo(
   ({ item, onDelete }: { item: ItemRow; onDelete: ((id: string) => Promise<unknown>) | undefined }) => {
     const navigate = useNavigate()

@@ -5,7 +5,7 @@ import { nameOf, type TextValue } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { availableQty, itemKindLabel } from './record.ts'
 
-/** An item's name with its colour or size. */
+/** Shows an item's name with its colour or size. */
 export function ItemName({ item }: { item: Pick<ItemRow, 'name' | 'name_ur' | 'variant'> }) {
   const { pick } = useUiLanguage()
   return (
@@ -15,7 +15,7 @@ export function ItemName({ item }: { item: Pick<ItemRow, 'name' | 'name_ur' | 'v
   )
 }
 
-/** What tells an item from those beside it, to stand among a row's `Facts`. */
+/** Returns the facts that distinguish an item from similar ones. They belong into the `Facts` of a row. */
 export const itemFacts = (item: ItemRow, pick: (text: TextValue) => string) => [
   pick(itemKindLabel(item.category)),
   item.brand,
@@ -29,11 +29,11 @@ export const LowStockBadge = ({ item }: { item: ItemRow }) =>
 interface EndProps {
   figure: ReactNode
   alarming?: boolean
-  /** Null where this user may not see it. */
+  /** `null`: the user may not see the amount. */
   money: number | null | undefined
 }
 
-/** The end of a row: a count, and under it what one piece or all of them come to. */
+/** The end of a row: a count, and below it the price of one piece or the value of all. */
 export const FigureOverMoney = ({ figure, alarming = false, money }: EndProps) => (
   <span className="flex flex-col items-end">
     <bdi className={`font-bold ${alarming ? 'text-payable' : 'text-ink'}`}>{figure}</bdi>

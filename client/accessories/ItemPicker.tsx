@@ -30,19 +30,22 @@ import { ItemName, itemFacts } from './ItemLines.tsx'
 import { allItemsPath, availableQty, itemKindLabel, searchItems, useItemKinds } from './record.ts'
 
 interface Props {
-  /** `buy` also finds things in the library, and makes new items. */
+  /** `buy`: also searches the built-in list of common items, and can create new items. */
   mode: 'buy' | 'sell'
-  /** The shop sells what its count doesn't show yet: a finished item can be picked too. */
+  /** Items that are out of stock can be chosen too, because the shop also sells goods that it hasn't entered yet. */
   pastZero?: boolean
-  /** An unknown code that was scanned: its item is made at once. */
+  /** A scanned code that belongs to no item. The form for a new item opens immediately. */
   code?: string | undefined
-  /** Of items made on the spot it is called once for each that was bought, with what was typed. */
+  /**
+   * Receives the chosen item. If the user has created new items, this is called once for each one that was bought, with the typed
+   * quantity and cost.
+   */
   onPick: (item: ItemRow, bought?: { qty: string | undefined; cost: string | undefined }) => void
 }
 
 const rowsAtOnce = 40
 
-/** Lets a sale, a purchase or a transfer take an item. It stands in the caller's sheet, and the caller closes that. */
+/** Chooses an item for a sale, a purchase or a transfer. The caller shows the picker in a sheet, and closes the sheet. */
 export function ItemPicker({ mode, pastZero = false, code, onPick }: Props) {
   const isBuying = mode === 'buy'
   const [search, setSearch] = useState('')
@@ -80,7 +83,8 @@ export function ItemPicker({ mode, pastZero = false, code, onPick }: Props) {
     )
   }
   return (
-    // As tall with one hit as with forty: the search field must not move while it is typed in.
+    // Reserve the height of a long list. Otherwise the search field would move while the user types, because the number of
+    // results changes.
     <div className="min-h-[70dvh] space-y-3">
       <SearchBox
         value={search}
@@ -168,10 +172,13 @@ function ItemRows({ rows, mode, pastZero, onPick }: RowsProps) {
   )
 }
 
-/** In place of phones that a counter's search doesn't find: a typed line would leave the item on the shelf. */
+/**
+ * Shows accessories when a search at the counter finds no phones. Otherwise the salesman would type the item as text, and it
+ * would remain in stock.
+ */
 export function FoundItems({ q, ...rest }: { q: string } & Pick<RowsProps, 'pastZero' | 'onPick'>) {
   const { data: rows, error, refetch, isFetching } = usePickedFrom('sell', useDebouncedText(q), '')
-  // Told too early that the shop has none, the salesman types the line.
+  // Show "nothing found" only after the final answer. If it appeared too early, the salesman would type the item as text.
   if (!rows || (!rows.length && isFetching)) return <LoadState error={error} retry={refetch} />
   if (!rows.length) return <EmptyNote text="common.nothingFound" />
   return (

@@ -5,7 +5,9 @@ import { formatDate } from '../foundation/format/index.ts'
 import { Badge, ChipButton, ErrorNote, Facts, ListRow, VirtualRows } from '../foundation/kit/index.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 
-/** Boxes and chargers of phones that the seller still owes, or that the shop has promised a buyer. */
+/**
+ * Lists the boxes and chargers that sellers still owe the shop for their phones, and those that the shop has promised to buyers.
+ */
 export function PendingBoxItems() {
   const { data, error, refetch } = useShopQuery('/api/v1/accessories/pending')
   return (

@@ -5,18 +5,18 @@ import { useShopQuery } from '../foundation/connection/queries.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { keyOf, nameOf, type TextValue, translator } from '../foundation/text/translator.ts'
 
-/* What every screen needs that shows an item. */
+/* Functions that all screens with items use. */
 
-/** With its colour or size: two covers of one name are two things. */
+/** Returns the name of an item with its colour or size, because two covers with the same name are different items. */
 export const itemTitle = (
   item: Pick<ItemRow, 'name' | 'name_ur' | 'variant'>,
   pick: (text: TextValue) => string,
 ) => [pick(nameOf(item)), item.variant].filter(Boolean).join(' · ')
 
-/** The path of the whole list. A device keeps the list and searches it while there is no connection. */
+/** The URL of the complete list. Without internet, the cached list is searched. */
 export const allItemsPath = '/api/v1/accessories'
 
-/** Searches a list of items on this device. */
+/** Searches a list of items on the device, without the server. */
 export const searchItems = (items: ItemRow[], typed: string): ItemRow[] =>
   searchGoods(
     items,
@@ -28,18 +28,21 @@ export const searchItems = (items: ItemRow[], typed: string): ItemRow[] =>
     ({ name, brand, name_ur }) => ({ name: `${name} ${brand ?? ''}`, name_ur }),
   )
 
-/** Whether a scanned code is the item's. With it an item is found without a connection. */
+/** Returns a function that checks whether a scanned code belongs to an item. This also works without internet. */
 export const matchesCode = (code: string) => (item: Pick<ItemRow, 'sku' | 'barcode' | 'codes'>) =>
   [item.sku, item.barcode, ...(item.codes ?? [])].includes(code.toUpperCase())
 
 /**
- * The pieces that can be taken: those in repaired phones are in stock until the phones are given back. Below 0 are only those
- * that were sold past zero.
+ * Returns how many pieces can be sold or used. Pieces in repaired phones can't, although they count as stock until the customers
+ * collect their phones. Negative: the shop has sold more pieces than it had entered.
  */
 export const availableQty = ({ qty, fitted }: Pick<ItemRow, 'qty' | 'fitted'>) =>
   Math.max(qty - fitted, Math.min(qty, 0))
 
-/** What has no label, such as a kind that the shop typed, stands as it is. */
+/**
+ * Creates a function that returns the label of a value. A value without a label, such as a kind that the shop has typed, is
+ * returned unchanged.
+ */
 const labelIn =
   (prefix: string) =>
   (value: string): TextValue =>
@@ -53,7 +56,7 @@ export const useItemOptions = () => useShopQuery('/api/v1/accessories/options')
 
 export const useItemQuery = (id?: string | null) => useShopQuery(id ? `/api/v1/accessories/${id}` : null)
 
-/** The kinds that are offered as chips: the usual ones first. */
+/** Lists the kinds to show as chips. The default kinds come first. */
 export function useItemKinds(): string[] {
   const known: readonly string[] = useShopQuery('/api/v1/accessories/categories').data ?? defaultItemKinds
   const offered = new Set([...defaultItemKinds.filter((kind) => known.includes(kind)), ...known])

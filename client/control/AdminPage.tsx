@@ -27,7 +27,7 @@ import { ShopSheet } from './ShopSheet.tsx'
 
 const useShops = (q: string) => useShopQuery(`/api/v1/admin/shops${queryString({ q })}`, { search: true })
 
-/** Every customer's shop, and what waits for the provider. */
+/** Lists the shops of all customers, and the requests that wait for the provider. */
 export function AdminPage() {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
@@ -81,14 +81,17 @@ interface Wanted {
   requester?: PasswordRequest
 }
 
-/** Whose sheet is open: a tapped row's, or that of the shop which a request or the address names, whatever is searched. */
+/**
+ * Returns the shop whose sheet is open. It is either the row that was tapped, or the shop that a request or the URL names, even
+ * if the search doesn't show it.
+ */
 function useOpenedShop() {
   const [address] = useSearchParams()
-  // Read once: a sheet that was closed stays closed.
+  // Read the URL only once, so that a closed sheet isn't opened again.
   const [wanted, open] = useState<Wanted | null>(address.has('shop') ? { id: address.get('shop')! } : null)
   const { data: all } = useShops('')
   const shop = wanted?.shop ?? all?.find(({ id }) => id === wanted?.id)
-  // Held on to: it leaves the list when it goes to the bin.
+  // Store the shop here, because it disappears from the list when it is moved to the bin.
   if (wanted && shop && !wanted.shop) open({ ...wanted, shop })
   return { opened: shop && { shop, requester: wanted?.requester }, open, close: () => open(null) }
 }

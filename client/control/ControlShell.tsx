@@ -8,10 +8,10 @@ import { LanguageSwitch } from '../foundation/shell/LanguageSwitch.tsx'
 import { languageNames, type TextValue } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 
-/** Who left by the control room's own button is not brought back to it by the next sign-in. */
+/** The user has signed out with the button on these pages. The next sign-in then leads to the home screen, and not back here. */
 let signedOutHere = false
 
-/** The frame of the software provider's own screens. It stands outside every shop. */
+/** The frame of the provider's own pages. They belong to no shop. */
 export function ControlShell() {
   const { dir } = useUiLanguage()
   const { pathname } = useLocation()
@@ -40,13 +40,13 @@ export function ControlShell() {
   )
 }
 
-/** The sign-in screens lead back to it. */
+/** Saves the page to which the next sign-in leads. `null`: none. */
 function rememberPlace(path: string | null) {
   try {
     if (path) sessionStorage.setItem('veltora.next', path)
     else sessionStorage.removeItem('veltora.next')
   } catch {
-    // Without storage he comes to the home screen, and finds his way from there.
+    // If the browser refuses to save it, the user gets to the home screen after signing in.
   }
 }
 

@@ -18,7 +18,7 @@ const tabs = [
   { value: 'shops', text: 'prov.tab.shops' },
 ] as const
 
-/** Who uses the product, and where it runs. */
+/** Shows how many shops use Veltora, and whether they use the provider's server or one of their own. */
 export function ProviderPage() {
   const [address, setAddress] = useSearchParams()
   const tab = address.get('tab') === 'shops' ? 'shops' : 'overview'

@@ -15,7 +15,7 @@ import {
 } from '../foundation/kit/index.ts'
 import { ShopName } from './ShopName.tsx'
 
-/** People who asked for a shop on the website. */
+/** Lists people who have asked for a shop on the website. */
 export function ShopRequests({ onOpenShop }: { onOpenShop: (request: ShopRequest) => void }) {
   const { data, error, refetch } = useShopQuery('/api/v1/admin/shop-requests?open_only=true')
   if (!data?.length && !error) return null
@@ -56,7 +56,7 @@ export function ShopRequests({ onOpenShop }: { onOpenShop: (request: ShopRequest
   )
 }
 
-/** Owners who have forgotten their password. */
+/** Lists users who have forgotten their password. */
 export function PasswordRequests({ onSetPassword }: { onSetPassword: (request: PasswordRequest) => void }) {
   const { data, error, refetch } = useShopQuery('/api/v1/admin/password-requests?open_only=true')
   if (!data?.length && !error) return null
@@ -97,7 +97,7 @@ interface RowProps {
   title: ReactNode
   who?: string
   note?: string | null
-  /** What can be done about it, beside marking it done. */
+  /** The buttons for this request, in addition to the one that marks it as done. */
   children: ReactNode
 }
 

@@ -21,11 +21,11 @@ interface Props {
   onChanged: (shop: CustomerShop) => void
 }
 
-/** Into the bin, where everything is kept and nobody signs in, and back. */
+/** Moves a shop to the bin, or restores it. A shop in the bin keeps all its data, but nobody can sign in to it. */
 export const ShopBinCard = (props: Props) =>
   props.shop.deleted_at ? <InBin {...props} /> : <MoveToBin {...props} />
 
-// The question opens at the very end of a long sheet.
+// Scrolls to the confirmation, because it opens at the end of a long sheet.
 const bringIntoView = (box: HTMLElement | null) => box?.scrollIntoView({ block: 'end' })
 
 function MoveToBin({ shop, onChanged }: Props) {

@@ -1,4 +1,4 @@
-/** A shop's name, and quietly its city. */
+/** A shop's name, followed by its city in a lighter colour. */
 export const ShopName = ({ name, city }: { name: string; city: string | null }) => (
   <>
     <bdi>{name}</bdi>

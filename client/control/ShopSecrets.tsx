@@ -22,7 +22,7 @@ import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { CredentialList } from '../settings/sign-in/CredentialList.tsx'
 import { siteAddress } from './handover.ts'
 
-/** A new password or PIN: for who asked for one, else for the owner. */
+/** Sets a new password or PIN. It is for the user who has asked for one, or otherwise for the owner. */
 export function ShopSecrets({
   shop,
   requester: asked,
@@ -58,7 +58,9 @@ export function ShopSecrets({
   )
 }
 
-/** What was set last, and for whom. It is shown until the sheet closes, and kept nowhere. */
+/**
+ * The password or PIN that was just set, and the user's phone number. It is shown until the sheet is closed, and saved nowhere.
+ */
 interface Given {
   phone: string
   secret: string

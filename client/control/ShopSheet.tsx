@@ -25,12 +25,12 @@ import { TradeLinePicker } from './TradeLinePicker.tsx'
 
 interface Props {
   shop: CustomerShop
-  /** Who asked for a new password, when the sheet was opened for that. */
+  /** The user who has asked for a new password, if the sheet was opened from his request. */
   requester: PasswordRequest | undefined
   onClose: () => void
 }
 
-/** All that the provider can do for one customer. */
+/** Everything that the provider can do for one customer. */
 export function ShopSheet({ shop: tapped, requester, onClose }: Props) {
   const { pick } = useUiLanguage()
   const [shop, onChanged] = useState(tapped)
@@ -63,7 +63,8 @@ function EnterShop({ id }: { id: string }) {
   const entering = useMutation({
     async mutationFn() {
       await apiPost(`/api/v1/admin/shops/${id}/enter`)
-      // Read before switching: a failure must not leave him in a shop without its name and his rights.
+      // Load the provider's rights in this shop before switching to it. If the request fails, he stays where he is, instead of
+      // being in a shop without a name and without rights.
       const me = await apiRequest('GET', '/api/v1/me', undefined, { shopId: id })
       const { setMe, setActiveShop } = useSession.getState()
       setMe(me)

@@ -3,11 +3,12 @@ import { Checkbox, Section, Text, toggleValue } from '../foundation/kit/index.ts
 const lines = ['mobiles', 'laptops', 'accessories'] as const
 type Line = (typeof lines)[number]
 
-// Shops traded mobiles before there were lines: the list says when one does not.
+// Returns the list's entry for a line of goods. For phones, there is an entry only if the shop does not trade them, because all
+// shops did before this list existed.
 const entryOf = (line: Line) => (line === 'mobiles' ? 'no_mobiles' : line)
 
 interface Props {
-  /** Null: the shop has no list of its own, and trades all three. */
+  /** `null`: the shop has no list, and trades all three lines of goods. */
   value: string[] | null
   onChange: (list: string[]) => void
 }

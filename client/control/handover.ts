@@ -1,15 +1,15 @@
 import { apiBase } from '../foundation/connection/apiBase.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
 
-/* What the provider hands to a shop: where it signs in, with what, and the app. */
+/* What the provider gives to a new customer: the address for signing in, a password, and the link to the app. */
 
 export const siteAddress = apiBase || location.origin
 export const appDownloadLink = `${siteAddress}/app.apk`
 
-/** A link to an app that isn't there is offered to nobody. */
+/** Whether the server has the Android app. If it doesn't, no link to the app is shown. */
 export const useHasAndroidApp = () => useShopQuery('/api/v1/public/info').data?.android_app === true
 
-/** `vq` and seven digits, easy to say over the phone. */
+/** Creates a password that is easy to say on the phone: `vq` and seven digits. */
 export const makeShopPassword = () => `vq${drawBetween(1000, 9999)}${drawBetween(100, 999)}`
 
 function drawBetween(least: number, most: number): number {

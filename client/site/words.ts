@@ -1,7 +1,7 @@
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../texts/index.ts'
 
-/** Read in place of texts that promise more than there is, or name a bill's status by another word than its screens. */
+/** Texts that replace others, because the original promises too much or names the status of a bill differently from the app. */
 const instead: Record<string, TextKey> = {
   'landing.point1': 'landing.phones',
   'landing.point4': 'landing.scanners',
@@ -21,13 +21,13 @@ const instead: Record<string, TextKey> = {
   'fguide.s7.r.3.1': 'fguide.s7.r.3.status',
 }
 
-/** Gives `say`, the text of a key that a page puts together from its lists. */
+/** Returns the function `say`, which returns the text for a key. It accepts keys that are put together from the lists. */
 export function useSay() {
   const { pick } = useUiLanguage()
   return (key: string) => pick(instead[key] ?? (key as TextKey))
 }
 
-/** For the root of a page that is read rather than worked in. Sizes inside it name no line height of their own. */
+/** The CSS classes for the root of a page with long texts. Elements inside must set no line height of their own. */
 export const useReadingFontClass = () => (useUiLanguage().ur ? 'urdu leading-[2.15]' : 'leading-[1.55]')
 
 export const countList = (count: number) => Array.from({ length: count }, (_, index) => index + 1)

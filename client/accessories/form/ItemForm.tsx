@@ -30,22 +30,22 @@ import { ItemLibraryHits, SimilarItems } from './NameHints.tsx'
 import { type ChosenVariant, VariantsEditor, variantsPayload } from './VariantsEditor.tsx'
 import { fillFromLibrary, type ItemFields, itemFormValues, itemPayload } from './values.ts'
 
-/** What was bought of the items just made, as typed: the pieces by item, and the cost of one. */
+/** What was typed about the purchase of new items: the quantity of each, by the item's id, and the cost of one piece. */
 export interface BoughtInfo {
   qty: Record<string, string>
   cost: string
 }
 
 interface Props {
-  /** The one to edit. */
+  /** The item to edit. Absent: a new item. */
   item?: AccessoryItem
-  /** While buying: the pieces go to the purchase, not into opening stock. */
+  /** The form is opened from a purchase. The pieces are added to that purchase, and not to the opening stock. */
   compact?: boolean
   initialName?: string
-  /** A code that was scanned from it: the next scan knows it. */
+  /** A scanned code. It is saved with the new item, so that the next scan finds it. */
   code?: string | undefined
   from?: LibraryItem | undefined
-  /** `all` are the items made, where colours or sizes were chosen. */
+  /** `all`: the created items, if there is one for each colour or size. */
   onDone: (item: AccessoryItem, all?: AccessoryItem[], bought?: BoughtInfo) => void
 }
 
@@ -194,7 +194,7 @@ export function ItemForm({ item, compact = false, initialName, code, from, onDon
       <ChipButton
         icon={more ? <ChevronUp size={18} /> : <ChevronDown size={18} />}
         text={more ? 'acc.less' : 'acc.more'}
-        // Out of sight, what can't be read would be saved as nothing.
+        // Focus an invalid value instead of closing: a hidden field would be saved as empty.
         onClick={() => (more && focusInvalidField()) || setMore(!more)}
       />
       {more && !isBuying && <BrandAndQuality values={values} field={field} />}

@@ -11,14 +11,14 @@ interface Props {
   onChange: (kind: string) => void
   label?: TextValue
   help?: HelpTerm
-  /** Offers "All" as well, which is the empty kind. */
+  /** Also offers "All". Its value is an empty text. */
   withAll?: boolean
 }
 
-// No kind is a number.
+// The value of the chip that opens the text field. It is a number, so it can't be the name of a kind.
 const ownKind = 0
 
-/** An item's kind: one that the shop has, or a word typed for it. */
+/** Chooses the kind of an item. The user can also type a new one. */
 export function ItemKindChips({ value, onChange, withAll = false, ...heading }: Props) {
   const { pick } = useUiLanguage()
   const kinds = useItemKinds()
@@ -33,7 +33,8 @@ export function ItemKindChips({ value, onChange, withAll = false, ...heading }: 
           ...kinds.map((kind) => ({ value: kind, text: itemKindLabel(kind) })),
           { value: ownKind, text: 'items.newKind', icon: <Plus size={16} /> },
         ]}
-        // Until a word is typed the kind is empty, and where that means all items, "All" says so.
+        // Before the user has typed a new kind, the value is empty. If there is an "All" chip, it is selected too, because an
+        // empty value shows all items.
         value={isOwn ? [ownKind, ...(value.trim() ? [] : [''])] : value}
         onChange={(kind) => {
           setTyping(kind === ownKind)
@@ -49,7 +50,7 @@ export function ItemKindChips({ value, onChange, withAll = false, ...heading }: 
           autoFocus={typing}
           value={value}
           onChange={(kind) => {
-            // "cable tie" passes through "cable": the field must not vanish there.
+            // Keep the text field open. While "cable tie" is typed, the text is "cable" for a moment, which is an existing kind.
             setTyping(true)
             onChange(kind)
           }}

@@ -22,7 +22,7 @@ import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { gradeLabel, useItemOptions } from '../record.ts'
 import type { ItemFields, ItemValues } from './values.ts'
 
-/** Fields side by side. Their boxes stay in one line where one label takes two. */
+/** Shows fields side by side. Their boxes are aligned, even if one label needs two lines. */
 export const Pairs = ({ children }: { children: ReactNode }) => (
   <div className="grid grid-cols-2 items-end gap-x-3 gap-y-4">{children}</div>
 )
@@ -182,7 +182,7 @@ function Prices({ values, field }: ItemFields) {
   )
 }
 
-/** A text field that offers the words which the shop has used before. */
+/** A text field that suggests the words that the shop has used before. */
 function Suggesting({
   known = [],
   ...field
@@ -233,7 +233,7 @@ function CodeCard({
   onRemove: () => void
 }) {
   const supplier = usePartyQuery(code.party_id).data
-  // A code may have no supplier: then the list of them folds away.
+  // A code can be saved without a supplier. Then a link replaces the list of suppliers.
   const [hasNone, setHasNone] = useState(!code.party_id && code.sku !== '')
   return (
     <div className="space-y-3 rounded-card border border-line p-3">

@@ -7,16 +7,16 @@ import { Badge, CardList, Facts, ListRow, Notice, Section } from '../../foundati
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { itemKindLabel } from '../record.ts'
 
-/* What is offered while an item's name is typed. Both only help: when they cannot be read, nothing is said. */
+/* Suggestions while the name of an item is typed. They are only a help, so errors aren't shown. */
 
 interface HitsProps {
   text: string
-  /** The name of the hit that was taken already. */
+  /** The suggestion that the user has already chosen. It isn't searched again. */
   skip?: string | undefined
   onPick: (hit: LibraryItem) => void
 }
 
-/** Undefined until something is typed and answered. */
+/** Searches the built-in list of common items. `undefined`: too little was typed, or the answer hasn't arrived yet. */
 export function useLibraryHits(text: string, skip?: string): LibraryItem[] | undefined {
   const typed = text.trim()
   const q = useDebouncedText(typed.length >= 2 && typed !== skip ? typed : '', 250)
@@ -61,7 +61,7 @@ export function ItemLibraryHits({ text, skip, onPick }: HitsProps) {
   )
 }
 
-/** Keeps the same charger from being entered a second time. */
+/** Shows similar items of the shop, so that the same charger isn't entered twice. */
 export function SimilarItems({ name, brand, color }: Record<'name' | 'brand' | 'color', string>) {
   const typed = { name: name.trim(), brand: brand.trim(), color: color.trim() }
   const query = useDebouncedText(typed.name.length >= 3 ? queryString(typed) : '', 350)

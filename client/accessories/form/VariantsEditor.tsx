@@ -13,7 +13,7 @@ import {
 import { fill, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
-/** A colour or size, and how many pieces of it, as typed. */
+/** A colour or size, with the typed number of pieces. */
 export interface ChosenVariant {
   label: string
   qty: string
@@ -33,9 +33,9 @@ interface Props {
   onBy: (by: VariantWay) => void
   value: ChosenVariant[]
   onChange: (chosen: ChosenVariant[]) => void
-  /** In place of the usual ones. */
+  /** Replaces the default suggestions. */
   suggestions?: string[] | undefined
-  /** Those that the item has already: they are not offered again. */
+  /** The colours or sizes that the item already has. They aren't suggested. */
   made?: string[]
   withQty?: boolean
   qtyLabel?: TextValue

@@ -28,7 +28,7 @@ const numbers = [
 const each = <Name extends string, Value>(names: readonly Name[], make: (name: Name) => Value) =>
   Object.fromEntries(names.map((name) => [name, make(name)])) as Record<Name, Value>
 
-/** What the item form starts from. Whatever is typed is held as text. */
+/** Returns the initial values of the form. Everything that the user types is stored as text. */
 export function itemFormValues(item?: AccessoryItem, name = '') {
   return {
     ...each([...words, ...numbers, 'price'], (field) => String(item?.[field] ?? '')),
@@ -53,10 +53,10 @@ export function itemFormValues(item?: AccessoryItem, name = '') {
 }
 export type ItemValues = ReturnType<typeof itemFormValues>
 
-/** What the parts of the form are given. */
+/** The props of each part of the form. */
 export interface ItemFields {
   values: ItemValues
-  /** Binds a field to its value: `{...field('brand')}`. */
+  /** Returns the value and `onChange` of a field. Use it as `{...field('brand')}`. */
   field: <Name extends keyof ItemValues>(
     name: Name,
   ) => { value: ItemValues[Name]; onChange: (value: ItemValues[Name]) => void }

@@ -19,7 +19,7 @@ import { DeviceForm } from '../../stock/form/DeviceForm.tsx'
 import { blankDeviceLine, type DeviceFormLine, deviceLinePayload } from '../../stock/form/line.ts'
 import { fittedWords } from '../../stock/units/labels.ts'
 
-/* The two ways in which a count changes without a bill. */
+/* The two ways to change the count of an item without a bill. */
 
 interface Props {
   item: AccessoryItem
@@ -49,7 +49,7 @@ export function AdjustSheet({ item, onClose }: Props) {
           label="acc.delta"
           help="items.delta"
           placeholder="-2"
-          // A forgotten minus is seen before it is booked.
+          // Show the old and the new count, so that the user notices a missing minus sign before he saves.
           suffix={`${formatNumber(before)} → ${formatNumber(before + qty_delta)}`}
           autoFocus
           value={typed}

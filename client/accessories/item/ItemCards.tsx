@@ -9,7 +9,7 @@ import { fittedWords } from '../../stock/units/labels.ts'
 import { LowStockBadge } from '../ItemLines.tsx'
 import { availableQty, gradeLabel, itemKindLabel, unitLabel } from '../record.ts'
 
-/** How many there are and what one costs the customer, coloured by how the stock stands. */
+/** Shows the count of an item and its price. The colour shows whether the stock is sufficient, low or empty. */
 export function CountCard({ item }: { item: AccessoryItem }) {
   const { pick, cls } = useUiLanguage()
   const tone = availableQty(item) <= 0 ? 'payable' : item.low_stock ? 'gold' : 'ok'

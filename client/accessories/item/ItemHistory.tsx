@@ -96,7 +96,7 @@ export function ItemTimeline({ itemId }: { itemId: string }) {
       : undefined
   return (
     <Section title="acc.timeline" help="items.timeline">
-      {/* New lines come at the top: counted from the end, the others keep their keys. */}
+      {/* Use the position from the end as the key. New entries appear at the top, so the keys of the others don't change. */}
       <VirtualRows
         rows={data}
         error={error}
@@ -141,7 +141,10 @@ function PriceRow({ change }: { change: Entry<'price'> }) {
   )
 }
 
-/** Where the reason alone would call an undone purchase a sale, opening stock bought, or goods for a branch adjusted. */
+/**
+ * The labels for some types of documents. A label by the movement's reason would be wrong for these: a deleted purchase, for
+ * example, would look like a deleted sale.
+ */
 const moveLabels: Record<string, TextKey> = {
   opening_stock: 'gl.type.opening_stock',
   branch_transfer: 'gl.type.branch_transfer',

@@ -21,7 +21,7 @@ import { nameOf } from '../../foundation/text/translator.ts'
 import { type ChosenVariant, VariantsEditor, variantsPayload } from '../form/VariantsEditor.tsx'
 import { FigureOverMoney } from '../ItemLines.tsx'
 
-/** The other colours or sizes of an item. */
+/** Lists the other colours or sizes of an item. */
 export function ItemVariantsPanel({ item, canAdd }: { item: AccessoryItem; canAdd: boolean }) {
   const navigate = useNavigate()
   const [adding, setAdding] = useState(false)
@@ -64,7 +64,7 @@ export function ItemVariantsPanel({ item, canAdd }: { item: AccessoryItem; canAd
 
 interface AddProps {
   item: AccessoryItem
-  /** The colours or sizes that there are. */
+  /** The colours or sizes that already exist. */
   made: string[]
   onClose: () => void
 }

@@ -31,7 +31,7 @@ const itemReportKinds = [
 
 const daysOf = (typed: string) => Math.min(730, Math.max(7, Number(typed) || 60))
 
-/** Open to every role: the server leaves the costs out for those who may not see them. */
+/** Shows the reports about items. All roles may open them: the server leaves out the costs for users who may not see them. */
 export function AccessoryReportsPage() {
   const asked = useSearchParams()[0].get('kind')
   const [kind, setKind] = useState(itemReportKinds.find(({ value }) => value === asked)?.value ?? 'low')
@@ -39,7 +39,7 @@ export function AccessoryReportsPage() {
   const [from, to] = [useResolvedDay(chosen.from), useResolvedDay(chosen.to)]
   const [group, setGroup] = useState<'category' | 'brand'>('category')
   const [typedDays, setTypedDays] = useState('60')
-  // "120" is typed by way of 1 and 12.
+  // Wait until the user has stopped typing, because "120" begins with "1" and "12".
   const days = daysOf(useDebouncedText(typedDays))
   const [changingPrices, setChangingPrices] = useState(false)
   const mayChangePrices = useIsOwnerOrManager()

@@ -20,7 +20,7 @@ const prices = [
   { value: 'min_price', text: 'acc.minPrice' },
 ] as const
 
-/** Changes one price of all items, or of one kind. What was typed stays while its page is open. */
+/** Changes one of the prices of all items, or of one kind. The typed values stay until the user leaves the page. */
 export function BulkPriceSheet({ open, onClose }: { open: boolean; onClose: () => void }) {
   const { pick } = useUiLanguage()
   const [field, setField] = useState<(typeof prices)[number]['value']>('price')
@@ -33,7 +33,8 @@ export function BulkPriceSheet({ open, onClose }: { open: boolean; onClose: () =
     amount: Number(amount) || null,
     category: kind.trim() || null,
   }
-  // A second tap would raise the raised prices again: what was done cannot be sent until a value has changed.
+  // The last request. The same one can't be sent again, because a second tap would raise the prices twice. Changing any value
+  // enables the button.
   const [done, setDone] = useState('')
   const isDone = done === JSON.stringify(request)
   if (done && !isDone) setDone('')

@@ -7,12 +7,12 @@ import type { TextKey } from '../../texts/index.ts'
 
 interface Props {
   item: { id: string; name: string; sku: string; qty: number; reorder_level?: number }
-  /** Follows its code and count. */
+  /** Shown after the item's code and count. */
   more?: ReactNode
   right: ReactNode
 }
 
-/** An item in a report. It opens the item's page. */
+/** An item in a report. A tap opens the item's page. */
 export function ItemReportRow({ item: { id, name, sku, qty, reorder_level }, more, right }: Props) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
@@ -39,12 +39,12 @@ export function ItemReportRow({ item: { id, name, sku, qty, reorder_level }, mor
   )
 }
 
-/** "12 units" */
+/** Shows a number with its unit, such as "12 units". */
 export function Counted({ n, of }: { n: number; of: TextKey }) {
   return `${formatNumber(n)} ${useUiLanguage().pick(of, n)}`
 }
 
-/** "Sold 12" */
+/** Shows a number with a word before it, such as "Sold 12". */
 export function Named({ text, n }: { text: TextKey; n: number }) {
   const { pick, cls } = useUiLanguage()
   return (

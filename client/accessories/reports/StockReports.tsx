@@ -20,7 +20,7 @@ import { FigureOverMoney } from '../ItemLines.tsx'
 import { itemKindLabel } from '../record.ts'
 import { Counted, ItemReportRow, Named } from './ItemReportRow.tsx'
 
-/* The reports on how the stock stands today. A cost that is null is not this user's to see. */
+/* The reports about the present stock. If a cost is `null`, the user may not see it. */
 
 export function OrderList() {
   const { data, error, refetch } = useShopQuery('/api/v1/accessories/reports/low-stock')

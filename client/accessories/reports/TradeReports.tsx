@@ -16,7 +16,7 @@ import { FigureOverMoney } from '../ItemLines.tsx'
 import { itemKindLabel } from '../record.ts'
 import { Counted, ItemReportRow, Named } from './ItemReportRow.tsx'
 
-/* The reports on what was sold and bought between two days. A cost that is null is not this user's to see. */
+/* The reports about sales and purchases in a period. If a cost is `null`, the user may not see it. */
 
 interface Props {
   dates: { date_from: string; date_to: string }

@@ -22,15 +22,15 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 interface AssistantMessage {
   role: 'user' | 'assistant'
   content: string
-  /** What the server looked at to answer. */
+  /** The lookups that the server made to find this answer. */
   tools?: LookUpName[]
 }
 
 const suggestions = ['ai.q1', 'ai.q2', 'ai.q3', 'ai.q4', 'ai.q5'] as const
-/** Others are told no profit, and only of today. */
+/** Questions that only owners and managers are offered. The assistant tells others no profit, and only figures of today. */
 const forManagers = ['ai.q3', 'ai.q5']
 
-/** Questions about the shop in plain words. The conversation ends with the page. */
+/** Answers questions about the shop in plain language. The conversation is gone when the user leaves the page. */
 export function AssistantPage() {
   const { pick, cls, ur } = useUiLanguage()
   const { data: status, error, refetch } = useAiStatusQuery()
@@ -119,7 +119,7 @@ export function AssistantPage() {
   )
 }
 
-/** One question at a time. One that fails leaves the conversation, and stands in the field again. */
+/** Sends one question at a time. If a question fails, it leaves the conversation and is put back into the text field. */
 function useConversation(setField: (text: string) => void) {
   const { pick } = useUiLanguage()
   const lang = useLanguage()
@@ -127,7 +127,7 @@ function useConversation(setField: (text: string) => void) {
   const asking = useMutation({
     mutationFn(question: string) {
       const history = answered.slice(-8).map(({ role, content }) => ({ role, content }))
-      // It looks up one thing after another.
+      // The server may need several lookups for one answer, so wait up to three minutes.
       return apiPost('/api/v1/ai/chat', { question, history, lang }, { timeout: 180_000 })
     },
     onSuccess({ answer, tools }, question) {

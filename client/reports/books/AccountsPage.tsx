@@ -52,7 +52,7 @@ const links: AccountsLink[] = [
   { text: 'acct.t.audit', icon: ClipboardCheck, to: '/audit' },
 ]
 
-/** The four figures that an owner asks for first, and the way to every screen about money. */
+/** Shows the four most important figures about the shop's money, with links to all pages about money. */
 export function AccountsPage() {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()

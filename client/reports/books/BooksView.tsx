@@ -31,7 +31,7 @@ const views = [
   { value: 'trial', text: 'books.trial' },
 ] as const
 
-/** The shop's books at the end of one day. */
+/** Shows the balance sheet or the trial balance at the end of a day. */
 export function BooksView() {
   const { pick } = useUiLanguage()
   const [view, setView] = useState<'sheet' | 'trial'>('sheet')
@@ -118,7 +118,7 @@ function Side({ title, lines, total }: SideProps) {
   )
 }
 
-// Both figures stay in sight on a phone, where a table that scrolls sideways would hide the credit.
+// The grid of a line. Debit and credit are both visible on a phone. In a table that scrolls sideways, the credit would be hidden.
 const trialLine =
   'grid min-h-12 grid-cols-[minmax(0,1fr)_5.75rem_5.75rem] items-center gap-x-1 px-3 py-2 text-sm wide:grid-cols-[minmax(0,1fr)_10rem_10rem] wide:px-4'
 
@@ -126,7 +126,8 @@ function Trial({ day }: { day: Day }) {
   const { pick, cls } = useUiLanguage()
   const { data, error, refetch } = useShopQuery(`/api/v1/reports/trial-balance?as_of=${day}`)
   if (!data) return <LoadState error={error} retry={refetch} />
-  // The ledger ends on the same day, so that it closes with the figure that was tapped.
+  // The period for the links to the ledger. It ends on the same day, so that the ledger's closing balance equals the figure that
+  // the user has tapped.
   const month = { from: `${day.slice(0, 7)}-01`, to: day }
   const cell = (text: string) => <Digits className={numberAlignClass}>{text}</Digits>
   return (

@@ -39,7 +39,7 @@ import { accountLabel, Digits, RowFigure } from './figures.tsx'
 
 const isPeople = (key: string) => key === 'receivable' || key === 'payable'
 
-/** The chart of accounts, and with `?account=` every entry of one of them. */
+/** Lists all accounts, or with `?account=` every entry of one account. */
 export function GeneralLedgerPage() {
   const [address, setAddress] = useSearchParams()
   const [range, setRange] = useCurrentPeriodState(useState(usePeriodFromUrl() ?? rangeOfPreset('month')))
@@ -107,7 +107,7 @@ function Ledger({ account, range, onRange, onLeave }: LedgerProps) {
   const asked = `account=${encodeURIComponent(account)}&${rangeQuery(range)}` as const
   const ledger = useShopQuery(
     `/api/v1/reports/general-ledger?${asked}&limit=${limit}`,
-    // While more entries are on their way, those before them stay, and so does the reader's place.
+    // While more entries load, keep showing the present ones, so that the page doesn't lose its scroll position.
     { search: limit > step },
   )
   const page = ledger.data

@@ -4,7 +4,7 @@ import { builtInAccountName } from '../../foundation/text/builtInAccount.ts'
 import { nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 
-/** An account's own name, or what the built-in one is called. */
+/** Returns the name that the shop has given the account, or the text for a built-in account. */
 export const accountLabel = ({
   key,
   name,
@@ -17,17 +17,16 @@ export const accountLabel = ({
 
 interface Props {
   label: TextValue
-  /** A help term. */
   help?: HelpTerm
   figure: string
-  /** The same of the period before. */
+  /** The figure of the previous period. */
   before?: string
-  /** A sum of the lines above it. */
+  /** The line is the total of the lines above it. */
   strong?: boolean
   muted?: boolean
 }
 
-/** A line of a statement, in a `CardList`. */
+/** A line of a financial statement, for use in a `CardList`. */
 export const FigureRow = ({ label, help, figure, before, strong = false, muted = false }: Props) => (
   <div className={`flex min-h-12 items-center gap-1 px-4 py-2 ${strong ? 'bg-ground' : ''}`}>
     <Text text={label} bold={strong} tone={muted ? 'muted' : 'ink'} className="min-w-0 break-words" />
@@ -43,12 +42,12 @@ export const FigureRow = ({ label, help, figure, before, strong = false, muted =
   </div>
 )
 
-/** A figure among words: it keeps its own direction in an Urdu line. */
+/** A figure within text. It keeps its own direction in an Urdu line. */
 export const Digits = ({ className = '', children }: { className?: string; children: ReactNode }) => (
   <bdi className={`number whitespace-nowrap ${className}`}>{children}</bdi>
 )
 
-/** What stands at the end of a list's row. */
+/** The figure at the end of a list row. */
 export const RowFigure = ({ className = '', children }: { className?: string; children: ReactNode }) => (
   <Digits className={`font-bold ${className}`}>{children}</Digits>
 )

@@ -30,7 +30,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useToday } from '../../foundation/today.ts'
 import { DayTile, Heading, heroTone, MoneyFlowBox } from './pieces.tsx'
 
-/** The hisaab of a day, or for the owner and managers of any period. */
+/** Shows the hisaab of a day. Owners and managers can choose any period. */
 export function DayReportPage() {
   const mayManage = useIsOwnerOrManager()
   const [address, setAddress] = useSearchParams()
@@ -136,7 +136,7 @@ const Cash = ({ day, isToday }: { day: DayReport; isToday: boolean }) => (
   </div>
 )
 
-/** Not in the bank before it has arrived. */
+/** Payments that aren't counted as bank money, because they haven't arrived yet. */
 const onItsWay = [
   ['cheque', 'paym.cheque'],
   ['remittance', 'paym.remittance'],
@@ -150,7 +150,8 @@ function Tiles({ day }: { day: DayReport }) {
     (easypaisa > 0 || bank + jazzcash === 0) && ('counter.easypaisa' as const),
     jazzcash > 0 && ('counter.how.jazzcash' as const),
   ].filter((way) => way !== false)
-  // Money keeps the day on which it moved: an entry may be of these days and its correction of others, or the other way round.
+  // Explains why a figure differs from the money that moved in this period. Money counts on the day on which it moved, and an
+  // entry may have been corrected on another day.
   const corrected = (stands: number, moved: number) =>
     toPaisa(stands) !== toPaisa(moved) &&
     fill(pick('counter.correctedElsewhen'), { n: formatReportNumber(moved) })

@@ -4,7 +4,7 @@ import { fill, keyOf, type TextValue } from '../../foundation/text/translator.ts
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm, HelpUnder } from '../../help/terms.ts'
 
-/** Dark in every look, with a light green and a light red that can be read on it. */
+/** A background that is dark in every theme, with a light green and a light red that are readable on it. */
 export const heroTone = 'bg-night text-white [--in:#bbf7d0] [--out:#fecaca] **:data-help:text-current'
 
 export const Heading = ({ text, help }: { text: TextValue; help: HelpTerm }) => (
@@ -18,11 +18,11 @@ interface TileProps {
   label: TextValue
   help?: HelpTerm
   figure: string
-  /** What the figure counts, where another of its name counts differently. */
+  /** Says what the figure counts, if a figure with a similar name counts something else. */
   note?: string | false
-  /** The class of the figure's colour. */
+  /** The CSS class for the colour of the figure. */
   tone?: string
-  /** Classes that colour the whole tile instead. */
+  /** CSS classes that colour the whole tile. */
   fill?: string
 }
 
@@ -82,7 +82,7 @@ interface FlowProps {
   reasons: Record<string, number>
 }
 
-/** What came in or went out, and why. It stands on `heroTone`. */
+/** Shows how much money came in or went out, and for what reasons. Its colours are made for the background `heroTone`. */
 export function MoneyFlowBox({ side, total, reasons }: FlowProps) {
   const { label, help, prefix, tone } = sides[side]
   const terms: Record<string, HelpUnder<'counter.why.'>> = sides[side].terms

@@ -31,7 +31,7 @@ interface Tab extends Visibility {
   isDated?: boolean
 }
 
-/** Salesmen and technicians get theirs without cost, and of today. */
+/** The reports, with the users who may see each. Salesmen and technicians get them without costs, and only for today. */
 const tabs: Tab[] = [
   {
     value: 'profit',
@@ -69,7 +69,7 @@ const tabs: Tab[] = [
   { value: 'books', text: 'books.tab', Body: BooksView, roles: managers },
 ]
 
-/** Seven reports behind one choice. The address only says which comes `first`, and on which days. */
+/** Shows seven reports on one page, with tabs to choose one. The URL only decides which report comes first, and its period. */
 export function ReportTabs({ first }: { first: string }) {
   const { pick, cls } = useUiLanguage()
   const navigate = useNavigate()
@@ -110,7 +110,7 @@ export function ReportTabs({ first }: { first: string }) {
         )}
         <Tabs options={offered} value={value} onChange={setChosen} help={`report.tab.${value}`} />
         {mayManage && (
-          // Hidden, not gone: it remembers that own dates were chosen.
+          // Hide the period picker instead of removing it, so that it remembers that the user has chosen his own dates.
           <div hidden={!isDated}>
             <PeriodPicker size="sm" value={range} onChange={setRange} weekText="counter.last7" />
           </div>

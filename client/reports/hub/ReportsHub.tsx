@@ -28,7 +28,7 @@ import { fileOf } from './downloads.ts'
 import { ReportTabs } from './ReportTabs.tsx'
 import { type ReportEntry, type ReportGroup, reportGroups, visibleReports } from './reportCatalogue.ts'
 
-/** The hub, or with `?tab=` the reports that have no page of their own. */
+/** Shows the list of all reports, or with `?tab=` those that have no page of their own. */
 export function ReportsHome() {
   const tab = useSearchParams()[0].get('tab')
   return tab ? <ReportTabs key={tab} first={tab} /> : <ReportsHub />
@@ -37,7 +37,7 @@ export function ReportsHome() {
 const titleOf = ({ id }: ReportEntry) => keyOf('hub.r.', `${id}.t`)
 const hintOf = ({ id, hint }: ReportEntry) => hint ?? keyOf('hub.r.', `${id}.d`)
 
-/** What people say for a word of the titles. */
+/** Other spellings and synonyms of words in the titles. */
 const spoken: Record<string, string> = {
   udhar: 'udhaar',
   udar: 'udhaar',
@@ -47,7 +47,10 @@ const spoken: Record<string, string> = {
   hisab: 'hisaab',
 }
 
-/** In every language: whoever reads English still looks for his udhaar, and for munafa. */
+/**
+ * Returns the texts of a report in all languages, because people mix them: somebody who uses the English screens may search for
+ * "munafa" (profit).
+ */
 const textOf = (report: ReportEntry) =>
   folded(
     (['en', 'roman', 'ur'] as const)
@@ -55,7 +58,7 @@ const textOf = (report: ReportEntry) =>
       .join(' '),
   )
 
-/** Where every report is found, with one choice of days for all of them. */
+/** Lists all reports. One choice of the period applies to all of them. */
 export function ReportsHub() {
   const me = useSession((session) => session.me)
   const [search, setSearch] = useState('')

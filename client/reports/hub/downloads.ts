@@ -2,11 +2,11 @@ import type { DocumentRequest } from '../../foundation/documents/files.ts'
 import { type DateRange, rangeQuery } from '../../foundation/periods.tsx'
 
 export interface Download extends DocumentRequest {
-  /** It is of the days that are chosen beside it. Every other one tells how things stand now. */
+  /** The file is about the chosen period. All other files show the present state. */
   isDated?: true
 }
 
-/** The files that the hub, the report tabs and the audit's report centre offer. */
+/** The files that can be downloaded from the list of reports, the report tabs and the audit. */
 export const downloads = {
   day: { name: 'hisaab', path: '/api/v1/exports/day', isDated: true },
   khata: { name: 'udhaar-khata', path: '/api/v1/exports/khata' },
@@ -23,7 +23,7 @@ export const downloads = {
   people: { name: 'people', path: '/api/v1/exports/parties' },
 } satisfies Record<string, Download>
 
-/** As `ExportButtons` takes it. */
+/** Returns the props for `ExportButtons`. */
 export const fileOf = ({ path, name, isDated }: Download, range?: DateRange) => ({
   path: isDated && range ? (`${path}?${rangeQuery(range)}` as typeof path) : path,
   name,

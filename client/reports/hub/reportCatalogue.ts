@@ -58,9 +58,9 @@ export const reportGroups = ['daily', 'sales', 'stock', 'people', 'money', 'staf
 export type ReportGroup = (typeof reportGroups)[number]
 
 export interface ReportEntry extends Visibility {
-  /** Its title is the text `hub.r.<id>.t`, its description `hub.r.<id>.d`. */
+  /** Identifies the report. Its title is the text `hub.r.<id>.t`, and its description `hub.r.<id>.d`. */
   id: string
-  /** In place of that description. */
+  /** Replaces the usual description. */
   hint?: TextValue
   group: ReportGroup
   icon: LucideIcon
@@ -70,9 +70,10 @@ export interface ReportEntry extends Visibility {
 
 type Row = [id: string, icon: LucideIcon, to: string | ReportEntry['to'], offer?: Visibility]
 
-/** A page that opens on the hub's days. */
+/** Returns a function that adds the chosen period to a path. */
 const dated = (path: string) => (range: DateRange) => withPeriod(path, range)
-// Always `custom`, so that the audit opens on exactly these days.
+// Returns a function that opens a section of the audit with the chosen period. The preset is always `custom`, so that exactly
+// these days are used.
 const audit =
   (section: string) =>
   ({ from, to }: DateRange) =>
@@ -138,7 +139,9 @@ const rows: Record<ReportGroup, Row[]> = {
   ],
 }
 
-/** Every report and sheet of the software, in the order of the hub. A row has the download of its own name. */
+/**
+ * All reports and downloadable lists, in the order in which they are shown. A report's download has the same name as its `id`.
+ */
 export const reportCatalogue: ReportEntry[] = reportGroups.flatMap((group) =>
   rows[group].map(([id, icon, to, offer]) => ({
     id,
@@ -161,7 +164,7 @@ export function visibleReports(me: Me | null) {
     if (report.id === 'expenses') return { ...report, hint: 'hub.r.expenses.each' }
     if (report.id === 'day') return { ...report, hint: mayManage ? 'hub.r.day.left' : 'hub.r.day.staff' }
     if (report.id === 'staff' && me?.user.role !== 'owner') return { ...report, hint: 'hub.r.staff.managers' }
-    // Its own description promises the cost, which staff don't get.
+    // Staff get another description, because the usual one mentions the cost, which they don't see.
     if (report.id === 'itemSheet' && !mayManage) return { ...report, hint: 'ledgerRep.staffHint' }
     return report
   })

@@ -10,7 +10,7 @@ import { useToday } from '../../foundation/today.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { OverviewCard, OverviewTile, ProfitTile, type TileProps, Tiles } from './pieces.tsx'
 
-/** What was traded in the period, and in its month. */
+/** Cards with what was sold, bought, paid and returned in the period, and in its month. */
 export function TradeCards({ overview, range }: { overview: BusinessOverview; range: DateRange }) {
   const { pick } = useUiLanguage()
   const showsPhones = useShowsPhones()
@@ -66,7 +66,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
         id="purchases"
         title="ov.purchases"
         help="ov.purchases"
-        // The list of all bills shows staff no purchases.
+        // For staff, the list of all bills contains no purchases. So open the list of purchases instead.
         to={show_cost ? withPeriod('/invoices?kind=purchase', range) : '/purchases'}
       >
         <Tiles>
@@ -104,7 +104,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
           <OverviewTile
             label="ov.returns"
             value={formatReportMoney(returns.sale.amount + (returns.purchase.amount ?? 0))}
-            // Staff, who don't get what went to sellers, read the number of the others alone.
+            // If the user may not see the amount that was returned to sellers, leave these returns out of the count too.
             counts={[
               [
                 returns.sale.count + (returns.purchase.amount === null ? 0 : returns.purchase.count),
@@ -155,7 +155,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
   )
 }
 
-/** What the audit lists as billed, where some of it was returned. */
+/** Shows the billed amount if some of the goods were returned, because the audit lists this amount. */
 function Billed({
   bills: { billed, total },
   text,
@@ -195,7 +195,7 @@ function SalesInAudit({
   )
 }
 
-/** The workshop, the people and the shelf. */
+/** Cards about repairs, people and stock. */
 export function ShopCards({
   overview: { show_cost, repairs, people, dues, alerts },
 }: {
@@ -263,7 +263,7 @@ export function ShopCards({
               <OverviewTile label="ov.available" value={alerts.available} />
               <OverviewTile label="ov.faulty" value={alerts.faulty} tone={alerts.faulty > 0 && 'payable'} />
               <OverviewTile
-                // A lock that is on counts here too, as on the stock page.
+                // As on the stock page, this also counts units with a lock that is still on.
                 label="stock.card.inspection"
                 value={alerts.inspection}
                 tone={alerts.inspection > 0 && 'gold'}

@@ -11,7 +11,10 @@ import { activityLabel, entityLabel } from '../../settings/staff/activityLabel.t
 import { Digits, RowFigure } from '../books/figures.tsx'
 import { OverviewCard, OverviewPeopleList, Rows } from './pieces.tsx'
 
-/* For salesmen and technicians the server leaves some lists empty. Those cards are left out, or they would say that nothing happened. */
+/*
+ * Cards with lists. The server sends salesmen and technicians no data for some of them. These cards are hidden, because an empty
+ * one would say that nothing happened.
+ */
 
 interface Props {
   overview: BusinessOverview
@@ -96,7 +99,7 @@ function GoodsList({
 
 export function RecentCard({ overview }: Pick<Props, 'overview'>) {
   const { pick } = useUiLanguage()
-  // The whole log is the owner's alone.
+  // Only the owner gets a link to the activity log, because nobody else may open it.
   const isOwner = useSession(({ me }) => me?.user.role === 'owner')
   if (!overview.show_cost) return null
   return (

@@ -9,7 +9,7 @@ import { PeriodPicker, rangeOfPreset, rangeQuery, useCurrentPeriodState } from '
 import { ModulesCard, ShopCards, TradeCards } from './FigureCards.tsx'
 import { GoodsCards, PeopleCards, RecentCard } from './ListCards.tsx'
 
-/** The shop's figures of some days on one screen. Each card opens the screen behind it. */
+/** Shows the most important figures of a period on one page. Each card opens the page with the details. */
 export function OverviewPage() {
   const mayManage = useIsOwnerOrManager()
   const [range, setRange] = useCurrentPeriodState(useState(() => rangeOfPreset('today')))
@@ -29,7 +29,7 @@ export function OverviewPage() {
         }
       />
       <TrendCharts />
-      {/* Everybody else is answered for today, whatever he asks. */}
+      {/* Staff can't choose a period, because the server always sends them the figures of today. */}
       {mayManage ? (
         <PeriodPicker size="sm" value={range} onChange={setRange} />
       ) : (

@@ -12,7 +12,7 @@ interface CardProps {
   id: string
   title: TextValue
   help: HelpTerm
-  /** The screen behind it. */
+  /** The path of the page with the details. */
   to?: string
   children: ReactNode
 }
@@ -44,7 +44,7 @@ export interface TileProps {
   label: TextValue
   value: string | number
   tone?: Tone | false
-  /** A line under it, of counts and what they count: "3 bills · 2 phones". */
+  /** Numbers with what they count, shown on one line below the figure: "3 bills · 2 phones". */
   counts?: ([count: number | string, of: TextValue] | false)[]
   note?: string
   to?: string
@@ -53,7 +53,7 @@ export interface TileProps {
 export function OverviewTile({ label, value, tone, counts, note, to }: TileProps) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
-  // What the reader may not see leaves no dash behind, unless something is counted there.
+  // If the user may not see the figure, hide the tile instead of showing a dash. A tile with counts stays.
   if (value === formatReportMoney(null) && !counts) return null
   const line = counts
     ?.filter((one) => one !== false)
@@ -89,7 +89,7 @@ export const ProfitTile = ({
   <OverviewTile {...tile} value={formatReportMoney(profit)} tone={(profit ?? 0) < 0 ? 'payable' : 'ok'} />
 )
 
-/** The rows of a card, from edge to edge. */
+/** The rows of a card. They are as wide as the card. */
 export const Rows = ({ empty = 'ov.nothing', children }: { empty?: TextValue; children: ReactNode[] }) =>
   children.length ? (
     <div className="group/list -mx-4 -mb-2 divide-y divide-line border-t border-line">{children}</div>
@@ -99,7 +99,7 @@ export const Rows = ({ empty = 'ov.nothing', children }: { empty?: TextValue; ch
 
 interface PeopleProps {
   people: OverviewPerson[]
-  /** The class that colours their amounts. */
+  /** The CSS class for the colour of the amounts. */
   tone: string
   empty?: TextValue
 }
@@ -125,7 +125,7 @@ export function OverviewPeopleList({ people, tone, empty }: PeopleProps) {
               )
             )
           }
-          // Without a chevron of its own, it keeps the room of the others'.
+          // A row without a link has no arrow. Reserve its width, so that all amounts are aligned.
           right={
             <RowFigure className={`${tone} ${party_id ? '' : 'me-7.5'}`}>
               {formatReportMoney(amount)}

@@ -17,7 +17,7 @@ import {
 
 addTexts(texts)
 
-/** Who does a step: the shop, the provider, or the two together. */
+/** Who does a step: `you` is the shop, `we` is the provider. */
 type WhoCode = 'you' | 'we' | 'both'
 
 const whoBadges = {
@@ -26,7 +26,7 @@ const whoBadges = {
   both: { Icon: Handshake, look: 'bg-ground text-ink' },
 } satisfies Record<WhoCode, unknown>
 
-/** How a shop's bills come to be sent to the tax authority. */
+/** Explains how a shop connects to the tax authority (FBR), so that its bills are sent there. */
 export function FbrGuidePage() {
   const say = useSay()
   return (

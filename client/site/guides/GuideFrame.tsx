@@ -10,9 +10,9 @@ import { countList, useReadingFontClass, useSay } from '../words.ts'
 
 interface Guide {
   id: string
-  /** The namespace of its texts. */
+  /** The group of texts that the guide uses. */
   texts: 'pguide' | 'fguide'
-  /** What the test ids of its parts begin with. */
+  /** The beginning of the guide's test ids. */
   prefix: 'pg' | 'fg'
   icon: LucideIcon
 }
@@ -23,7 +23,7 @@ const useIsSignedIn = () => useSession((session) => session.accessToken !== null
 
 export const smallText = 'text-[0.9375rem]'
 
-/** A guide that anybody may read: it asks the server nothing. */
+/** The frame of a guide. Anybody can read a guide without signing in, and the page needs no data from the server. */
 export function GuideFrame({ children, ...guide }: Guide & { children: ReactNode }) {
   const { id, texts, prefix, icon: Icon } = guide
   const say = useSay()
@@ -81,7 +81,7 @@ export function GuideSection({ no, children }: { no: number; children: ReactNode
   )
 }
 
-/** The first two sections of every guide: the short answer, and how the thing works, with an example. */
+/** The first two sections of every guide: a short answer, and an explanation with an example. */
 export function GuideOpening({ points }: { points: number }) {
   const { texts } = use(ThisGuide)
   const say = useSay()
@@ -98,7 +98,7 @@ export function GuideOpening({ points }: { points: number }) {
   )
 }
 
-/** The texts `<group>.1` to `<group>.<count>`. */
+/** Stands for the texts from `<group>.1` to `<group>.<count>`. */
 interface Numbered {
   group: string
   count: number
@@ -163,7 +163,7 @@ export function GuideRows({ group, count }: Numbered) {
   )
 }
 
-/** Only for the owner: nobody else has settings to go to. */
+/** A link to the settings. Only the owner sees it, because nobody else can open them. */
 export function SettingsLink() {
   const { texts, prefix, icon: Icon } = use(ThisGuide)
   const say = useSay()

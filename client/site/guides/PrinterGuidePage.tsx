@@ -22,7 +22,7 @@ const printerConnections = [
   { kind: 'bluetooth', Icon: Bluetooth },
 ]
 
-/** Which printer to buy, which paper, and how to connect it. */
+/** Explains which printer and which paper to buy, and how to connect the printer. */
 export function PrinterGuidePage() {
   const say = useSay()
   return (

@@ -11,7 +11,7 @@ import { siteBase } from './provider.ts'
 import { ShopRequestForm } from './ShopRequestForm.tsx'
 import { Screens, TaxBills, Video } from './showcase.tsx'
 
-/** The website: its home page, or at the address of a topic the page for one kind of shop. */
+/** The website: its home page, or a page for one kind of shop if the URL is that of a topic. */
 export function LandingPage() {
   const { pathname } = useLocation()
   const topic = landingTopics.find((topic) => topicPaths[topic] === pathname)
@@ -19,7 +19,7 @@ export function LandingPage() {
   const face = useReadingFontClass()
   const [zoomed, openZoom] = useState<string | null>(null)
   const closeZoom = useCallback(() => openZoom(null), [])
-  // A cheap phone shows the headline before it works through the long rest.
+  // Render the headline first and the long rest afterwards, so that a cheap phone shows something quickly.
   const isWhole = useDeferredValue(true, false)
 
   const words = topic ? `landing.topic.${topic}` : 'landing'
@@ -35,7 +35,9 @@ export function LandingPage() {
     <Zoom value={openZoom}>
       <div className={`${face} [&_section]:outline-none`}>
         <Header />
-        {/* Going backwards, the focus must not come to lie under the header. */}
+        {/*
+         * Keep a distance from the top when something gets the focus by Shift+Tab. Otherwise it would be hidden under the header.
+         */}
         <main className="[&_:is(a,button,summary)]:scroll-mt-18">
           <Hero words={words} />
           {isWhole && <Sections topic={topic} />}

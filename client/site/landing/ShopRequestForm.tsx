@@ -10,7 +10,7 @@ import { headingClass } from './pieces.tsx'
 
 const isName = (text: string) => text.trim().length >= 2
 
-/** How somebody without an account asks the provider for a shop. */
+/** The form with which somebody without an account asks the provider for a shop. */
 export function ShopRequestForm() {
   const { pick } = useUiLanguage()
   const [name, setName] = useState('')
@@ -87,7 +87,7 @@ interface NameProps {
   onChange: (value: string) => void
 }
 
-/** Once it was left, it says why the button stays off. */
+/** A field for a name. After the user has left it, it explains why the form can't be sent yet. */
 function NameField(field: NameProps) {
   const [wasLeft, setLeft] = useState(false)
   const error = wasLeft && !isName(field.value) ? tooShortMessage(2) : undefined

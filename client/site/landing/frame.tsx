@@ -12,7 +12,7 @@ import { buttons, CallToAction, containerClass } from './pieces.tsx'
 import { otherSites, useProviderContact } from './provider.ts'
 import { shotPath } from './shots.ts'
 
-/* The top and the bottom of the website. */
+/* The header, the first section and the footer of the website. */
 
 export const greenSectionClass =
   'relative isolate overflow-hidden bg-night bg-linear-to-br from-night from-15% to-emerald'
@@ -44,7 +44,7 @@ export function Header() {
   )
 }
 
-/** `words` is where the texts of this page stand: `landing`, or those of its topic. */
+/** `words`: the group of texts for this page, either `landing` or that of its topic. */
 export function Hero({ words }: { words: string }) {
   const say = useSay()
   const language = useShotLanguage()
@@ -153,7 +153,7 @@ export function Footer() {
     string,
   ][]
   return (
-    // Its lower edge leaves room for the buttons that float.
+    // Leave room at the bottom for the floating contact buttons.
     <footer className="bg-[#0e1613] pt-12 pb-36 text-[0.9375rem] text-[#c3cec7] wide:pb-16">
       <div className={`${containerClass} space-y-3`}>
         <p className="font-sans text-xl font-extrabold text-white">

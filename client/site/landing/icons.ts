@@ -54,7 +54,7 @@ import {
   Wrench,
 } from 'lucide-react'
 
-/** One icon for one thing, wherever it stands on the website. */
+/** The icons of the website. Each thing has the same icon everywhere. */
 export const icons = {
   phone: Smartphone,
   sale: Tag,

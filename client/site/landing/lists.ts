@@ -2,7 +2,7 @@ import type { LandingTopic } from '../../../contract/site/pages.ts'
 import type { IconRole } from './icons.ts'
 import type { PhoneShot, WebShot } from './shots.ts'
 
-/* What the website shows, in its order. The words of each `key` stand in texts/landing.json. */
+/* The contents of the website, in the order in which they are shown. The texts for each `key` are in texts/landing.json. */
 
 export interface Feature {
   key: string
@@ -19,7 +19,7 @@ export const audiences: (Feature & { topic?: LandingTopic })[] = [
   { key: 'dealers', icon: 'shop' },
 ]
 
-/** A `flipped` one shows its screen in the other language. */
+/** `flipped`: the screenshot is in the other language than the page. */
 export const uniqueCards: (Required<Feature> & { web?: boolean; flipped?: boolean })[] = [
   { key: 'android', icon: 'phone', shot: 'home' },
   { key: 'online', icon: 'computer', shot: 'home', web: true },
@@ -30,7 +30,7 @@ export const uniqueCards: (Required<Feature> & { web?: boolean; flipped?: boolea
 ]
 
 export const newFeaturesShown = 12
-/** The newest first. */
+/** The newest comes first. */
 export const newFeatures: Feature[] = [
   { key: 'acclist', icon: 'stockItems', shot: 'items' },
   { key: 'variants', icon: 'looks' },

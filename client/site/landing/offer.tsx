@@ -36,7 +36,7 @@ import {
 } from './pieces.tsx'
 import { useProviderContact } from './provider.ts'
 
-/* The sections that tell what the software does. */
+/* The sections that explain what the software does. */
 
 export function TopicBlock({ topic }: { topic: LandingTopic }) {
   const say = useSay()
@@ -151,7 +151,7 @@ export function Audiences({ topic }: { topic?: LandingTopic }) {
 
 interface CardsProps {
   features: Feature[]
-  /** The keys of a card's title and text. */
+  /** Returns the text keys for the title and text of a card. */
   words: (key: string) => [title: string, text: string]
   tone: string
   grid?: string

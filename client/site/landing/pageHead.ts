@@ -1,6 +1,9 @@
 import { useEffect } from 'react'
 
-/** Tells search engines and link previews what this page is, for as long as it is on view. */
+/**
+ * Sets the title and description of the page for search engines and link previews. When the user leaves the page, the previous
+ * ones are restored.
+ */
 export function usePageHead(title: string, description: string, address: string) {
   useEffect(() => {
     const titleBefore = document.title

@@ -5,7 +5,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { siteBase } from './provider.ts'
 import { type PhoneShot, phoneSize, type ShotLanguage, shotPath, type WebShot, webSize } from './shots.ts'
 
-/** Holds `openZoom`, which shows the screenshot at a path over the whole page. */
+/** The function `openZoom`, which shows the screenshot with this path in full size. */
 export const Zoom = createContext((_path: string) => {})
 
 export const useShotLanguage = (): ShotLanguage => (useUiLanguage().ur ? 'ur' : 'en')
@@ -91,11 +91,11 @@ interface ShotProps {
   shot: PhoneShot | WebShot
   web?: boolean
   lang?: ShotLanguage
-  /** Across the top of a card. */
+  /** The screenshot fills the top of a card. */
   banner?: boolean
 }
 
-/** As wide as its place. */
+/** A screenshot that opens in full size when it is tapped. It is as wide as its container. */
 export function ZoomableShot({ shot, web = false, lang, banner = false }: ShotProps) {
   const language = useShotLanguage()
   const src = shotPath(shot, lang ?? language, web)
@@ -142,7 +142,7 @@ export function ZoomDialog({ src, onClose }: { src: string; onClose: () => void 
     const onKey = (event: KeyboardEvent) => {
       if (event.key === 'Escape') onClose()
       if (event.key !== 'Tab') return
-      // It has one button, and the page behind is out of reach.
+      // Keep the focus on the close button. It is the only button of the dialog, and the page behind must not be reachable.
       event.preventDefault()
       closeButton.current?.focus()
     }

@@ -6,7 +6,7 @@ import { type IconRole, icons } from './icons.ts'
 import type { Feature } from './lists.ts'
 import { ZoomableShot } from './pictures.tsx'
 
-/* What the website's sections are made of. */
+/* Components and classes that all sections of the website use. */
 
 export const containerClass = 'mx-auto w-full max-w-6xl px-5'
 export const cardGridClass = 'grid grid-cols-1 gap-3 min-[640px]:grid-cols-2 wide:grid-cols-3 wide:gap-4'
@@ -21,7 +21,7 @@ const button =
 export const buttons = {
   main: `${button} bg-emerald text-white shadow-cta`,
   plain: `${button} border border-edge bg-surface text-ink`,
-  /** These two stand on the dark grounds. */
+  /** Buttons for dark backgrounds. */
   gold: `${button} bg-[#f0c869] text-[#1b1f24] shadow-lg outline-white!`,
   clear: `${button} border border-white/45 text-white outline-white!`,
 }
@@ -29,12 +29,12 @@ export const buttons = {
 interface BandProps {
   id?: string
   testid?: string
-  /** Classes for its ground. */
+  /** The CSS classes for the background. */
   ground?: string
   children: ReactNode
 }
 
-/** A section, from edge to edge. */
+/** A section that is as wide as the window. */
 export const Band = ({ id, testid, ground = '', children }: BandProps) => (
   <section id={id} data-testid={testid} className={`scroll-mt-14 py-14 wide:py-24 ${ground}`}>
     {children}
@@ -70,15 +70,18 @@ export function BandHead({ badge, title, sub, dark = false, children }: HeadProp
 
 function goTo(id: string, link: Element) {
   const section = document.getElementById(id)
-  // The rest of the page is drawn after its headline. An early tap waits for it.
+  // The sections are rendered after the headline. If the user taps a link earlier, try again until the section exists.
   if (!section) return void (link.isConnected && requestAnimationFrame(() => goTo(id, link)))
   section.scrollIntoView()
-  // The next Tab goes on from there.
+  // Move the focus too, so that the Tab key continues from this section.
   section.setAttribute('tabindex', '-1')
   section.focus({ preventScroll: true })
 }
 
-/** Leads to a section without a step in the browser's history, which would scroll by rules of its own. */
+/**
+ * A link to a section of the page. It doesn't add to the browser's history, because going back would make the browser scroll by
+ * itself.
+ */
 export function Jump({ to, ...link }: { to: 'start' | 'guide' } & ComponentProps<'a'>) {
   return (
     <a
@@ -110,7 +113,7 @@ export function IconTile({ icon, tone = tints.ok }: { icon: IconRole; tone?: str
   )
 }
 
-/** A point of a list, behind its tick. */
+/** An item of a list, with a tick in front of it. */
 export const Point = ({
   className = '',
   tick = 'text-emerald-deep',
@@ -155,7 +158,7 @@ export function FeatureCard({ icon, title, text, tone, shot }: CardProps) {
   )
 }
 
-/** One module, told in shop words and for the technical reader. */
+/** Describes one part of the software: once in the words of a shop, and once for technical readers. */
 export function GuideCard({ name, icon, shot }: Omit<Feature, 'key'> & { name: string }) {
   const say = useSay()
   const text = (field: string) => say(`landing.guide.${name}.${field}`)
@@ -197,7 +200,7 @@ export function GuideCard({ name, icon, shot }: Omit<Feature, 'key'> & { name: s
           </div>
         </div>
       </details>
-      {/* Over the summary and not inside it: screen readers don't find a button within a button. */}
+      {/* Placed over the summary instead of inside it, because screen readers don't find a button inside another one. */}
       {shot && (
         <div className="absolute end-11 top-4 w-11">
           <ZoomableShot shot={shot} />

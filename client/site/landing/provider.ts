@@ -2,12 +2,12 @@ import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { whatsappLink } from '../../foundation/format/phones.ts'
 import { providerContact } from '../../foundation/format/provider.ts'
 
-/** The site's address without a closing slash, as the server has written it into the page's head. */
+/** The URL of the website without a slash at the end. The server has written it into the head of the page. */
 export const siteBase =
   document.querySelector<HTMLLinkElement>('link[rel=canonical]')?.href.replace(/\/welcome$/, '') ??
   location.origin
 
-/** The provider's own site and his site for phone repairs, as far as he has named them. */
+/** The provider's own website and his website for phone repairs. Those without an address are left out. */
 export const otherSites = [
   { key: 'cvt', label: providerContact.site },
   { key: 'tfld', label: import.meta.env.VITE_PROVIDER_REPAIR_SITE || '' },
@@ -15,7 +15,10 @@ export const otherSites = [
   .filter(({ label }) => label)
   .map((site) => ({ ...site, address: `https://${site.label}` }))
 
-/** What the provider offers. Without a number there is no chat, and without his Android app no download. */
+/**
+ * Returns how to contact the provider. Without a phone number, `chatLink` returns no link. `hasAndroidApp`: the Android app can
+ * be downloaded.
+ */
 export function useProviderContact() {
   const { data } = useShopQuery('/api/v1/public/info')
   const number = data?.whatsapp || providerContact.tel

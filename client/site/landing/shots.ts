@@ -1,4 +1,4 @@
-/* The website's screenshots. `npm run pictures` takes them from the demo shop. */
+/* The screenshots of the website. `npm run pictures` takes them from the demo shop. */
 
 export const phoneSize = { width: 540, height: 1169 }
 export const webSize = { width: 1280, height: 800 }
@@ -52,7 +52,7 @@ export type WebShot =
   | 'stock'
   | 'trade'
 
-/** Roman Urdu shows the English ones. */
+/** The languages of the screenshots. Pages in Roman Urdu show the English ones. */
 export type ShotLanguage = 'en' | 'ur'
 
 export const shotPath = (shot: PhoneShot | WebShot, language: ShotLanguage, web = false) =>

@@ -24,7 +24,7 @@ import {
 } from './pieces.tsx'
 import { shotPath } from './shots.ts'
 
-/* The sections that show it. */
+/* The sections that show the software in pictures and a video. */
 
 const caption = 'mt-3 text-center text-[0.875rem] font-semibold'
 
@@ -157,7 +157,9 @@ interface StripProps {
   children: ReactNode
 }
 
-/** Begins under its heading and runs out of the screen, so that one sees that there is more. */
+/**
+ * A row of pictures that scrolls sideways. It continues beyond the edge of the screen, so that visitors see that there is more.
+ */
 const Strip = ({ id, title, sub, ground, children }: StripProps) => (
   <Band id={id} ground={ground}>
     <div className={containerClass}>

@@ -35,7 +35,7 @@ import {
   WithNumber,
 } from '../frame/index.ts'
 
-/** `list` holds all of the kind; `bills` is where the bill of one of them has its page. */
+/** `list`: the page with all documents of this kind. `bills`: the path under which each single document has its page. */
 const kinds: Record<AuditDocKind, { help: HelpTerm; list: string; bills?: string; forManagers?: true }> = {
   sale: { help: 'audit.bills.k.sale', list: '/invoices?kind=sale', bills: '/sales' },
   purchase: {
@@ -63,7 +63,7 @@ const statusLabels: Record<string, TextKey> = {
   void: 'audit.sec.k.void',
 }
 
-/** The period's documents: how many, by whom, and which were voided. */
+/** Shows the documents of the period: how many there are, who entered them, and which were voided. */
 export function AuditInvoicePage() {
   const { query } = useAuditPeriodState()
   const { data, error, refetch } = useShopQuery(`/api/v1/shop-audit/invoices?${query}`)

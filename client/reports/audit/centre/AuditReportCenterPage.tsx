@@ -29,7 +29,7 @@ import {
 } from '../frame/index.ts'
 import { auditReportSections, individualExports } from './offered.ts'
 
-/** Documents for the accountant: the whole audit in one, and each report by itself. */
+/** Offers documents for the accountant: the full audit as one report, and each report separately. */
 export const AuditReportCenterPage = () => (
   <AuditLayout>
     <Columns>

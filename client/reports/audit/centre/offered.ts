@@ -4,7 +4,7 @@ import type { Role } from '../../../../contract/users/users.ts'
 import type { Visibility } from '../../../foundation/visibility.ts'
 import { downloads } from '../../hub/downloads.ts'
 
-/** The sections of the full report, in its order. */
+/** The sections of the full report, in this order, with the users who may see each. */
 export const auditReportSections: Record<AuditSectionName, Visibility> = {
   summary: {},
   insights: {},
@@ -29,14 +29,14 @@ export const auditReportSections: Record<AuditSectionName, Visibility> = {
   security: { roles: ['owner'] },
 }
 
-/** A salesman downloads no single report. */
+/** Salesmen may not download these reports separately. */
 const notSalesmen: Role[] = [...managers, 'technician']
 
 export const individualExports = [
   { key: 'sales', roles: notSalesmen, ...downloads.sales },
   { key: 'purchases', roles: notSalesmen, ...downloads.purchases },
   { key: 'profit', roles: managers, ...downloads.profit },
-  // Staff get today's alone, whatever the period says.
+  // Not offered to staff, because they would only get the report of today, whatever period they choose.
   { key: 'day', roles: managers, ...downloads.day },
   { key: 'expenses', roles: notSalesmen, ...downloads.expenses },
   { key: 'top', roles: managers, ...downloads.top },

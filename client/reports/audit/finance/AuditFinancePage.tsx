@@ -8,7 +8,7 @@ import { TaxTab } from './TaxTab.tsx'
 const tabs = ['pnl', 'cash', 'expenses', 'tax'] as const
 const views = { pnl: ProfitTab, cash: CashTab, expenses: ExpensesTab, tax: TaxTab }
 
-/** The money side of the period. Only the open tab is read. */
+/** Shows the money of the period. Only the data of the open tab is loaded. */
 export function AuditFinancePage() {
   const [tab, setTab] = useAuditChoice('tab', tabs)
   const View = views[tab]

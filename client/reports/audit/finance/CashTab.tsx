@@ -32,13 +32,14 @@ import {
 import { FromAbroad } from './FromAbroad.tsx'
 import { AuditReasonList, reasonLabel } from './reasons.tsx'
 
-/** Follows the money through the period: for all accounts together, for each, and by channel. */
+/** Shows how much money came in and went out in the period: in total, for each account, and for each payment method. */
 export function CashTab() {
   const { period, query } = useAuditPeriodState()
   const { data: cash, error, refetch } = useShopQuery(`/api/v1/shop-audit/cash?${query}`)
   const { data: abroad } = useShopQuery(`/api/v1/shop-audit/international?${query}`)
   if (!cash) return <LoadState error={error} retry={refetch} />
-  // They stand among the reasons, but "money in" is the same on every page.
+  // Transfers between the shop's own accounts appear in the list of reasons. They aren't included in the totals, so that "money
+  // in" is the same on every page.
   const moved = (field: 'transfers_in' | 'transfers_out') =>
     cash.accounts.reduce((sum, account) => sum + account[field], 0)
   const ownMoves = { in: moved('transfers_in'), out: moved('transfers_out') }

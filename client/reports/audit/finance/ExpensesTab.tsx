@@ -123,7 +123,8 @@ export function ExpensesTab() {
 function Categories({ spent, to }: { spent: AuditExpenses; to: string }) {
   const { cls } = useUiLanguage()
   if (!spent.by_category.length) return <EmptyNote text="audit.noData" />
-  // What is no expense is among the rows too, so it is part of the whole.
+  // The list also contains money that the owner took out, and taxes. These aren't expenses, so add them to the total from which
+  // the shares are calculated.
   const all = spent.total && spent.total + spent.owner_drawing + spent.tax_paid
   return (
     <AuditPanel help="audit.finance.expCats" shows="crud.categories">

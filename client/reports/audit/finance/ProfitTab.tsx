@@ -21,7 +21,7 @@ import {
   useAuditPeriodState,
 } from '../frame/index.ts'
 
-/** Profit and loss against the period before. Who may not see profit gets the sales in its place. */
+/** Shows profit and loss, compared with the previous period. Users who may not see the profit get the sales instead. */
 export function ProfitTab() {
   const { pick } = useUiLanguage()
   const mayManage = useIsOwnerOrManager()

@@ -5,12 +5,15 @@ import type { HelpTerm } from '../../../help/terms.ts'
 import type { TextKey } from '../../../texts/index.ts'
 import { Num } from '../frame/index.ts'
 
-/** Why money came or went: `sales_now`, or `reversal_of_sales_now` for its undoing. */
+/** Why money came in or went out, such as `sales_now`. The reversal of such an entry has the reason `reversal_of_sales_now`. */
 type CashReason = string
 
 const undoing = 'reversal_of_'
 
-/** Only the money: parts and expenses may also come from the shop's own stock. */
+/**
+ * Special labels for reasons where only a part was paid in money: spare parts, for example, can also come from the shop's own
+ * stock.
+ */
 const onlyMoney: Record<CashReason, TextValue> = {
   repair_parts: 'audit.moneyFor.repair_parts',
   expenses: 'audit.moneyFor.expenses',
@@ -32,14 +35,14 @@ function helpOf(reason: CashReason) {
 interface Props {
   title: TextValue
   help: HelpTerm
-  /** Reasons that are not in it come last. */
+  /** The order in which the reasons are listed. All others come last. */
   order: CashReason[]
   amounts: Record<CashReason, number>
   total: number
   tone: 'ok' | 'payable'
 }
 
-/** One side of the money, by reason. */
+/** Lists the money that came in or went out, by reason. */
 export function AuditReasonList({ title, help, order, amounts, total, tone }: Props) {
   const { pick, cls } = useUiLanguage()
   const reasons = [...new Set([...order, ...Object.keys(amounts)])].filter((reason) => amounts[reason])

@@ -34,12 +34,12 @@ const auditSections: AuditSection[] = [
   { path: '/audit/reports', text: 'audit.nav.reports' },
 ]
 
-/** The frame round every section of the shop audit. `right` is the section's `SectionDownload`. */
+/** The common frame of all sections of the audit. `right` is the section's `SectionDownload`. */
 export function AuditLayout({ children, right }: { children: ReactNode; right?: ReactNode }) {
   const { pathname } = useLocation()
   const section = auditSections.find(({ path }) => path === pathname)
   return (
-    // The figure comes first: on a phone its frame is lower than the heads of other pages.
+    // Use less space than on other pages, so that the most important figure is near the top on a phone.
     <div className="space-y-1.5 max-wide:[&_.choice]:min-h-9 wide:space-y-4">
       <div className="space-y-1.5 wide:space-y-2">
         <PageHeader title="audit.title" part={section?.text} help="audit" right={right} />
@@ -107,7 +107,7 @@ function PeriodCard() {
       )}
     </span>
   )
-  // The server answers staff for today, whichever days they choose.
+  // Staff can't choose a period, because the server always sends them the figures of today.
   if (!mayManage) return <div className="card px-4 py-2.5">{line}</div>
   return (
     <div

@@ -12,7 +12,7 @@ import { useAuditPeriodState } from './period.ts'
 
 type Format = 'pdf' | 'xlsx'
 
-/** Prints or downloads the audit's report of some sections, for the period in force and in the screen's language. */
+/** Prints or downloads a report with the given sections of the audit, for the chosen period and in the language of the screen. */
 export function useAuditReport(
   sections: readonly AuditSectionName[],
   mode: 'summary' | 'detail',
@@ -39,7 +39,7 @@ export function useAuditReport(
   return { start, busy, failed, dismiss: () => setFailed(undefined) }
 }
 
-/** The sections that a page shows, on paper or as a workbook. */
+/** The buttons that print the sections of a page, or download them as a workbook. */
 export function SectionDownload({ sections, name }: { sections: readonly AuditSectionName[]; name: string }) {
   const { start, busy, failed, dismiss } = useAuditReport(sections, 'detail', name)
   return (

@@ -6,19 +6,22 @@ export { formatReportMoney, formatReportNumber } from '../../../foundation/forma
 
 type Maybe = number | null | undefined
 
-/** What is taken off: − 1,235. Taking off less than nothing adds, and says so. */
+/** Formats an amount that is subtracted: − 1,235. A negative amount raises the result, so it gets a plus sign. */
 export const formatDeduction = (value: Maybe) =>
   value == null ? '—' : `${isNegative(value) ? '+' : '−'} ${formatWhole(value)}`
 
-/** What is added: + 1,235. A loss never reads as income. */
+/** Formats an amount that is added: + 1,235. A negative amount, such as a loss, gets a minus sign. */
 export const formatAddition = (value: Maybe) =>
   value == null ? '—' : `${isNegative(value) ? '−' : '+'} ${formatWhole(value)}`
 
-/** 31-12 of a day, 12-2026 of a month. */
+/** Returns a short label: 31-12 for a day, 12-2026 for a month. */
 export function bucketLabel(bucket: Day, granularity: Granularity) {
   const [year, month, day] = bucket.split('-')
   return granularity === 'month' ? `${month}-${year}` : `${day}-${month}`
 }
 
-/** "61+" or "≤15" for a chart's label, which is plain text: beside an Urdu word its signs would turn round. */
+/**
+ * Isolates a range such as "61+" or "≤15" in the label of a chart. Beside an Urdu word, its sign would otherwise move to the
+ * other side.
+ */
 export const isolateLtr = (range: string) => `\u2066${range}\u2069`

@@ -7,14 +7,17 @@ import type { HelpTerm } from '../../../help/terms.ts'
 interface Props<Row> {
   rows: Row[]
   keyOf: (row: Row, index: number) => string | number
-  /** What stands there without rows. */
+  /** Shown if there are no rows. */
   empty?: ReactNode
-  /** How many it shows until all are asked for. */
+  /** The number of rows to show before the user opens the complete list. */
   atFirst?: number
   children: (row: Row) => ReactNode
 }
 
-/** A list with more below it: thousands of rows would put that out of reach, so it shows its first until all are asked for. */
+/**
+ * Shows only the first rows of a list until the user opens it completely. Otherwise thousands of rows would hide what is below
+ * the list.
+ */
 export function ShortList<Row>({ rows, empty = <NoRows />, atFirst = 15, ...list }: Props<Row>) {
   const [showsAll, setShowsAll] = useState(false)
   if (!rows.length) return empty
@@ -41,7 +44,7 @@ export const NoRows = () => (
   </CardList>
 )
 
-/** A row's name, and quietly its number: an IMEI, a bill's. */
+/** The name of a row, followed by its number in a lighter colour: an IMEI or a bill number. */
 export const WithNumber = ({ name, no }: { name: string; no: string | null }) => (
   <Facts>
     {name}
@@ -49,7 +52,7 @@ export const WithNumber = ({ name, no }: { name: string; no: string | null }) =>
   </Facts>
 )
 
-/** A row's part of the whole. The smallest still shows. */
+/** Shows a row's share of the total as a bar. Even the smallest share is visible. */
 export const LeastShareBar = ({ percent }: { percent: number }) => (
   <span className="my-1 block">
     <ShareBar share={Math.max(percent, 2) / 100} />
@@ -63,7 +66,7 @@ interface TitleProps {
   help: HelpTerm
 }
 
-/** Above a list of what asks for a look. */
+/** The title of a list of things that need attention, with their number. */
 export function CountedTitle({ icon, title, count, help }: TitleProps) {
   const { pick, cls } = useUiLanguage()
   return (
@@ -84,7 +87,7 @@ interface ChipProps {
   children: ReactNode
 }
 
-/** Narrows the list below it, and has a "?" of its own. */
+/** A chip that filters the list below it, with a help button of its own. */
 export const HelpedChip = ({ help, pressed, onClick, children }: ChipProps) => (
   <span className="flex items-center gap-0.5">
     <button
@@ -99,7 +102,7 @@ export const HelpedChip = ({ help, pressed, onClick, children }: ChipProps) => (
   </span>
 )
 
-/** `Facts` that may take several lines: they follow each other in the language's direction, and none is torn apart. */
+/** `Facts` that may need several lines. They follow the direction of the language, and a line never breaks inside a fact. */
 export const FactLines = ({ children }: { children: ReactNode }) => (
   <span dir={useUiLanguage().dir} className="block *:inline-block">
     <Facts>{children}</Facts>

@@ -5,7 +5,7 @@ import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { withPeriod } from '../../../foundation/periodFromUrl.ts'
 import { rangeOfPreset } from '../../../foundation/periods.tsx'
 
-/** `from` and `to` count only with `custom`: the days of every other preset are the server's to say. */
+/** `from` and `to` are only used with the preset `custom`. For all other presets, the server decides which days they include. */
 export interface AuditPeriod {
   preset: AuditPreset
   from: Day
@@ -13,7 +13,10 @@ export interface AuditPeriod {
   asOf: Day | null
 }
 
-/** The audit's period, which lives in the address alone. `query` goes behind the path of every audit request. */
+/**
+ * Returns the period of the audit, which is stored only in the URL. `query` is appended to the path of every request of the
+ * audit.
+ */
 export function useAuditPeriodState() {
   const [address, write] = useAuditAddress()
   const [from, to] = [address.get('from'), address.get('to')]
@@ -38,13 +41,16 @@ export function useAuditPeriodState() {
   return { period, query, set }
 }
 
-/** The period's days as the server counts them. */
+/** Returns the first and last day of the period, as the server has determined them. */
 export function useAuditDaysQuery() {
   const { query } = useAuditPeriodState()
   return useShopQuery(`/api/v1/shop-audit/period?${query}`)
 }
 
-/** The way from a figure to the list behind it, on the same days: `withDays('/expenses')`. */
+/**
+ * Returns a function that adds the period's days to a path, such as `withDays('/expenses')`. With it, a figure links to the list
+ * from which it was calculated.
+ */
 export function useWithAuditDays(answered?: { date_from: Day; date_to: Day }) {
   const { period } = useAuditPeriodState()
   const { data = answered } = useAuditDaysQuery()
@@ -53,8 +59,8 @@ export function useWithAuditDays(answered?: { date_from: Day; date_to: Day }) {
 }
 
 /**
- * The address, and a way to change some of its parameters: an empty one is removed. No change is a step in the history,
- * so "back" leaves the audit.
+ * Returns the URL's parameters, and a function that changes some of them. An empty value removes its parameter. Changes don't add
+ * to the browser's history, so "back" leaves the audit.
  */
 export function useAuditAddress() {
   const [address, setAddress] = useSearchParams()
@@ -69,7 +75,10 @@ export function useAuditAddress() {
   return [address, write] as const
 }
 
-/** A section's tab or metric in the address. What is none of `choices`, another section's perhaps, is the first. */
+/**
+ * Returns the chosen tab or metric of a section from the URL. If the URL contains none of `choices`, for example that of another
+ * section, the first one is used.
+ */
 export function useAuditChoice<const Choice extends string>(
   name: string,
   choices: readonly [Choice, ...Choice[]],

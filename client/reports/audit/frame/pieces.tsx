@@ -8,11 +8,11 @@ import type { HelpTerm } from '../../../help/terms.ts'
 import type { TextKey } from '../../../texts/index.ts'
 import { formatReportNumber } from './display.ts'
 
-/* What the audit's sections are made of, beside the kit. */
+/* Components for the sections of the audit, in addition to those of the kit. */
 
 type Maybe = number | null | undefined
 
-/** A figure inside a line of words, left to right in every language. A number is written whole. */
+/** A figure within a line of text. It is written from left to right in every language. Numbers are rounded to whole ones. */
 export const Num = ({ children, className = '' }: { children: Maybe | string; className?: string }) => (
   <span className={`number whitespace-nowrap ${className}`}>
     {typeof children === 'string' ? children : formatReportNumber(children)}
@@ -24,21 +24,24 @@ interface FactProps {
   v: Maybe | string
 }
 
-/** "Before 1,200", for a line of `Facts`. */
+/** A label and its figure for a line of `Facts`, such as "Before 1,200". */
 export const Named = ({ k, v }: FactProps) => (
   <>
     {useUiLanguage().pick(k)}&nbsp;<Num>{v}</Num>
   </>
 )
 
-/** "12 bills", for a line of `Facts`. */
+/** A figure and what it counts for a line of `Facts`, such as "12 bills". */
 export const Counted = ({ k, v }: FactProps) => (
   <>
     <Num>{v}</Num>&nbsp;{useUiLanguage().pick(k, v)}
   </>
 )
 
-/** The change against the period before, as the server tells it (`pct`) or from both figures. Against nothing there is none. */
+/**
+ * Shows the change from the previous period in percent: `pct` from the server, or calculated from `now` and `before`. If there is
+ * nothing to compare with, nothing is shown.
+ */
 export function Change(props: { pct: Maybe } | { now: Maybe; before: Maybe }) {
   const pct = 'pct' in props ? props.pct : props.now == null ? null : changePct(props.now, props.before ?? 0)
   if (pct == null) return null
@@ -56,22 +59,21 @@ const groundOf = (tone: AuditTone) => (tone === 'dark' ? 'bg-night text-white' :
 
 interface FigureProps {
   label: TextValue
-  /** Written out already: `formatReportNumber`, `formatReportMoney`. */
+  /** The formatted figure, from `formatReportNumber` or `formatReportMoney`. */
   value: string
-  /** A help term. */
   help?: HelpTerm
   tone?: AuditTone
   icon?: ReactNode
-  /** The list behind the figure. */
+  /** The path of the list from which the figure was calculated. */
   to?: string
-  /** At the other end of its name. */
+  /** Shown at the other end of the line with the label. */
   right?: ReactNode
-  /** The small lines under the figure. */
+  /** Small lines below the figure. */
   children?: ReactNode
   testid?: string
 }
 
-/** The figure that a section is opened for. */
+/** The most important figure of a section. */
 export function AuditHero({ value, tone = 'sell', children, testid, ...head }: FigureProps) {
   const { cls } = useUiLanguage()
   return (
@@ -87,13 +89,13 @@ export function AuditHero({ value, tone = 'sell', children, testid, ...head }: F
 }
 
 interface TileProps extends FigureProps {
-  /** What is counted, after the figure. */
+  /** What is counted. Shown after the figure. */
   unit?: string | undefined
-  /** The figure's colour. */
+  /** The CSS class for the colour of the figure. */
   valueClass?: string
 }
 
-/** A smaller figure with its icon, for a grid of `Figures`. */
+/** A smaller figure with an icon, for a grid of `Figures`. */
 export function AuditFigureTile({
   value,
   unit,
@@ -137,7 +139,10 @@ type HeadProps = Pick<FigureProps, 'label' | 'help' | 'icon' | 'to' | 'right'> &
   tone: 'inherit' | 'muted'
 }
 
-/** The name is the link, and reaches over the whole card: a "?" may not stand inside a link. */
+/**
+ * The label of a figure. If there is a link, it covers the whole card: the card itself can't be the link, because a link may not
+ * contain the help button.
+ */
 function FigureHead({ label, help, icon, to, right, size, tone }: HeadProps) {
   const name = <Text text={label} size={size} tone={tone} bold className="min-w-0" />
   return (
@@ -160,7 +165,7 @@ function FigureHead({ label, help, icon, to, right, size, tone }: HeadProps) {
   )
 }
 
-/** A card without a name, round a chart or a list, with its "?" at the top. */
+/** A card without a title, for a chart or a list. Its help button is at the top. */
 export const AuditPanel = ({
   help,
   shows,
@@ -168,7 +173,7 @@ export const AuditPanel = ({
   testid,
 }: {
   help?: HelpTerm
-  /** With a "?": what it explains, for those who hear the screen. */
+  /** For screen readers: what the help button explains. Only shown together with `help`. */
   shows?: TextKey
   children: ReactNode
   testid?: string
@@ -188,7 +193,7 @@ export const AuditPanel = ({
   </div>
 )
 
-/** A quiet line of words and figures. */
+/** A line of text and figures in a lighter colour. */
 export const AuditLine = ({
   help,
   children,
@@ -204,7 +209,7 @@ export const AuditLine = ({
   </div>
 )
 
-/** What the server says about its figures. It says it in English, so the Urdu screens go without. */
+/** Shows the server's notes about its figures. They are only in English, so Urdu screens don't show them. */
 export function AuditNotes({ notes }: { notes: string[] }) {
   const { ur, cls } = useUiLanguage()
   if (ur || !notes.length) return null
@@ -217,7 +222,7 @@ export function AuditNotes({ notes }: { notes: string[] }) {
   )
 }
 
-/** Under a list that the server has cut. */
+/** Says that a list contains only the newest entries, if the server has shortened it. */
 export function NewestOnly({ shown, all }: { shown: number; all: number }) {
   const { pick } = useUiLanguage()
   if (shown >= all) return null

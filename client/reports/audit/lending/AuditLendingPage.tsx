@@ -30,7 +30,7 @@ import {
 } from '../frame/index.ts'
 import { DueList, EntryList, PeopleList } from './LendingLists.tsx'
 
-/** Money given to people, or taken from them, without a bill. */
+/** Shows the len-den of the period: money that was lent or borrowed without a bill. */
 export function AuditLendingPage() {
   const { query } = useAuditPeriodState()
   const { data, error, refetch } = useShopQuery(`/api/v1/shop-audit/lending?${query}`)

@@ -107,7 +107,7 @@ interface PartyRowsProps<Row> {
   children: (row: Row) => Record<'title' | 'sub' | 'right', ReactNode>
 }
 
-/** Rows that each open their person. */
+/** A list in which each row opens the page of its party. */
 function PartyRows<Row extends { party_id: string }>({ rows, testid, children }: PartyRowsProps<Row>) {
   const navigate = useNavigate()
   return (

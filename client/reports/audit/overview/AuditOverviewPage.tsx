@@ -43,12 +43,15 @@ import { Balances } from './Balances.tsx'
 
 type AuditReconcile = BooksChecks
 
-/** The whole shop on one page: what the period brought, how it stood before and after, and whether the books agree. */
+/**
+ * Shows the whole shop on one page: the results of the period, the balances before and after it, and whether the books are
+ * consistent.
+ */
 export function AuditOverviewPage() {
   const { pick } = useUiLanguage()
   const { period, query } = useAuditPeriodState()
   const { data: days } = useAuditDaysQuery()
-  // The full report is asked for by its days, since its file is named after them.
+  // Request the full report by its first and last day instead of the preset, because its file is named after them.
   const dated = days && queryString({ date_from: days.date_from, date_to: days.date_to, as_of: period.asOf })
   const { data: audit, error, refetch } = useShopQuery(`/api/v1/shop-audit/overview?${query}`)
   const { data: reconcile } = useShopQuery(`/api/v1/shop-audit/reconcile?${query}`)
@@ -130,7 +133,7 @@ function Headlines({ audit: { period, sales, profit, previous } }: { audit: Audi
   )
 }
 
-/** A figure of the period, which opens the list behind it. */
+/** A figure of the period. A tap opens the list from which it was calculated. */
 const AuditTile = ({
   amount,
   ...tile

@@ -14,7 +14,7 @@ import {
   useAuditPeriodState,
 } from '../frame/index.ts'
 
-/** Money, stock and khatas at the start and the end of the period, or on the chosen day. */
+/** Shows the money, the stock and the khatas at the start and end of the period, or on the chosen day. */
 export function Balances({ audit: { money, stock, debt } }: { audit: AuditOverview }) {
   const mayManage = useIsOwnerOrManager()
   const { asOf } = useAuditPeriodState().period
@@ -84,7 +84,7 @@ export function Balances({ audit: { money, stock, debt } }: { audit: AuditOvervi
 
 interface Props extends Omit<ComponentProps<typeof AuditFigureTile>, 'value' | 'unit'> {
   balances: Record<'opening' | 'closing' | 'as_of' | 'current', number>
-  /** What is counted, where it is no money. */
+  /** What is counted, if the balance isn't money. */
   unit?: TextValue
 }
 

@@ -35,7 +35,7 @@ import {
   useAuditPeriodState,
 } from '../frame/index.ts'
 
-/** In the order of the chips. */
+/** The metrics, in the order of their chips. */
 const metrics: Record<AuditPeopleMetric, Visibility & { help: HelpTerm; isCount?: true }> = {
   customers_sales: { help: 'audit.people.m.customersSales' },
   customers_bills: { help: 'audit.people.m.customersBills', isCount: true },
@@ -50,13 +50,13 @@ const metrics: Record<AuditPeopleMetric, Visibility & { help: HelpTerm; isCount?
 const valueText = (metric: AuditPeopleMetric, value: number | null) =>
   metrics[metric].isCount ? formatReportNumber(value) : formatReportMoney(value)
 
-/** Over the sum of all, where the list below begins with the largest. */
+/** Labels for the totals of these metrics. All other totals have the label of their metric. */
 const sumLabels: Partial<Record<AuditPeopleMetric, TextKey>> = {
   receivable: 'audit.receivable',
   payable: 'audit.payable',
 }
 
-/** How many people the shop deals with, and its first twenty by one measure. */
+/** Shows with how many people the shop deals, and the first twenty by the chosen metric. */
 export function AuditPartiesPage() {
   const { pick } = useUiLanguage()
   const mayManage = useIsOwnerOrManager()

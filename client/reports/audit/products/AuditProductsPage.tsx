@@ -44,7 +44,7 @@ const groups = [
 const classTones = { top: 'ok', average: 'muted', low: 'bad' } as const
 const classes = Object.keys(classTones) as ProductClass[]
 
-/** What sold in the period, and what did not. */
+/** Shows what was sold in the period, and what wasn't. */
 export function AuditProductsPage() {
   const { query } = useAuditPeriodState()
   const [group, choose] = useAuditChoice('group', ['model', 'brand', 'category'])
@@ -96,7 +96,7 @@ function Totals({ total_units, total_revenue, total_profit, classes: counts }: A
       <Figure
         label="audit.prod.classes"
         help="audit.products.classes"
-        // A figure runs left to right in Urdu too, and each count must stand above its name.
+        // Figures run from left to right even in Urdu. So reverse their order there, to keep each count above its label.
         value={(ur ? [...classes].reverse() : classes).map((one) => counts[one]).join(' · ')}
         note={classes.map((one) => pick(`audit.prod.${one}`)).join(' · ')}
       />
@@ -116,7 +116,7 @@ function SoldAndBought({ series, granularity }: AuditProducts) {
       <Text text="audit.prod.soldTitle" size="sm" bold />
       <BarChart
         height={110}
-        // The title calls them green, whichever main colour is chosen.
+        // Always green, whichever accent colour the user has chosen, because the title says that these bars are green.
         tone="var(--sell)"
         empty="audit.noData"
         data={bars.map((bar) => ({
@@ -186,7 +186,7 @@ function Products({ rows, thresholds, group }: AuditProducts & { group: ProductG
 
 type Row = AuditProducts['rows'][number]
 
-/** What the shop still has of it. */
+/** Returns the path of the list with the remaining stock of this product. */
 function stockOf({ kind, key, model_id, label }: Row, group: ProductGroup) {
   if (kind !== 'device') return '/accessories'
   const filter = { model: { model_id, model: label }, brand: { brand_id: key }, category: { category: key } }

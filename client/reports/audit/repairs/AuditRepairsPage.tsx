@@ -33,7 +33,7 @@ import {
   useAuditPeriodState,
 } from '../frame/index.ts'
 
-/** The repair desk: what it did in the period, and what is open or late now. */
+/** Shows the repairs of the period, and those that are open or late now. */
 export function AuditRepairsPage() {
   const { query } = useAuditPeriodState()
   const { data: repairs, error, refetch } = useShopQuery(`/api/v1/shop-audit/repairs?${query}`)
@@ -51,7 +51,7 @@ export function AuditRepairsPage() {
   )
 }
 
-// Each field with the name of its text and help note.
+// The fields of the answer, each with the name of its label and help text.
 const countTiles = [
   ['came', 'came'],
   ['given', 'given'],

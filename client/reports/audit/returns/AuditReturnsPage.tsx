@@ -1,7 +1,7 @@
 import { ReturnsReportView } from '../../../trade/returns/report/ReturnsReportView.tsx'
 import { AuditLayout, useAuditPeriodState } from '../frame/index.ts'
 
-/** The returns report, on the audit's period. */
+/** Shows the report on returns for the period of the audit. */
 export function AuditReturnsPage() {
   const { query } = useAuditPeriodState()
   return (

@@ -31,7 +31,7 @@ import {
 import { FlagPill, KindCounts } from './Flags.tsx'
 import { securityKindLabel, securityKinds } from './securityKinds.ts'
 
-/** Every record of the period that bent a price or a rule. */
+/** Lists everything in the period that broke a rule or changed a price, such as discounts, sales below cost and deleted bills. */
 export function AuditSecurityPage() {
   const isOwner = useSession((session) => session.me?.user.role === 'owner')
   return (
@@ -138,7 +138,7 @@ const screens: Partial<Record<string, (id: string) => string>> = {
 function Change({ before, after }: Pick<SecurityEvent, 'before' | 'after'>) {
   if (typeof before !== 'string' && typeof after !== 'string')
     return <Num>{`${formatReportNumber(before)} → ${formatReportNumber(after)}`}</Num>
-  // Names may be long, and two Urdu ones would stand the wrong way round.
+  // Isolate both values. Otherwise two Urdu names would change places, and the arrow would point the wrong way.
   return (
     <span dir="ltr">
       <bdi>{before ?? '—'}</bdi> → <bdi>{after ?? '—'}</bdi>

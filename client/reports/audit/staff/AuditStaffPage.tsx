@@ -23,7 +23,7 @@ import {
 import { FlagPill, KindCounts } from './Flags.tsx'
 import { securityKindLabel } from './securityKinds.ts'
 
-/** One card a person: what he sold, bought, received and spent. */
+/** Shows for each employee what he sold, bought, received and spent. */
 export function AuditStaffPage() {
   const { query } = useAuditPeriodState()
   const { data, error, refetch } = useShopQuery(`/api/v1/shop-audit/staff?${query}`)
@@ -127,7 +127,7 @@ function PersonCard({ row, forOwner }: { row: AuditStaffRow; forOwner: boolean }
           </AuditLine>
         </div>
       )}
-      {/* The log is the owner's alone. */}
+      {/* Only the owner may open the activity log. */}
       {forOwner && (
         <Link
           to={withDays(`/more/staff?tab=activity&who=${row.user_id}`)}
@@ -145,7 +145,8 @@ function SalesBox({ user_id, user_name, sales }: AuditStaffRow) {
   const bills = new URLSearchParams(useLocation().search)
   if (!sales) return null
   bills.set('user', user_id ?? '')
-  // The tabs bring these along from the sales section: they would open his purchases, or only some of his bills.
+  // Remove parameters that belong to other sections of the audit. With them, the link would open the employee's purchases, or
+  // only some of his bills.
   for (const left of ['tab', 'status', 'q']) bills.delete(left)
   const shown = (label: TextValue, help: HelpTerm, value: string) => (
     <div className="min-w-0">
@@ -160,7 +161,7 @@ function SalesBox({ user_id, user_name, sales }: AuditStaffRow) {
   )
   return (
     <div className="grid grid-cols-[repeat(auto-fit,minmax(7.5rem,1fr))] items-end gap-x-3 gap-y-2 rounded-control bg-ground p-3 hover:shade">
-      {/* It lies over the whole card, not round it: a "?" may not stand inside a link. */}
+      {/* The link covers the whole card. The card itself can't be the link, because a link may not contain the help buttons. */}
       <Link
         to={`/audit/sales?${bills}`}
         aria-label={`${pick('audit.staff.sold')}: ${user_name}`}

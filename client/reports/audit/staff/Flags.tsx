@@ -5,7 +5,10 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { Named } from '../frame/index.ts'
 import { securityKindLabel } from './securityKinds.ts'
 
-/** The kinds in which a person has reached the limit. They may be many, so it takes the lines it needs. */
+/**
+ * Warns that an employee has reached the limit for some kinds of events. There may be many kinds, so the text can have several
+ * lines.
+ */
 export function FlagPill({ text, testid }: { text: string; testid?: string }) {
   const { ur, cls } = useUiLanguage()
   return (
@@ -19,7 +22,7 @@ export function FlagPill({ text, testid }: { text: string; testid?: string }) {
   )
 }
 
-/** "Discount 6 · Voided 1", the flagged ones in red. */
+/** Shows the number of events of each kind, such as "Discount 6 · Voided 1". Those that have reached the limit are red. */
 export const KindCounts = ({ flags, kinds }: SecurityCounts) => (
   <Facts>
     {Object.entries(kinds).map(([kind, count]) => (

@@ -5,7 +5,10 @@ import type { HelpTerm } from '../../../help/terms.ts'
 
 type Look = { help: HelpTerm; tone: BadgeTone }
 
-/** A kind that only a newer server knows is neutral, and has no help. */
+/**
+ * The help text and colour of each kind of event. A newer server may send a kind that is missing here: it gets a neutral colour
+ * and no help.
+ */
 export const securityKinds: Partial<Record<string, Look>> = {
   asking_changed: { help: 'audit.security.k.askingChanged', tone: 'warn' },
   below_asking: { help: 'audit.security.k.belowAsking', tone: 'bad' },

@@ -25,7 +25,7 @@ import {
 } from '../frame/index.ts'
 
 interface Props {
-  /** The list shows only this one. */
+  /** The selected age group. The list shows only its units. `undefined`: all units. */
   band: StockAgeBand | undefined
   onBand: (tapped: StockAgeBand) => void
 }

@@ -13,10 +13,10 @@ const helpTerms = {
   verification: 'audit.stock.idChecks',
 } as const
 
-/** The units in stock: what they are worth, how long they have lain there, and their ID checks. */
+/** Shows the units in stock: their value, how long they have been there, and their ID checks. */
 export function AuditInventoryPage() {
   const [tab, choose] = useAuditChoice('tab', tabs)
-  // Kept here, so that it outlasts a look at another tab.
+  // The selected age group. It is stored here, so that it is still selected after the user has opened another tab.
   const [band, setBand] = useState<StockAgeBand>()
   return (
     <AuditLayout

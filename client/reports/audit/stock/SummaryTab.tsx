@@ -27,7 +27,7 @@ import {
   useAuditPeriodState,
 } from '../frame/index.ts'
 
-/** `filter` is what the stock page calls it. */
+/** `filter` is the name of the parameter in the URL of the stock page. */
 const dimensions = {
   condition: { labels: 'stock.condition.', filter: 'condition' },
   pta: { labels: 'stock.pta.', filter: 'pta_status' },
@@ -39,7 +39,7 @@ type Stock = { stock: AuditInventory }
 
 const listOf = (dimension: Dimension, key: string) => `/stock?${dimensions[dimension].filter}=${key}`
 
-/** The stock of today or of the chosen day. The period has no say in it. */
+/** Shows the stock of today or of the chosen day. The period makes no difference. */
 export function SummaryTab() {
   const { pick } = useUiLanguage()
   const { mobiles } = useTradeLines()
@@ -102,7 +102,8 @@ function Worth({ stock, isPast }: Stock & { isPast: boolean }) {
   const { pick } = useUiLanguage()
   const seesCost = useIsOwnerOrManager()
   const { unpriced, expected_margin_pct: percent } = stock
-  // Below, "in stock" is a status beside "faulty"; here it is the shelf, which holds both.
+  // This figure includes faulty units, so show how many there are. In the list below, "in stock" and "faulty" are separate
+  // statuses.
   const faulty = stock.status_counts.faulty ?? 0
   return (
     <Figures columns={seesCost ? 4 : 2}>
@@ -146,7 +147,7 @@ function Worth({ stock, isPast }: Stock & { isPast: boolean }) {
   )
 }
 
-/** Red is for what must not be sold. */
+/** Red marks units that must not be sold. */
 const checkColours: Record<string, string> = {
   clear: 'var(--accent)',
   pending: 'var(--gold)',
@@ -255,7 +256,7 @@ const marginText = ({ margin, margin_pct }: Unit) => `${formatReportNumber(margi
 
 interface FiveProps {
   name: 'topCost' | 'topAsking' | 'topMargin' | 'lowMargin'
-  /** Missing for who may not see cost. */
+  /** `undefined`: the user may not see the cost. */
   units: Unit[] | undefined
   valueText: (unit: Unit) => string
 }

@@ -6,7 +6,7 @@ import { SalesView } from './SalesView.tsx'
 
 const tabs = ['sales', 'purchases'] as const
 
-/** Every sale or purchase bill of the period. Purchases are for the owner and managers. */
+/** Lists the sales or purchases of the period. Only owners and managers can see purchases. */
 export function AuditTradePage() {
   const mayManage = useIsOwnerOrManager()
   const [asked, setTab] = useAuditChoice('tab', tabs)

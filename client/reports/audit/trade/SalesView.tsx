@@ -28,7 +28,7 @@ export function SalesView() {
   const { pick } = useUiLanguage()
   const { query } = useAuditPeriodState()
   const { part } = useTradeFilters()
-  // The last answer stands in while a filter changes: the search field stays under the fingers.
+  // Keep the last answer while a filter changes. Otherwise the search field would disappear while the user types.
   const {
     data: sales,
     error,

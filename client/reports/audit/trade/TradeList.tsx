@@ -6,7 +6,7 @@ import { formatReportNumber, Num } from '../frame/index.ts'
 interface Props<Row> {
   name: 'byUser' | 'byCustomer' | 'bySupplier' | 'bills'
   rows: Row[]
-  /** How many there are, where the rows are only the newest. */
+  /** The number of all rows, if `rows` contains only the newest. */
   total?: number
   testid: string
   children: (row: Row) => ReactNode
@@ -14,7 +14,10 @@ interface Props<Row> {
 
 const atFirst = 10
 
-/** Hundreds of customers would stand between a thumb and the bills below them: the biggest come first, the rest on request. */
+/**
+ * Shows the largest rows first, and the others after a tap. Otherwise the user would have to scroll past hundreds of customers to
+ * reach the bills below.
+ */
 export function TradeList<Row>({ name, rows, total, testid, children }: Props<Row>) {
   const [isWhole, setWhole] = useState(total !== undefined)
   return (

@@ -9,7 +9,7 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { AuditFigureTile, Counted, formatReportMoney, formatReportNumber, Num } from '../frame/index.ts'
 import { StatusLabel } from './filters.tsx'
 
-/* What sales and purchases have in common. */
+/* Components that the lists of sales and purchases share. */
 
 type Look = Omit<ComponentProps<typeof AuditFigureTile>, 'value' | 'children'>
 
@@ -19,11 +19,11 @@ interface PaidProps {
   }
   paid: Look
   credit: Omit<Look, 'label'>
-  /** What is still open of the credit. */
+  /** How much of the udhaar is still unpaid. */
   open: ReactNode
 }
 
-/** What was paid with the bills, and what went on udhaar. */
+/** Shows how much was paid immediately, and how much was left on udhaar. */
 export function PaidAndCredit({ totals, paid, credit, open }: PaidProps) {
   const { pick } = useUiLanguage()
   return (
@@ -52,7 +52,7 @@ export function PaidAndCredit({ totals, paid, credit, open }: PaidProps) {
 interface BillProps {
   bill: { no: string; date: string; user_name: string | null; pay_status: AuditPayStatus }
   party: string
-  /** The seller's own number of it. */
+  /** The number that the seller has given the bill. */
   reference?: string | null
   amount: number
   open: ReactNode

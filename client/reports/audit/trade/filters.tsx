@@ -20,7 +20,9 @@ const looks: Record<AuditPayStatus, { tone: Tone; text: string }> = {
 }
 const statuses = Object.keys(looks) as AuditPayStatus[]
 
-/** What narrows the bills. It lives in the address; `part` goes behind the period in a request. */
+/**
+ * Returns the filters for the bills, which are stored in the URL. `part` is appended to the query of a request, after the period.
+ */
 export function useTradeFilters() {
   const [address, set] = useAuditAddress()
   const status = findChoice(statuses, address.get('status'))
@@ -71,7 +73,8 @@ interface Props {
 
 export function SearchAndUsers({ placeholder, users }: Props) {
   const { user, q, set } = useTradeFilters()
-  // The address follows a moment behind the keys: a field bound to it alone would drop letters and lose its caret.
+  // The text as it is being typed. The URL changes slightly later: if the field showed only the URL's value, it would lose
+  // letters and the cursor position.
   const [typing, setTyping] = useState<string>()
   useEffect(() => setTyping((typed) => (typed === q ? undefined : typed)), [q])
   const search = (text: string) => {

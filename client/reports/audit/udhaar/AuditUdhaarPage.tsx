@@ -30,7 +30,10 @@ import {
 } from '../frame/index.ts'
 import { Debtors, Installments, UnpaidPhones } from './lists.tsx'
 
-/** In their order. Of returns to sellers and of repairs only what was not settled in money goes onto a khata. */
+/**
+ * The reasons why khatas change, in the order in which they are listed. Returns to sellers and repairs only count with the part
+ * that wasn't settled in money.
+ */
 const movements: Record<UdhaarMovement, TextKey> = {
   udhaar_given: 'audit.udhaar.m.udhaar_given',
   received: 'audit.udhaar.m.received',
@@ -45,7 +48,10 @@ const movements: Record<UdhaarMovement, TextKey> = {
   undone: 'audit.udhaar.m.undone',
 }
 
-/** Who owes whom, how that came about, and how old it is. The server sends what the shop owes only to who may see it. */
+/**
+ * Shows who owes whom, how the debts came about, and how old they are. The server sends the shop's own debts only to users who
+ * may see them.
+ */
 export function AuditUdhaarPage() {
   const { query } = useAuditPeriodState()
   const { data, error, refetch } = useShopQuery(`/api/v1/shop-audit/udhaar?${query}`)

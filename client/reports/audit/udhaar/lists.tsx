@@ -24,11 +24,11 @@ const Overdue = ({ days }: { days: number }) => (
 )
 const DueOn = ({ day }: { day: string }) => <Named k="audit.udhaar.dueOn" v={formatDate(day)} />
 
-/** How late it is, else when it is promised. */
+/** Shows by how many days the debt is overdue. If it isn't, shows when it is due. */
 const promiseOf = ({ overdue_days, due_date }: { overdue_days: number; due_date: string | null }) =>
   overdue_days > 0 ? <Overdue days={overdue_days} /> : due_date && <DueOn day={due_date} />
 
-/** These are today's khatas whichever period is chosen, and say so. */
+/** Lists the parties with the largest balances. The balances are always those of today, and the title says so. */
 export function Debtors({ side, rows }: { side: keyof typeof tones; rows: AuditUdhaar['receivable_rows'] }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()

@@ -10,7 +10,10 @@ import { downloads, fileOf } from '../downloads.ts'
 
 const resultOf = (net: number) => (net < 0 ? 'counter.netLoss' : 'counter.netProfit')
 
-/** With the sign of what it does to the profit: a cost that returns have turned round raises it. */
+/**
+ * Formats an amount with the sign of its effect on the profit: minus for a cost, but plus if returns have made that cost
+ * negative.
+ */
 const effect = (amount: number) => (amount >= 0.5 ? `+ ${formatWhole(amount)}` : formatReportNumber(amount))
 
 export function ProfitTab({ range }: { range: DateRange }) {

@@ -90,7 +90,10 @@ export function EstimateTab() {
         </CardList>
         <Text text="counter.estimateNote" size="sm" tone="muted" />
       </Column>
-      {/* It counts devices alone: beside a brisk trade in covers an empty list would say that nothing was sold. */}
+      {/*
+       * Hide the list if it is empty, because it contains only phones and similar units. A shop that has sold many covers would
+       * otherwise read that it sold nothing.
+       */}
       {data.models.length > 0 && (
         <Column>
           <Section title="counter.runOut" help="report.runOut">

@@ -55,7 +55,8 @@ export function TypesTab() {
 
 function TypeCard({ type }: { type: StockByType['types'][number] }) {
   const { ur, pick } = useUiLanguage()
-  // Figures read from the left in Urdu too: each must still stand on the side of its name.
+  // Both counts share one line. Figures run from left to right even in Urdu, so their order is reversed there, to match the
+  // labels.
   const locks = [type.lock_unchecked, type.lock_failed]
   return (
     <Card
