@@ -3,6 +3,7 @@ import { Route, Routes } from 'react-router'
 import { expect, test, vi } from 'vitest'
 import type { ItemTimelineEntry } from '../../contract/accessories/changes.ts'
 import { AccessoryItem, ItemRow } from '../../contract/accessories/items.ts'
+import { PendingBoxItem } from '../../contract/stock/from-items.ts'
 import { aRecord } from '../testing/blank.ts'
 import { aParty } from '../testing/records.ts'
 import { openScreen, tap, type } from '../testing/screen.tsx'
@@ -12,6 +13,7 @@ import { type ItemValues, itemFormValues, itemPayload } from './form/values.ts'
 import { ItemPicker } from './ItemPicker.tsx'
 import { AccessoryDetailPage } from './item/AccessoryDetailPage.tsx'
 import { ItemVariantsPanel } from './item/ItemVariantsPanel.tsx'
+import { PendingBoxItems } from './PendingBoxItems.tsx'
 import { AccessoryReportsPage } from './reports/AccessoryReportsPage.tsx'
 
 const button = (name: string | RegExp) => screen.getByRole('button', { name })
@@ -149,7 +151,7 @@ test("an item's history calls a movement by its paper where the reason would nam
 })
 
 test('only an adjustment that still stands can be undone, and by no salesman', async () => {
-  mockServer({
+  const requests = mockServer({
     'GET /accessories/:id': anItem(),
     'GET /accessories/:id/timeline': [
       move({ id: 'm3', document_type: 'adjust_undo', document_id: 'm1' }),
@@ -157,9 +159,16 @@ test('only an adjustment that still stands can be undone, and by no salesman', a
       move({ id: 'm1' }),
       move({ id: 'm0', reason: 'sale' }),
     ],
+    'POST /accessories/:id/movements/:movement_id/undo': anItem(),
   })
   const page = await openItem('owner')
-  expect(screen.getAllByTestId('row-delete')).toHaveLength(1)
+  await tap(screen.getByTestId('row-delete'))
+  type(within(screen.getByRole('dialog')).getByRole('textbox'), 'Miscounted')
+  await tap(within(screen.getByRole('dialog')).getAllByRole('button').at(-1)!)
+  expect(requests.find(({ method }) => method === 'POST')).toMatchObject({
+    params: { movement_id: 'm2' },
+    body: { reason: 'Miscounted' },
+  })
   page.unmount()
   await openItem('salesman', '/i1?edit=1')
   expect([
@@ -191,21 +200,29 @@ test('pieces are counted off by the sign button, and a lost answer is sent again
 
 test('ended reservations hold nothing, and a refused one keeps its sheet', async () => {
   const hold = { party_name: 'Sana', until: null, note: null }
-  mockServer({
-    'GET /accessories/:id': anItem({ qty: 5 }),
-    'GET /parties': [aParty({ name: 'Ali' })],
+  const requests = mockServer({
+    'GET /accessories/:id': anItem({ qty: 7 }),
+    'GET /parties': [aParty({ id: 'hamza', name: 'Hamza' }), aParty()],
     'GET /accessories/:id/reservations': [
       { ...hold, id: 'a', status: 'open', left: 3 },
       { ...hold, id: 'b', status: 'released', left: 4 },
+      { ...hold, id: 'c', party_name: 'Usman', status: 'open', left: 2 },
     ],
+    'POST /accessories/reservations/:id/release': undefined,
     'POST /accessories/:id/reserve': refusal(409, 'no_stock'),
   })
   await openItem('salesman')
   screen.getByText('2 free to sell')
+  await tap(screen.getAllByRole('button', { name: 'Release' })[1]!)
   await tap(button('Reserve for a customer'))
   await tap(await screen.findByText('Ali'))
+  type(field('How many'), '2')
   await tap(button('Reserve'))
   within(screen.getByRole('dialog')).getByRole('alert')
+  expect(requests.filter(({ method }) => method === 'POST')).toMatchObject([
+    { params: { id: 'c' } },
+    { params: { id: 'i1' }, body: { party_id: 'ali', qty: 2 } },
+  ])
 })
 
 test('a list that cannot be read says so, instead of "No items"', async () => {
@@ -216,13 +233,54 @@ test('a list that cannot be read says so, instead of "No items"', async () => {
 })
 
 test('prices are not raised again by a second tap', async () => {
-  mockServer({ 'POST /accessories/bulk-price': { updated: 12 } })
+  const requests = mockServer({ 'POST /accessories/bulk-price': { updated: 12 } })
   await openScreen(<AccessoryReportsPage />)
   await tap(button('Change prices'))
+  await tap(button('Minimum sale price'))
   type(field('Change by %'), '10')
   await tap(button('Confirm'))
   screen.getByText('Prices updated: 12')
+  expect(requests.find(({ method }) => method === 'POST')?.body).toEqual({
+    ...{ field: 'min_price', pct: 10, amount: null, category: null },
+  })
   expect(button('Confirm')).toHaveProperty('disabled', true)
   type(field('Change by %'), '5')
   expect(button('Confirm')).toHaveProperty('disabled', false)
+})
+
+test('each price of an item stands under its own name, on its page and in its form', async () => {
+  const prices = { price: 900, wholesale_price: 800, min_price: 700, promo_price: 750, avg_cost: 600 }
+  mockServer({ 'GET /accessories/:id': anItem({ ...prices, profit: 300, stock_value: 4_200, qty: 7 }) })
+  await openItem('owner')
+  for (const row of [
+    'Wholesale price800',
+    'Minimum sale price700',
+    'Promo price750',
+    'Avg cost600',
+    'Profit each300',
+    'Stock value4,200',
+  ])
+    expect(document.body.textContent!.replace(/[^\w, ]|Rs\. /g, '')).toContain(row)
+  await tap(button('Edit'))
+  await tap(button(/More details/))
+  const typed = (label: string) =>
+    within(screen.getByRole('dialog')).getByLabelText<HTMLInputElement>(label).value
+  expect(['Sale price', 'Wholesale price', 'Minimum sale price', 'Promo price'].map(typed)).toEqual([
+    ...['900', '800', '700', '750'],
+  ])
+})
+
+test('of two things that are owed for phones, the one that was tapped is delivered', async () => {
+  const owed = (item_id: string, pending_from: 'vendor' | 'shop') =>
+    aRecord(PendingBoxItem, { item_id, pending_from, kind: 'charger', device_label: item_id })
+  const requests = mockServer({
+    'GET /accessories/pending': [owed('a15', 'vendor'), owed('a15', 'shop'), owed('a25', 'vendor')],
+    'POST /accessories/pending/:id/deliver': undefined,
+  })
+  await openScreen(<PendingBoxItems />)
+  for (const row of [1, 2]) await tap(screen.getAllByRole('button', { name: /^Delivered/ })[row]!)
+  expect(requests.filter(({ method }) => method === 'POST')).toMatchObject([
+    { params: { id: 'a15' }, body: { pending_from: 'shop' } },
+    { params: { id: 'a25' }, body: { pending_from: 'vendor' } },
+  ])
 })

@@ -857,6 +857,11 @@ test('what was paid above the bill is promised back only as far as he owes nothi
   await expectOk(job.post('deliver'))
   await isTold(500, 0)
   expect(await slip()).not.toContain('Owed to')
+  const sana = await addParty(owner, 'Sana')
+  await (await take({ party_id: sana.id, advance: 400 })).become('returned_unrepaired')
+  await pay(sana, 'out', 400)
+  // Only her advance was handed back.
+  await isTold(500, 0)
 
   await buy(owner, { party_id: zain.id, misc: [{ description: 'Old phone', qty: 1, unit_cost: 5_000 }] })
   const next = await take()

@@ -291,10 +291,23 @@ const aSide = (more: Partial<UnitDealSide>) =>
     ...more,
   })
 
+const bought = {
+  doc_type: 'purchase',
+  doc_id: 'p',
+  no: 'PUR-1',
+  party_id: 'hamza',
+  party_name: 'Hamza',
+} as const
+
 test('money for this phone names the phone, under the party’s real balance', async () => {
   const sent = await openPage({
-    money: { sale: aSide({ held: 1_000 }) },
-    answers: { 'GET /parties/:id': aParty({ id: 'ali', balance: 23_456 }) },
+    money: { sale: aSide({ held: 1_000 }), purchase: aSide({ ...bought, remaining: 7_000 }) },
+    answers: {
+      'GET /parties/:id': ({ params: { id } }) =>
+        id === 'ali'
+          ? aParty({ id, balance: 23_456 })
+          : aParty({ id: 'hamza', name: 'Hamza', balance: -34_567 }),
+    },
   })
   // As this device saw him last. Another till has sold to him since.
   queryCache.setQueryData(['shop', '/api/v1/parties/ali'], aParty({ id: 'ali', balance: 2_000 }))
@@ -303,7 +316,24 @@ test('money for this phone names the phone, under the party’s real balance', a
   expect(sheet.textContent).toContain('23,456')
   await tap(sheet.querySelector('form button[type=submit], form button:not([type])')!)
   expect(sent()).toMatchObject([
-    { direction: 'in', allocations: [{ document_id: 's', device_id: 'u', amount: 8_000 }] },
+    { party_id: 'ali', direction: 'in', allocations: [{ document_id: 's', device_id: 'u', amount: 8_000 }] },
+  ])
+})
+
+test('what is still owed for it goes to its seller, not to its buyer', async () => {
+  const sent = await openPage({
+    money: { sale: aSide({}), purchase: aSide({ ...bought, remaining: 7_000 }) },
+    answers: { 'GET /parties/:id': ({ params: { id } }) => aParty({ id: id!, balance: -7_000 }) },
+  })
+  await tap(button('Pay for this phone'))
+  const sheet = screen.getByRole('dialog')
+  await tap(sheet.querySelector('form button[type=submit], form button:not([type])')!)
+  expect(sent()).toMatchObject([
+    {
+      party_id: 'hamza',
+      direction: 'out',
+      allocations: [{ document_id: 'p', device_id: 'u', amount: 7_000 }],
+    },
   ])
 })
 

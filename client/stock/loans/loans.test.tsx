@@ -17,18 +17,22 @@ const loan = aRecord(Loan, {
 const button = (name: string | RegExp) => screen.getByRole('button', { name })
 
 test('the holder keeps the phone: no more is paid than it costs, and the rest is on his khata', async () => {
-  const requests = mockServer({ 'GET /loans': [loan], 'POST /loans/:id/sell': loan })
+  const others = aRecord(Loan, { id: 'other', status: 'out', out_at: loan.out_at, party_name: 'Sana' })
+  const requests = mockServer({ 'GET /loans': [others, loan], 'POST /loans/:id/sell': loan })
   await openScreen(<LoansPage />, 'salesman', '/loans?view=overdue')
-  screen.getByText('1 day out')
+  expect(screen.getAllByText('1 day out')).toHaveLength(2)
   expect(screen.queryByTestId('row-delete')).toBeNull()
 
-  await tap(button(/They kept it/))
+  await tap(screen.getAllByRole('button', { name: /They kept it/ })[1]!)
   type(screen.getByLabelText('Agreed price'), '20000')
   type(screen.getByLabelText('Paid now'), '25000')
   expect(button('Confirm')).toHaveProperty('disabled', true)
   type(screen.getByLabelText('Paid now'), '')
   await tap(button('Confirm'))
-  expect(requests.find(({ method }) => method === 'POST')?.body).toEqual({ price: 20_000, paid: 0 })
+  expect(requests.find(({ method }) => method === 'POST')).toMatchObject({
+    params: { id: 'loan' },
+    body: { price: 20_000, paid: 0 },
+  })
   screen.getByText(/^Sold to them; the bill/)
 })
 
@@ -54,8 +58,11 @@ test.each([
   { chip: 'No date', back: {} },
 ])('a phone given for $chip', async ({ chip, back }) => {
   const requests = mockServer({
-    'GET /devices': [aRecord(Device, { id: 'phone', model_name: 'Galaxy A15' })],
-    'GET /parties': [aParty()],
+    'GET /devices': [
+      aRecord(Device, { id: 'another', model_name: 'Galaxy A25' }),
+      aRecord(Device, { id: 'phone', model_name: 'Galaxy A15' }),
+    ],
+    'GET /parties': [aParty({ id: 'sana', name: 'Sana' }), aParty()],
     'POST /loans': loan,
   })
   await openScreen(<LoansPage />)
