@@ -80,7 +80,7 @@ export async function withPostgres(programs: string, work: (url: string) => Prom
   if (user.uid) chownSync(folder, user.uid, user.gid)
   const data = join(folder, 'data')
   const options = { ...user, cwd: folder, stdio: ['ignore', 'ignore', 'inherit'] as const }
-  // Texts are sorted in the same order as in the embedded database.
+  // With this locale, texts are sorted in the same order as in the embedded database.
   const form = ['--username=shop', '--auth=trust', '--encoding=UTF8', '--locale=C.UTF-8', '--no-sync']
   execFileSync(join(programs, 'initdb'), ['-D', data, ...form], { ...options, stdio: [...options.stdio] })
 

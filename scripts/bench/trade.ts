@@ -148,7 +148,7 @@ export async function openTrade(staff: Staff) {
     const novelties = await several(23, addItem)
     const customers: Party[] = []
     const promised: (() => Promise<unknown>)[][] = Array.from({ length: stretchDays }, () => [])
-    // One piece of each item that always sells is sold every day.
+    // Buy enough for the two weeks: one piece of each staple (an item that always sells) is sold every day.
     await buyItems(staples, stretchDays)
     await buyItems(novelties, 24)
     let pieces = 0

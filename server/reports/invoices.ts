@@ -49,7 +49,10 @@ async function listInvoices(tx: Transaction, asker: Asker, request: Filter) {
   return { rows, ...dues }
 }
 
-/** Returns a query for each kind of bill that was requested and that the user may see. On returns, nothing is due. */
+/**
+ * Returns a query for each kind of bill that was requested and that the user may see. `onlyOwed` doesn't filter returns, because
+ * nothing is ever due on them.
+ */
 function billQueries(
   asker: Asker,
   filter: Filter,

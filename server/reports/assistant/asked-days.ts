@@ -103,7 +103,8 @@ const phrases = [
 ]
 
 /**
- * A calendar period, for example "2 months ago". 0 is the current week, month or year up to today. "3 days ago" is a single day.
+ * A calendar period, for example "2 months ago". If `number` is 0, it is the current week, month or year up to today. "3 days
+ * ago" is a single day.
  */
 function calendarPeriod(today: Day, number: number, unit: Unit): Period {
   if (unit === 'day') return oneDay(addDays(today, -number))

@@ -86,7 +86,8 @@ export async function findNames(tx: Transaction, asker: Asker, asked: string[]):
       union all select concat_ws(' ', name, name_ur), true from its, colour where shop_id is null or shop_id = shop
       union all select concat_ws(' ', brand, name, name_ur, variant, compatible, replace(category, '_', ' ')), false from its, item where shop_id = shop
     ) known (name, is_colour)`)
-  // Ignore single letters, but join them to the word before: "type c" is one name, while the "b" in "samsung b hai" is none.
+  // Ignore single letters: the "b" in "samsung b hai" (is there a Samsung, too?) names nothing. "Type c", however, is read as one
+  // word.
   const wordsOf = (text: string) => {
     const words = text
       .replace(/(\p{L}{2,})[ -](\p{L})(?![\p{L}\p{N}])/gu, '$1 $1$2')
@@ -134,8 +135,8 @@ export async function findNames(tx: Transaction, asker: Asker, asked: string[]):
 }
 
 /**
- * Whether `word` is `known` with one letter added, left out or replaced. "Acha" (good), for example, isn't a misspelt Aqua. Urdu
- * letters are compared only by sound, so the sound must be longer.
+ * Whether `word` is `known` with one letter added, left out or replaced. "Acha" (good), for example, isn't a misspelt Aqua. A
+ * word in Urdu letters only needs a sound that is long enough.
  */
 function isMisspelling(word: string, known: string): boolean {
   if (/[\u0600-\u06ff]/.test(word)) return searchSound(word)!.length > 5

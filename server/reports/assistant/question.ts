@@ -74,8 +74,8 @@ function read(text: string, today: Day, names: Names, before?: ParsedQuestion): 
     return cue ? isAnswered(cue, name, asked, used) : used.words.includes(word)
   }
   const unread = words.filter((word) => !isRead(word))
-  // If the question names no topic, the look-up is a guess. Then at least as many words must fit the guess as are left over. For
-  // a bold guess, there must be one more.
+  // If the question names no topic, the look-up is a guess. Then at least as many words must fit the guess as are left over. A
+  // guess that continues the previous question, or is about people, needs one more.
   const isBoldGuess = continues || name === 'khata' || used.staff.length > 0
   if (!asksForIt && unread.length + Number(isBoldGuess) > used.words.length) return
   const isOfTrade = name === 'hisaab' || name === 'best_sellers'
@@ -128,7 +128,8 @@ function chooseLookUp(
   const has = (...cues: Cue[]) => cues.some((cue) => asked.has(cue))
   if (has('best') && has('sold', 'phones', 'items') && !has('owe', 'udhaar', 'stock', 'rate', 'books'))
     return has('staff') ? 'hisaab' : 'best_sellers'
-  // "What is the price of the stock?" asks for the stock. Other prices are those of certain goods.
+  // "What is the price of the stock?" asks for the value of the whole stock. Any other question about prices is about certain
+  // goods.
   if (has('rate')) return goods.length || !has('stock') ? 'rate' : 'stock'
   if ((has('cash') || accounts.length) && !has('sold', 'udhaar')) return 'today_overview'
   // "How many phones are left?" asks for the stock, "How much is left of Ali's?" for his khata.
@@ -142,7 +143,7 @@ function chooseLookUp(
   // "Ali ka hisaab" asks for his khata, "aaj ka hisaab" (today's hisaab) for the day's figures.
   if (has('hisaab')) return people.length && !period ? 'khata' : 'hisaab'
   if (has('summary')) return period || staff.length ? 'hisaab' : 'today_overview'
-  // "Which phones were sold?" asks for the goods.
+  // "Which phones were sold?" asks for a list of goods, not for the total sales.
   const isOfGoods = goods.length > 0 || (has('which') && has('phones', 'items'))
   if (has('sold')) return isOfGoods && !has('staff') ? 'best_sellers' : 'hisaab'
 

@@ -124,7 +124,7 @@ const goodsInLatin: [RegExp, string][] = [
   [/لیپ ?ٹاپس?/g, 'laptop'],
   [/ٹیبلٹس?/g, 'tablet'],
   [/بیٹریاں/g, 'battery'],
-  // JazzCash is an account. As one word, it doesn't ask for cash.
+  // Write JazzCash as one word. Otherwise the "cash" in it would ask for the cash in the drawer.
   [/jazz cash/g, 'jazzcash'],
   [/easy pais[ae]/g, 'easypaisa'],
 ]

@@ -45,10 +45,7 @@ export function accountWords({ key, named }: Account): Words {
   return named ? bothNames(named.name, named.name_ur) : { en, ur }
 }
 
-/**
- * 1 or -1: debits minus credits, multiplied by this sign, are the account's balance. A liability, for example, is positive on the
- * credit side.
- */
+/** The sign that turns debits minus credits into the account's balance: -1 for liabilities, equity and income, otherwise 1. */
 export const balanceSign = ({ kind }: Account) => (['liability', 'equity', 'income'].includes(kind) ? -1 : 1)
 
 /** Lists money accounts first and expense categories last. */

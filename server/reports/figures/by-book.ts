@@ -50,7 +50,10 @@ export async function listProfits(tx: Transaction, shop: string, period: Period,
   }))
 }
 
-/** The user who reads the figures. Pass him on every route that also shows expenses to salesmen and technicians. */
+/**
+ * The user who reads the figures. Pass him on every route that shows expenses to salesmen and technicians, so that secret ones
+ * are left out.
+ */
 export type Reader = Pick<Asker, 'user'>
 
 /**

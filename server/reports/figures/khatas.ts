@@ -26,7 +26,7 @@ export async function sumKhatasOn<Name extends string>(
   days: Record<Name, Day>,
 ): Promise<Record<Name, KhataSums>> {
   const ends = [...new Set(Object.values<Day>(days))].sort()
-  // Read one row with today's sums, and for each of the days a row with what changed after it, up to the next of the days.
+  // Read one row with today's sums, and for each given day one row with the changes between this day and the next given one.
   const parts = await tx.list<KhataSums & { after: Day | null }>(sql`
     with moved as (
       select party_id, width_bucket(day - 1, ${ends}::date[]) as step, sum(debit_paisa - credit_paisa)::bigint as paisa

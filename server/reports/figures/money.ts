@@ -41,8 +41,8 @@ export const moneyReasons = {
 
 type Side = 'in' | 'out'
 /**
- * Amounts by reason, in the order of `moneyReasons`. Corrections can add reasons of the other side. The reasons `reversal_of_…`
- * come last. Amounts of 0 are left out.
+ * Amounts by reason. The usual reasons come first, in the order of `moneyReasons`, and then `reversal_of_…` for money that moved
+ * back. Amounts of 0 are left out.
  */
 type ByReason = Record<string, Paisa>
 
@@ -112,7 +112,7 @@ export function groupReasons<S extends Side>(flows: Flows, side: S) {
   ) as Record<Group<S>, Paisa>
 }
 
-/** The money that the shop had at the end of a day, by where it was. */
+/** The shop's money at the end of a day: in cash drawers, in banks, and on its way (cheques and money from abroad). */
 export async function sumHeldOn(tx: Transaction, shop: string, day: Day) {
   const accounts = await listMoneyOn(tx, shop, { day })
   const held = (...kinds: CashAccountKind[]) =>

@@ -12,8 +12,8 @@ export const endOf = ({ date_to }: Period) => sql`(${startOfDay(date_to)}::times
 export function countPartiesByKinds(tx: Transaction, shop: string, period: Period) {
   const people = sql`party where shop_id = ${shop} and hidden_at is null`
   const ofMix = sql`${people} and kinds = mix.kinds`
-  // Find each next combination through the index, and count its parties. `group by kinds` takes twice as long, because it
-  // compares the lists of all parties.
+  // Jump from one combination of kinds to the next through the index, and count each. `group by kinds` takes twice as long,
+  // because it compares the kinds of every party.
   return tx.list<{ kinds: string[]; today: number; by_then: number; added: number }>(sql`
     with recursive mix (kinds) as (
       select min(kinds) from ${people}

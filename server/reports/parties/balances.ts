@@ -56,7 +56,7 @@ async function readOpenBalances(
 }
 
 function matchesAll({ party, units, item }: OpenItem, words: string[]) {
-  // Skip items without a document number. Most open items are such balances, and preparing their text for the search takes time.
+  // Skip items without a document number. Most open items have none, and preparing their text for the search takes time.
   const document = item.no && folded([item.no, ...units.flat()].join(' '))
   return words.every((word) => party.called.includes(word) || document?.includes(word))
 }

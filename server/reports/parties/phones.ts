@@ -174,7 +174,7 @@ async function listDue(
   }
   const khata = await listOnKhata(tx, asker.shop, id)
   return [...dues.values()].map(({ paisa, ...due }) => {
-    // Ask for no more than the khata still owes on the whole bill. The phones of the bill share that amount.
+    // Never ask for more than the party still owes on the whole bill. An advance may already cover a part of it.
     const left = khata.get(due.document_id) ?? 0
     const asked = Math.min(paisa, left)
     khata.set(due.document_id, left - asked)

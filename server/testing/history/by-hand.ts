@@ -149,8 +149,8 @@ export async function readByHand(shop: string) {
   }
 
   /**
-   * What a correction takes back is subtracted from the amount that it corrects. Only if more was taken back does money count in
-   * the other direction.
+   * What a correction takes back is subtracted from the amount that it corrects. If more was taken back than was paid, the rest
+   * counts as money in the other direction.
    */
   function movesOf(cash: Row[], noExpenses: Set<string>) {
     const sums: Record<string, number> = {}

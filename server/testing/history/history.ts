@@ -71,7 +71,8 @@ export async function simulateHistory({ seed, days = 5, deedsADay = 120, eachEve
     if (answer.undo) undoable.add(name)
     if (!before || !answer.undo) return
     const undone = await answer.undo()
-    // The undo may be refused if the deed had added pieces that were missing before: they may be sold or reserved already.
+    // If more pieces had been sold than existed, the deed may have supplied the missing ones. These may be sold or reserved
+    // already, and then the server refuses the undo.
     if (
       before.short.length &&
       /not_in_shop|reserved|fitted|pieces_gone|moved_on_in_branch|moved_after_return/.test(
@@ -81,16 +82,16 @@ export async function simulateHistory({ seed, days = 5, deedsADay = 120, eachEve
       return
     if (isInOtherBranch(answer, undone)) return
     expect(undone.status, `${name}, undone at once: ${JSON.stringify(undone.body)}`).toBeLessThan(300)
-    // Ignore items of which pieces were missing before. If a purchase has shown what these pieces really cost, their corrected
-    // cost stays, even if the purchase is voided.
+    // Ignore items of which more pieces had been sold than existed. If a purchase has shown what these pieces really cost, their
+    // corrected cost stays, even if the purchase is voided.
     const after = await readState(branches)
     expect(after.without(before.short), `${name}, undone at once`).toEqual(before.without(before.short))
   }
 
   /** Checks that deeds that are undone immediately leave every report unchanged, for today and for past days. */
   const checkUndoing = async (days: Day[]) => {
-    // Buy missing pieces first. Otherwise a purchase could correct the cost of pieces that were already sold, and undoing the
-    // purchase doesn't change that back.
+    // If more pieces were sold than existed, buy the missing ones first. Otherwise a purchase could correct their cost, and
+    // undoing the purchase doesn't change that back.
     for (const till of tills) await makeUpForShortages(till)
     const readAll = async () => [
       await readReports(branches[0].owner, days),

@@ -62,8 +62,8 @@ export const moneyDeeds: Deeds = {
       const job = { party_id, device_desc: 'Redmi 12', fault_text: 'dead', advance }
       const { id } = await expectOk<{ id: string }>(till.owner.post('/repairs', job))
       await expectOk(till.owner.post(`/repairs/${id}/status`, { status: 'returned_unrepaired' }))
-      // Pay the advance back one second later. With equal timestamps, it could also count as paid before the credit was used for
-      // his bills.
+      // Pay the advance back one second later. With equal timestamps, this payment could also count as older than the credit that
+      // it pays back.
       vi.setSystemTime(Date.now() + 1000)
       return till.byAnybody('POST /payments', {
         party_id,

@@ -6,7 +6,7 @@ import { aPhone } from '../goods.ts'
 import { type Deeds, readBalances, reason, type Till } from './till.ts'
 import { somePhone } from './units.ts'
 
-/** A random purchase of phones with these IMEIs, new phones and items. */
+/** A random purchase: phones with these IMEIs, sometimes new phones, and items. */
 async function somePurchase(till: Till, imeis: string[] = []) {
   const phones = await Promise.all(imeis.map((imei1) => aPhone({ imei1 })))
   for (let more = till.pick([0, 1, 1, 2]); more > 0; more--) phones.push(await somePhone(till))

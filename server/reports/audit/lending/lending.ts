@@ -87,7 +87,7 @@ export async function readAuditLending(
 const moved = (direction: 'in' | 'out', period: Period): Sql =>
   sql`rupees(coalesce(sum(amount_paisa) filter (where direction = ${direction} and ${within(period)}), 0))`
 
-/** Whether an entry is past its due date. A party isn't late if his whole khata owes the shop nothing. */
+/** Whether an entry is past its due date. A party isn't late if he owes the shop nothing on his khata as a whole. */
 const isLate = (today: Day) => sql`(due_date < ${today} and (direction = 'in' or balance_paisa > 0))`
 
 const dueStatus = (today: Day) => sql`case

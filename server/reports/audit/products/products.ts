@@ -83,8 +83,8 @@ type Sold = Pick<
   Record<'revenue_paisa' | 'profit_paisa', Paisa>
 
 /**
- * The lines of the period, counted by book, so that the rows add up to its net sales: a return is subtracted if it was made in
- * the period, even if the goods were sold earlier.
+ * The lines that were sold in the period, and with negative amounts the lines that were returned in it. So the rows add up to the
+ * period's net sales.
  */
 const soldLines = (shop: string, period: Period) => sql`(
   select day, device_id, item_id, label, qty, 0 as returned, ${revenuePaisa} as revenue_paisa, ${lineProfitPaisa} as profit_paisa, days_in_stock

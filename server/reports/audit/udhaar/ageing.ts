@@ -1,7 +1,7 @@
 import { type Day, daysBetween } from '../../../../contract/days.ts'
 import { type Paisa, sumOf, toRupees } from '../../../../contract/money.ts'
 
-/** A khata that isn't settled, with the unpaid bills in the same direction, the newest first. */
+/** A party who owes the shop, or whom the shop owes. `bills` are the unpaid bills behind that balance, the newest first. */
 export interface OpenKhata {
   party_id: string
   name: string
@@ -19,8 +19,8 @@ const bandOf = (days: number, first: string) =>
   days <= 7 ? first : days <= 30 ? '8-30' : days <= 60 ? '31-60' : '61+'
 
 /**
- * Calculates how old and how late the open khatas in one direction are. A khata is as old as its oldest unpaid bill. Lateness is
- * calculated for each bill separately.
+ * Calculates how old and how late these khatas are. A khata is as old as its oldest unpaid bill. Lateness is calculated for each
+ * bill separately.
  */
 export function ageDebts(khatas: OpenKhata[], today: Day) {
   const daysSince = (day: Day) => Math.max(0, daysBetween(day, today))

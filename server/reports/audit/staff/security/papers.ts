@@ -78,9 +78,8 @@ export function paperSources(shop: string, period: Period) {
       union all ${voided(sql`purchase`, 'purchase', sql`total_paisa`, sql`paid_paisa`)}
       union all ${voided(sql`payment`, 'payment', sql`amount_paisa`)}`,
 
-    // List three things. A voided repair is one row, although its advance, parts and lab charges are reversed separately. A
-    // return has the price of its goods as its amount, because its journal entry also includes their cost. Corrected amounts are
-    // rows, too.
+    // A voided repair is one row, although its advance, parts and lab charges are reversed separately. The amount of a return is
+    // the price of its goods, because its journal entry also includes their cost. Corrected amounts are listed here, too.
     reversal: sql`
       select ${columns({
         label: nameOfActivity(shop),
@@ -131,7 +130,7 @@ export function paperSources(shop: string, period: Period) {
         was: sql`data ->> 'from'`,
         becomes: sql`coalesce(data ->> 'to', '—')`,
         reason: sql`data ->> 'reason'`,
-        // The asking price helps to tell two phones apart whose names were swapped.
+        // Show the asking price, so that the owner can tell two phones apart whose models or IMEIs were swapped.
         amount_paisa: sql`(select asking_paisa from device where shop_id = ${shop} and id = event.device_id)`,
       })}
       from device_event event
