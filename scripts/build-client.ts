@@ -86,8 +86,8 @@ async function compress(file: string) {
   const content = await readFile(file)
   const params = {
     [constants.BROTLI_PARAM_SIZE_HINT]: content.length,
-    // The best quality makes files slightly smaller, but takes ten times as long. That isn't worth it for the few large files,
-    // which read ID cards.
+    // The best quality makes files slightly smaller, but takes ten times as long. That isn't worth it for the few very large
+    // files (the library that reads ID cards).
     [constants.BROTLI_PARAM_QUALITY]: content.length > 2_000_000 ? 9 : constants.BROTLI_MAX_QUALITY,
   }
   await Promise.all([

@@ -130,8 +130,8 @@ const normalizeNumber = (q: string) =>
     .toLowerCase()
 
 /**
- * SQL for the parties that match the search text, and the bill lines with a matching IMEI. `matchesFilter` uses them for every kind
- * of bill, so they are found only once.
+ * SQL for the parties that match the search text, and the bill lines with a matching IMEI. `matchesFilter` uses them for every
+ * kind of bill, so they are found only once.
  */
 function searchMatchesSql(shop: string, q: string): Sql {
   const number = normalizeNumber(q)

@@ -109,8 +109,8 @@ test('a salesman and a technician ask every address, in every form, and read no 
 })
 
 /**
- * Reads every list and report of a shop without trade. Ids and times are left out. The words are sorted, because the order of some
- * rows depends on their ids.
+ * Reads every list and report of a shop without trade. Ids and times are left out. The words are sorted, because the order of
+ * some rows depends on their ids.
  */
 async function readLists({ id, owner }: TestShop) {
   const today = shopDay(new Date())

@@ -155,7 +155,7 @@ const wholeMonth = (day: Day, today: Day) => {
 const kalAsYesterday =
   / کل(?= (?:کا|کی|کے) )| کل(?=.* (?:ہوئی|ہوا|ہوئے|بکا|بکی|بکے|بیچا|بیچی|بیچے|خریدا|خریدی|خریدے|دیا|دیے|کمایا|تھا|تھی|تھے) )|(?<= نے(?: .*)?) کل(?!.* (?:دین|لین))/
 
-/** Words that are left over if a question names days in a way that isn't understood. */
+/** Words such as "next" and "until". If one of them is left over, the question names days in a way that isn't understood. */
 const otherDayWords =
   / (?:last|previous|pichh?l[aei]y?|aa?khri|پچھلے|پچھلی|آخری|first|pe?hl[aei]y?|پہلے|پہلا|پہلی|next|tomorrow|agl[aei]y?|اگلے|اگلا|اگلی|will|hog[aie]|ہوگا|ہوگی|tak|تک|till|until|since) /u
 

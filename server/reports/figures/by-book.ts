@@ -86,7 +86,7 @@ function calculateProfit(sums: AccountSum[]) {
     .filter(([, paisa]) => paisa !== 0)
     .sort((a, b) => b[1] - a[1] || a[0].localeCompare(b[0]))
 
-  // Lost stock and free-text purchase lines count as expenses, but no payment was entered as an expense for them.
+  // Lost stock and free-text purchase lines are expenses, but they have no entry in the list of expenses.
   const inGoods = sums.filter(
     ({ account, why }) => why !== 'expense' && (account === 'purchases' || account.startsWith('expense:')),
   )
@@ -109,7 +109,7 @@ function calculateProfit(sums: AccountSum[]) {
      */
     expenses: Object.fromEntries(expenses) as Record<string, Paisa>,
     total_expenses_paisa: totalExpenses,
-    /** The part of the expenses that was never paid as an expense: lost stock and free-text purchase lines. */
+    /** The part of the expenses that has no entry in the list of expenses: lost stock and free-text purchase lines. */
     expenses_in_goods_paisa: sumOf(inGoods, (sum) => sum.paisa),
     operating_profit_paisa: operatingProfit,
     repair_income_paisa: credited('repair_income'),

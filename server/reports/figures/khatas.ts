@@ -91,10 +91,9 @@ export const movementSigns: Record<UdhaarMovement, 1 | -1> = {
 }
 
 /**
- * Sums by kind what changed all khatas together in the period. Like other reports, the kinds include only documents that are live
- * today. The rest is in `undone`: the period's documents that were voided or edited later, and older documents that were voided
- * or edited in the period. In an exchange, the amount that one phone pays for the other isn't counted as udhaar, although both
- * bills are posted to the khata in full.
+ * Sums by kind what changed all khatas together in the period. As in other reports, the kinds include only documents that are
+ * live today. `undone` is the rest, from documents that were voided or edited on another day than their own. In an exchange, the
+ * amount that one phone pays for the other isn't counted as udhaar, although both bills are posted to the khata in full.
  */
 export async function readKhataMovements(tx: Transaction, shop: string, period: Period) {
   const sums = await tx.list<{ why: UdhaarMovement; paisa: Paisa; live_paisa: Paisa }>(sql`

@@ -73,7 +73,8 @@ export async function readByHand(shop: string) {
     // If a record was entered and voided within these days, its money counts as never moved.
     const moved = live(ledger).filter(({ account }) => account === 'cash')
     const within = new Set(moved.map(({ entry_id }) => entry_id))
-    // Search the whole ledger: if the day of an expense was closed, its money moved on a later day.
+    // The entries for money that the owner took, and for sales tax. Search the whole ledger: if the day of such a record was
+    // closed, its money moved on a later day.
     const noExpenses = ledger.flatMap(({ type, account, entry_id }) =>
       type === 'expense' && ['owner_drawing', 'tax_payable'].includes(account) ? [entry_id as string] : [],
     )

@@ -21,8 +21,8 @@ import {
 export function priceSources(shop: string, period: Period) {
   const isDatedBack = sql`sale.day <> ${shopDaySql(sql`sale.created_at`)}`
   const wasEntered = happenedIn(period, 'created_at')
-  // The lines of sales that were entered in the period. Nearly all of them also count in it. The second query adds the sales that
-  // are dated on other days.
+  // The lines of all sales that are dated in the period, and of sales that were entered in the period but are dated on other
+  // days.
   const enteredLines = sql`(
     select * from sale_line where shop_id = ${shop} and ${within(period)}
     union all
