@@ -21,7 +21,7 @@ export interface ShopDay {
   isToday: boolean
   /** Whether a monthly event happens today: on its date, or on the next day on which the shop is open. */
   isDue(dayOfMonth: number): boolean
-  /** Whether an event happens today that repeats every `every` days, beginning with day number `first`. */
+  /** Whether an event happens today that repeats every `every` open days, beginning with day number `first`. */
   recurs(first: number, every: number): boolean
   /** Plans something for an hour of this day. 14.5 is half past two. */
   at(hour: number, what: () => Promise<unknown>): void
@@ -44,8 +44,7 @@ export function* openDays(first: Day, now: Date, today: Day) {
     const weekday = weekdayOf(date)
     const isToday = date === today
     if (weekday === 'Sun' && !isToday) continue
-    const numbersSinceLast = weekday === 'Mon' && number > 0 ? [number - 1, number] : [number]
-    const datesSinceLast = numbersSinceLast.map((one) => addDays(first, one))
+    const datesSinceLast = weekday === 'Mon' && number > 0 ? [addDays(date, -1), date] : [date]
     const plans: { moment: Date; what: () => Promise<unknown> }[] = []
     const begin = momentOf(date, 0).getTime()
     // Fit all of today's events into the time that has passed already, so that today's trade is complete at any hour.
@@ -57,7 +56,7 @@ export function* openDays(first: Day, now: Date, today: Day) {
       month: Number(date.slice(5, 7)),
       isToday,
       isDue: (dayOfMonth) => datesSinceLast.some((passed) => Number(passed.slice(8)) === dayOfMonth),
-      recurs: (start, every) => numbersSinceLast.some((one) => one % every === start),
+      recurs: (start, every) => number % every === start,
       at: (hour, what) => void plans.push({ moment: new Date(begin + hour * hours), what }),
     }
     yield { day, plans }
