@@ -70,6 +70,7 @@ export async function replaceDebt(tx: Transaction, asker: Asker, old: string, de
       settled_paisa, covered_paisa, ${due_date}, case when amount_paisa < settled_paisa then credit_since else ${at} end
     from debt where shop_id = ${shop} and document_id = ${old}`)
   for (const [table, column] of [
+    ['allocation', 'document_id'],
     ['cover', 'document_id'],
     ['credit_use', 'document_id'],
     ['credit_use', 'credit_id'],
@@ -159,16 +160,16 @@ export const findDebt = (tx: Transaction, shop: string, document: string) =>
  * documents.
  */
 export const laterPayments = sql`(
-  select part.shop_id, part.document_id, part.device_id, part.amount_paisa, part.is_cover, false as is_credit,
+  select part.shop_id, part.document_id, part.device_id, part.amount_paisa, part.adjusted, part.is_cover, false as is_credit,
     payment.id as payment_id, payment.no, payment.day, payment.at, payment.method, payment.is_lending, payment.amount_paisa as whole_paisa
   from (
-    select shop_id, document_id, payment_id, device_id, amount_paisa, false as is_cover from allocation
+    select shop_id, document_id, payment_id, device_id, amount_paisa, adjusted, false as is_cover from allocation
     union all
-    select shop_id, document_id, payment_id, null, amount_paisa, true from cover
+    select shop_id, document_id, payment_id, null, amount_paisa, false, true from cover
   ) part
   join payment on payment.shop_id = part.shop_id and payment.id = part.payment_id
   union all
-  select use.shop_id, use.document_id, null, use.amount_paisa, false, true, credit_id, document_no,
+  select use.shop_id, use.document_id, null, use.amount_paisa, false, false, true, credit_id, document_no,
     ${shopDaySql(sql`use.at`)}, use.at, 'other', false, use.amount_paisa
   from credit_use use join debt credit on credit.shop_id = use.shop_id and credit.document_id = credit_id
 )`
@@ -190,7 +191,7 @@ export async function listPaymentBlockers(
   }>(sql`
     select payment_id, no, is_lending, case when is_lending then sum(amount_paisa) else max(whole_paisa) end::bigint as amount_paisa
     from ${laterPayments} later
-    where shop_id = ${shop} and document_id = ${document} and not is_cover and not is_credit
+    where shop_id = ${shop} and document_id = ${document} and not is_cover and not is_credit and (is_lending or not adjusted)
     group by payment_id, no, is_lending order by min(day), no`)
   return payments.map(({ payment_id, no, is_lending, amount_paisa }) => ({
     code: is_lending ? 'khata_adjusted' : 'later_payment',

@@ -14,7 +14,7 @@ import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/htt
 import { cancelOutdatedMessages, readLastSentAt } from '../core/messages.ts'
 import { stateTokenSql } from '../core/state-tokens.ts'
 import { isBill, saveAllocations, sumAmounts } from './allocations.ts'
-import { planAdjusting } from './free-money.ts'
+import { type Cover, planAdjusting } from './free-money.ts'
 import { readFreeMoney, recount } from './recount.ts'
 
 /** Len-den: money lent or borrowed without a bill. A loan is repaid by len-den in the other direction, or by a plain payment. */
@@ -88,12 +88,28 @@ async function settle(
   const party = await readKhata(tx, asker.shop, party_id)
   const plan = await planSettlement(tx, asker, party.id)
   const parts = [...plan.in, ...plan.out]
-  for (const part of parts)
-    await saveAllocations(tx, asker.shop, part.payment_id, [{ ...part, adjusted: true }])
+  await adjust(tx, asker.shop, party.id, parts)
   const total = sumAmounts(parts)
-  await recount(tx, asker.shop, party.id)
   await logActivity(tx, asker, { action: 'update', entity: 'payment', ref: party.name, amount_paisa: total })
   return { total: toRupees(total) }
+}
+
+async function adjust(tx: Transaction, shop: string, party: string, parts: Cover[]) {
+  for (const part of parts) await saveAllocations(tx, shop, part.payment_id, [{ ...part, adjusted: true }])
+  await recount(tx, shop, party)
+}
+
+/**
+ * Pays a new bill with the customer's advances, as far as no other bill that is due needs them. Len-den is left alone: only
+ * `settle` allocates it to bills.
+ */
+export async function payFromAdvances(tx: Transaction, { shop, day }: Asker, party: string, bill: string) {
+  const { items, advances } = await readFreeMoney(tx, shop, party)
+  const candidates = items
+    .filter(({ kind, direction }) => direction === 'in' && (kind === 'bill' || kind === 'payment'))
+    .map((item) => (item.kind === 'bill' ? item : { ...item, paisa: advances.get(item.id) ?? 0 }))
+  const parts = planAdjusting(candidates, day).in.filter(({ document_id }) => document_id === bill)
+  if (parts.length) await adjust(tx, shop, party, parts)
 }
 
 /** What `settle` would allocate. */

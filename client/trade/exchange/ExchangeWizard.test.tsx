@@ -27,19 +27,28 @@ test.each([
   },
 )
 
-test('what is not paid now goes on the khata by name, and one tap on the difference pays it', async () => {
-  mockServer({ 'GET /devices/:id': aUnit() })
-  const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
-  presetDrafts('exchange.', { step: 3, party: aParty({ name: 'Ali' }), old, phone: aUnit(), price: '45000' })
-  await openScreen(<ExchangeWizard />, 'owner', '/exchange/new?step=4')
-  const paid = screen.getByLabelText<HTMLInputElement>('Paid now')
-  expect(paid.value).toBe('')
-  screen.getByText('Rs. 25,000 is not paid now and goes on the khata of Ali')
-  expect(screen.getByTestId('balance-after').textContent).toMatch(/^To get from customer.*25,000$/)
-  await tap(screen.getByRole('button', { name: /^Customer pays the difference/ }))
-  expect(paid.value).toBe('25,000')
-  expect(screen.queryByText(/goes on the khata/)).toBeNull()
-})
+test.each([
+  { balance: 0, left: '25,000' },
+  { balance: -3_000, left: '22,000' },
+])(
+  'at a balance of $balance $left goes on the khata by name, or is paid by one tap on the difference',
+  async ({ balance, left }) => {
+    mockServer({ 'GET /devices/:id': aUnit() })
+    const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
+    presetDrafts('exchange.', { step: 3, party: aParty({ balance }), old, phone: aUnit(), price: '45000' })
+    await openScreen(<ExchangeWizard />, 'owner', '/exchange/new?step=4')
+    const paid = screen.getByLabelText<HTMLInputElement>('Paid now')
+    expect(paid.value).toBe('')
+    screen.getByText(`Rs. ${left} is not paid now and goes on the khata of Ali`)
+    expect(screen.getByTestId('balance-after').textContent).toMatch(
+      new RegExp(`^To get from customer.*${left}$`),
+    )
+    await tap(screen.getByRole('button', { name: /^Customer pays the difference/ }))
+    expect(paid.value).toBe(left)
+    expect(screen.getByTestId('balance-after').textContent).toBe('Settled: nobody owes')
+    expect(screen.queryByText(/goes on the khata/)).toBeNull()
+  },
+)
 
 test('until a price is typed the new phone goes at its asking price of now, whatever the list said', async () => {
   const answers: MockAnswers = { 'GET /devices/:id': aUnit() }

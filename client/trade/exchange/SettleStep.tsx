@@ -19,9 +19,10 @@ import {
   SaveButton,
   Text,
 } from '../../foundation/kit/index.ts'
-import { withValues } from '../../foundation/text/translator.ts'
+import { fill, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { NamedParty } from '../../parties/partyFacts.tsx'
+import { HeldMoney } from '../../parties/payments/HeldMoney.tsx'
 import { PaymentMethodPicker } from '../../parties/payments/PaymentMethodPicker.tsx'
 import {
   newPaymentDraft,
@@ -48,11 +49,19 @@ export function exchangeMoney(
   const paid = difference > 0 ? paisaOf(typed.paid) : 0
   const owed = Math.max(0, -difference)
   const refund = typed.refund === null ? owed : Math.min(owed, paisaOf(typed.refund))
+  const before = toPaisa(previous)
+  const balance = before + difference - paid + refund
+  const held = Math.max(0, -before)
   return {
     difference: toRupees(difference),
     paid: toRupees(paid),
     refund: toRupees(refund),
-    balance: toRupees(toPaisa(previous) + difference - paid + refund),
+    balance: toRupees(balance),
+    /** The customer's money that lies with the shop, and what he still has to pay beside it. */
+    held: toRupees(held),
+    toTake: toRupees(Math.max(0, difference - held)),
+    /** What his khata will show more than before. His money with the shop is not owed by anybody. */
+    addedToKhata: toRupees(difference > 0 ? Math.max(0, balance) - Math.max(0, before) : balance - before),
   }
 }
 
@@ -71,7 +80,12 @@ export function SettleStep({ party, old, phone, price, money, onMoney, entry, on
   const { pick } = useUiLanguage()
   const write = useShopMutation('POST', () => '/api/v1/exchanges', { entry, hasReceipt: true })
   const previous = party.balance
-  const { difference, paid, refund, balance } = exchangeMoney(price, toNumber(old.cost), previous, money)
+  const { difference, paid, refund, balance, held, toTake, addedToKhata } = exchangeMoney(
+    price,
+    toNumber(old.cost),
+    previous,
+    money,
+  )
   const moves = paid + refund > 0
   const isTooMuch = paid > Math.max(0, difference)
   const isUnclear = moves && !paymentDraftComplete(money.payment)
@@ -91,7 +105,6 @@ export function SettleStep({ party, old, phone, price, money, onMoney, entry, on
   useResumeIfSending(entry, save)
 
   const size = formatMoney(Math.abs(difference))
-  const onKhata = toRupees(toPaisa(balance) - toPaisa(previous))
   return (
     <Columns>
       <Column>
@@ -134,12 +147,15 @@ export function SettleStep({ party, old, phone, price, money, onMoney, entry, on
           tone={difference > 0 ? 'receivable' : difference < 0 ? 'payable' : 'ok'}
           help="exchange.difference"
           value={size}
-          {...(difference > 0 && {
-            note: pick('exchange.allPaid'),
-            pressed: paid === difference,
-            onClick: () => onMoney({ ...money, paid: paid === difference ? '' : String(difference) }),
+          {...(toTake > 0 && {
+            note: held
+              ? fill(pick('exchange.restPaid'), { held: formatMoney(held), n: formatMoney(toTake) })
+              : pick('exchange.allPaid'),
+            pressed: paid === toTake,
+            onClick: () => onMoney({ ...money, paid: paid === toTake ? '' : String(toTake) }),
           })}
         />
+        {difference > 0 && toTake === 0 && <HeldMoney direction="in" due={difference} held={difference} />}
         <Form onSubmit={save}>
           {difference > 0 && (
             <AmountField
@@ -171,14 +187,14 @@ export function SettleStep({ party, old, phone, price, money, onMoney, entry, on
             </div>
           )}
           <BalanceAfter balance={balance} format={formatMoney} help="exchange.newBalance" />
-          {onKhata !== 0 && (
+          {addedToKhata !== 0 && (
             <Text
               text={withValues('exchange.notPaidNow', {
-                n: formatMoney(Math.abs(onKhata)),
+                n: formatMoney(Math.abs(addedToKhata)),
                 name: party.name,
               })}
               bold
-              tone={onKhata > 0 ? 'receivable' : 'payable'}
+              tone={addedToKhata > 0 ? 'receivable' : 'payable'}
             />
           )}
           {/* In no bottom bar: on a phone it would hide the money, and all would go on udhaar unseen. */}

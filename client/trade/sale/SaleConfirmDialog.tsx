@@ -81,6 +81,9 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
             help="sale.total"
             v={<span className="number text-2xl font-extrabold">{formatReportMoney(figures.total)}</span>}
           />
+          {figures.fromKhata > 0 && (
+            <KeyValueRow k="repair.onKhata" v={figure(`− ${formatReportNumber(figures.fromKhata)}`)} />
+          )}
           <KeyValueRow k="confirm.paidNow" help="common.paid" v={figure(formatReportNumber(figures.paid))} />
           {bill.inst.on ? (
             <KeyValueRow k="inst.title" v={<span dir={dir}>{planSummary(bill, figures, pick)}</span>} />

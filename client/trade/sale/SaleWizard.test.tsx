@@ -492,6 +492,25 @@ test('a phone that came back damaged is told as faulty, also while nobody has wr
   screen.getByText('Faulty: Speaker')
 })
 
+test('who has money with the shop pays the rest, and the next customer is asked about his own', async () => {
+  const [ali, sana] = [aParty({ balance: -3_000 }), aParty({ id: 'sana', name: 'Sana', balance: -800 })]
+  const requests = mockServer({ 'GET /parties': [ali, sana], 'POST /sales': aRecord(SavedSale, {}) })
+  await openWith({ lines: [saleLineOf(aUnit())], party: ali })
+  expect(isDisabled(button('Complete sale'))).toBe(true)
+  screen.getByText('Rs. 3,000 of his money is with you')
+  await tap(button('Take Rs. 42,000'))
+  expect(isDisabled(button('Complete sale'))).toBe(false)
+
+  await tap(button('Change'))
+  await tap(button(/^Sana/))
+  expect(isDisabled(button('Complete sale'))).toBe(true)
+  await tap(button('Take Rs. 44,200'))
+  await tap(button('Complete sale'))
+  expect(screen.getByRole('dialog').textContent).toMatch(/Credit on his khata− 800.*Paid now44,200/)
+  await tap(button('Confirm and make the bill'))
+  expect(sent(requests, 'POST /sales')).toMatchObject([{ body: { party_id: 'sana', paid: 44_200 } }])
+})
+
 test('the change to give back stands on the check sheet and on the receipt', async () => {
   mockServer({ 'POST /sales': aRecord(SavedSale, { total: 45_000, paid: 45_000, cash_tendered: 47_000 }) })
   await openWith({ lines: [saleLineOf(aUnit())], walkIn: true, cashGiven: '47000' })
@@ -598,6 +617,8 @@ test('a bill comes back as it was held, with its promise or its plan, but withou
       return aRecord(HeldSale, { id: 'h', cart })
     },
     'GET /devices/:id': aUnit(),
+    // He has paid in advance since.
+    'GET /parties/:id': aParty({ balance: -3_000 }),
   })
   const { inst } = newBill()
   const terms = { dueDate: '2027-01-10', inst: { ...inst, on: true, months: '3', gName: 'Rafiq' } }
@@ -614,6 +635,7 @@ test('a bill comes back as it was held, with its promise or its plan, but withou
   await tap(button('Resume'))
   expect(values("Guarantor's name")).toEqual(['Rafiq'])
   expect(screen.getByText(/^Rs. 30,000 over 3 months/)).toBeTruthy()
+  screen.getByText(/^You already hold Rs. 3,000 of his money/)
   expect(cart!).toMatchObject(terms)
   expect(cart!).not.toHaveProperty('cashGiven')
 })

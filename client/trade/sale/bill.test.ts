@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
+import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import { newPaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { aParty } from '../../testing/records.ts'
-import { type Bill, type CartItemLine, newBill, saleLineOf } from './bill.ts'
+import { type Bill, type CartItemLine, newBill, type SaleEdit, saleLineOf } from './bill.ts'
 import { billFigures } from './figures.ts'
 import { saleRequestOf } from './request.ts'
 import { findUnfinished } from './rules.ts'
@@ -28,6 +29,12 @@ const abroad = (foreign: string) => ({
 })
 const plan = (form: Partial<Bill['inst']> = {}) => ({ ...newBill().inst, on: true, ...form })
 const party = aParty({ balance: 500 })
+/** The shop holds 3,000 of his money. */
+const ahead = aParty({ balance: -3_000 })
+const editOf = (party: Party, addedToKhata: number): SaleEdit => ({
+  ...{ id: 'old', no: 'INV-7', bill_token: 't', seller: 'Salman', sold: { tax_rate: 0, lines: [] } },
+  ...{ gaveBack: 0, addedToKhata, loaded: { ...newBill(), party } },
+})
 
 test.each<[string, Partial<Bill>, object, object?]>([
   [
@@ -86,6 +93,32 @@ test.each<[string, Partial<Bill>, object, object?]>([
     { change: 800, kept: 500 },
   ],
   [
+    'is paid in part by the money that the shop holds, and gives change for cash above the rest',
+    { party: ahead, fromKhata: true, discount: '400', cashGiven: '42000' },
+    { paid: 41_600, fromKhata: 3_000, rest: 0, change: 400 },
+  ],
+  ['leaves that money alone where all of it is taken', { party: ahead, fromKhata: false }, { paid: 45_000 }],
+  [
+    'takes nothing where that money is more than its total',
+    { party: aParty({ balance: -70_000 }), fromKhata: true },
+    { paid: 0, fromKhata: 45_000 },
+  ],
+  [
+    'leaves on udhaar what that money doesn’t cover',
+    { party: ahead, payment: udhaar, paidNow: '5000' },
+    { paid: 5_000, fromKhata: 3_000, rest: 37_000 },
+  ],
+  [
+    'counts that money again where it had paid the edited bill',
+    { party: aParty(), payment: udhaar, paidNow: '42000', replaces: editOf(aParty(), 3_000) },
+    { held: 3_000, rest: 0 },
+  ],
+  [
+    'counts none of it where it was another customer’s',
+    { party: aParty({ id: 'sana' }), payment: udhaar, paidNow: '42000', replaces: editOf(aParty(), 3_000) },
+    { held: 0, rest: 3_000 },
+  ],
+  [
     'rounds a month up to the rupee',
     { lines: [phone('60000')], inst: plan(), paidNow: '10000' },
     { monthly: 8_334 },
@@ -108,6 +141,9 @@ test.each<[string, Partial<Bill>, string | undefined, Role?]>([
   ['without a buyer', { walkIn: false }, 'customer'],
   ['on udhaar to a walk-in', { payment: udhaar }, 'customer'],
   ['on udhaar to a customer', { payment: udhaar, party }, undefined],
+  ['in cash to somebody whose money the shop holds', { party: ahead }, 'held'],
+  ['that says how much of it is taken', { party: ahead, fromKhata: false }, undefined],
+  ['on udhaar to somebody whose money the shop holds', { party: ahead, payment: udhaar }, undefined],
   ['with money from abroad left over and no khata for it', { payment: abroad('460') }, 'customer'],
   ['with a negative amount paid', { payment: udhaar, party, paidNow: '-5' }, 'payment'],
   ['on udhaar with more paid than its total', { payment: udhaar, party, paidNow: '200000' }, 'payment'],

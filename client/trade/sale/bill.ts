@@ -65,6 +65,8 @@ export interface Bill {
   cashGiven: string
   /** The change is kept against the customer's old udhaar. */
   toKhata: boolean
+  /** The customer's money with the shop pays its part, and only the rest is taken. `null`: nobody has chosen yet. */
+  fromKhata: boolean | null
   walkIn: boolean
   dueDate: string
   /** Why a unit is sold whose ID check is pending or flagged. */
@@ -88,6 +90,8 @@ export interface SaleEdit {
   sold: EditedSale
   /** Of his cash, what he was given back then. */
   gaveBack: number
+  /** What the saved bill has added to the customer's khata. */
+  addedToKhata: number
   /** As it was loaded: only what was changed since is the editor's. */
   loaded: Omit<Bill, 'replaces'>
 }
@@ -103,6 +107,7 @@ export const newBill = (): Bill => ({
   paidNow: '',
   cashGiven: '',
   toKhata: false,
+  fromKhata: null,
   walkIn: false,
   dueDate: '',
   overrideReason: '',
@@ -147,6 +152,7 @@ function settle(bill: Bill, before: Bill): Bill {
     // A reason that was given for another phone must not pass a stolen one.
     ...(isNewlyFlagged && { overrideReason: '' }),
     ...(bill.party ? { walkIn: false } : { toKhata: false }),
+    ...(bill.party?.id !== before.party?.id && { fromKhata: null }),
     // Without a unit the tick is not shown, and nobody could take it off.
     ...(bill.inst.on && !bill.lines.length && { inst: { ...bill.inst, on: false } }),
   }

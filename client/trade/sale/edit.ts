@@ -30,7 +30,8 @@ export async function loadSaleForEdit(id: string): Promise<Bill> {
   const isFromAbroad = paidBy.method === 'remittance'
   // Its share of what came back is for the user to say.
   if (isFromAbroad && live.length < sale.lines.length) paidBy.foreign = ''
-  const isUdhaar = !isFromAbroad && toPaisa(sale.paid_for_rest) < worth
+  const addedToKhata = remainingRupees(toRupees(worth), sale.paid_for_rest)
+  const isUdhaar = !isFromAbroad && addedToKhata > 0
   const { replaces: _, ...loaded }: Bill = {
     ...newBill(),
     lines,
@@ -52,7 +53,7 @@ export async function loadSaleForEdit(id: string): Promise<Bill> {
   const sold = { tax_rate, lines: live }
   return {
     ...loaded,
-    replaces: { id, no, bill_token, seller, sold, gaveBack: cashGivenBackOn(sale), loaded },
+    replaces: { id, no, bill_token, seller, sold, gaveBack: cashGivenBackOn(sale), addedToKhata, loaded },
   }
 }
 

@@ -25,6 +25,11 @@ export interface BillFigures {
   atLoss: boolean[]
   /** Now, with this bill. */
   paid: Rupees
+  /** The customer's money that lies with the shop, such as an advance, and how much of it pays this bill. */
+  held: Rupees
+  fromKhata: Rupees
+  /** The whole bill is paid now, so the user has to say whether `held` pays a part of it. */
+  asksAboutHeld: boolean
   /** What stays on udhaar, or is paid month by month. */
   rest: Rupees
   /** What money from abroad holds above the bill: the customer's advance. */
@@ -51,6 +56,13 @@ export const cashGivenBack = ({ cashGiven, replaces }: Bill) =>
   (cashGiven === replaces?.loaded.cashGiven && replaces.gaveBack) || 0
 
 export const cashKept = (bill: Bill) => remainingRupees(toNumber(bill.cashGiven), cashGivenBack(bill))
+
+/** As the khata would be without the edited bill. */
+function heldMoney({ party, replaces }: Bill): Rupees {
+  if (!party) return 0
+  const added = party.id === replaces?.loaded.party?.id ? replaces.addedToKhata : 0
+  return remainingRupees(added, party.balance)
+}
 
 export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillFigures {
   const { payment, inst, party } = bill
@@ -83,9 +95,14 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
 
   const isFromAbroad = payment.method === 'remittance'
   const isOnCredit = inst.on || payment.method === 'udhaar'
-  const offered = isFromAbroad ? remittanceRupees(payment) : isOnCredit ? toNumber(bill.paidNow) : total
+  const held = heldMoney(bill)
+  const paysAll = !isFromAbroad && !isOnCredit
+  const inFull = bill.fromKhata ? remainingRupees(total, held) : total
+  const offered = isFromAbroad ? remittanceRupees(payment) : isOnCredit ? toNumber(bill.paidNow) : inFull
   const paid = Math.min(offered, total)
-  const rest = remainingRupees(total, paid)
+  const open = remainingRupees(total, paid)
+  const fromKhata = inst.on ? 0 : Math.min(held, open)
+  const rest = remainingRupees(open, fromKhata)
 
   const takesCash = payment.method === 'cash' && !inst.on && bill.cashGiven !== ''
   const tendered = takesCash && toNumber(bill.cashGiven) >= paid ? toNumber(bill.cashGiven) : undefined
@@ -108,6 +125,9 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
     isUnderByDiscount: totals.lines.some(({ amount }, at) => under[at]! > 0 && amount >= lowest[at]!),
     atLoss: bill.lines.map(({ device, price }, at) => price !== '' && judged[at]! < (device.cost_price ?? 0)),
     paid,
+    held,
+    fromKhata,
+    asksAboutHeld: paysAll && held > 0 && total > 0,
     rest,
     // Less than a rupee is the rate's rounding.
     advance: isFromAbroad && remainingRupees(offered, total) >= 1 ? remainingRupees(offered, total) : 0,

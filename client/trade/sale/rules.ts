@@ -12,7 +12,7 @@ export const maxRate = 100
 
 /** The parts of the form, by their `data-part`, in the order in which they stand. */
 export type BillPart =
-  'lines' | 'loss' | 'discount' | 'tax' | 'payment' | 'customer' | 'plan' | 'cash' | 'kept' | 'check'
+  'lines' | 'loss' | 'discount' | 'tax' | 'payment' | 'customer' | 'held' | 'plan' | 'cash' | 'kept' | 'check'
 
 interface Counter {
   role: Role | undefined
@@ -44,6 +44,8 @@ export function findUnfinished(bill: Bill, figures: BillFigures, { role, sellsPa
     payment: paid >= 0 && !isOverpaid && billPaymentComplete(bill.payment, bill.partPay, paid),
     // What is left either way needs a khata to stand on.
     customer: party !== null || (bill.walkIn && !inst.on && rest === 0 && advance === 0),
+    // Otherwise the books would hold more cash than was taken. An edited bill was paid already.
+    held: !figures.asksAboutHeld || bill.fromKhata !== null || bill.replaces !== null,
     plan: !inst.on || (figures.isPlanSound && Number(inst.dueDay) <= maxDueDay),
     // The drawer would be expected to hold the whole bill.
     cash: !figures.isCashShort,

@@ -169,7 +169,7 @@ test('who paid ahead is asked for no more than his khata holds', async () => {
   const cover = { party_id, misc: [{ description: 'Cover', qty: 1, unit_price: 20_000 }], paid: 0 }
   const later = await sell(owner, cover)
   expect((await owner.get(path)).body.khata).toBe(48_000)
-  expect((await owner.get(`/sales/${later.id}`)).body).toMatchObject({ balance_due: 20_000, held: 10_000 })
+  expect((await owner.get(`/sales/${later.id}`)).body).toMatchObject({ balance_due: 10_000, held: 0 })
   await expectOk(owner.post(`/sales/${later.id}/void`, { reason: 'mistake' }))
   await pay(38_000)
   expect((await owner.post(`${path}/remind`)).code).toBe('owes_nothing')

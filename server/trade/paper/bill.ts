@@ -5,6 +5,7 @@ import type { DeviceCategory } from '../../../contract/stock/values.ts'
 import type { SaleStatus } from '../../../contract/trade/values.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import type { Words } from '../../core/documents/paper.ts'
+import { laterPayments } from '../../money/debts.ts'
 import type { HandedOver } from '../../stock/box-items.ts'
 import { boxOfLine, duePaisa, paidLaterPaisa, paymentBeside, saleStatus, withDebt } from '../bill-sql.ts'
 import { onKhata } from '../installments/plans.ts'
@@ -23,9 +24,10 @@ export interface IssuedBill {
   tax_rate: number
   tax_paisa: Paisa
   total_paisa: Paisa
-  /** What was paid with the bill, by an exchanged phone, and later. */
+  /** What was paid with the bill, by an exchanged phone, from money that the shop had already, and later. */
   at_counter_paisa: Paisa
   set_off_paisa: Paisa
+  from_khata_paisa: Paisa
   later_paisa: Paisa
   returned_paisa: Paisa
   /** Where the money for what came back is: the parts of `returned_paisa`. */
@@ -85,10 +87,13 @@ export interface IssuedLine {
 export async function readIssuedBill(tx: Transaction, shop: string, id: string): Promise<IssuedBill> {
   const amountOf = (payment: typeof duePaisa) => sql`coalesce((
     select amount_paisa from payment where shop_id = sale.shop_id and id = ${payment}), 0)`
+  const fromKhataPaisa = sql`coalesce((
+    select sum(amount_paisa)::bigint from ${laterPayments} earlier
+    where earlier.shop_id = sale.shop_id and document_id = sale.id and not is_cover and earlier.at <= sale.at), 0)`
   const found = await tx.read<Omit<IssuedBill, 'lines' | 'refund'> & { back: Back }>(sql`
     select no, sale.day, at, ${saleStatus} as status, (select name from app_user where id = user_id) as sold_by,
       subtotal_paisa, discount_paisa, tax_rate, tax_paisa, total_paisa,
-      sale.paid_paisa as at_counter_paisa, set_off_paisa, ${paidLaterPaisa} as later_paisa, returned_paisa,
+      sale.paid_paisa as at_counter_paisa, set_off_paisa, ${fromKhataPaisa} as from_khata_paisa, ${paidLaterPaisa} - ${fromKhataPaisa} as later_paisa, returned_paisa,
       json_build_object(
         'refunded', refunded, 'cut', cut, 'spent', spent.paisa, 'credit', coalesce(credit_paisa, 0),
         'paid_out', case when settled_paisa > debt.amount_paisa then covered_paisa else 0 end

@@ -224,6 +224,16 @@ test('paper, code, message and the shop’s own page ask for no more than he owe
     'Your money with the shop: Rs. 10,000\nOn udhaar: Rs. 20,000\nRs. 10,000 is due on 01-03-2099.\nYour khata now stands at Rs. 20,000.',
   )
 
+  const kamran = await addParty(owner, 'Kamran')
+  await expectOk(owner.post('/payments', { party_id: kamran.id, direction: 'in', amount: 700 }))
+  const paid = await sell(owner, { party_id: kamran.id, misc: [cable], paid: 300 })
+  expect(await printed(owner, paid.id)).toContain('Paid Rs. 300 From your khata Rs. 700 Paid in full.')
+  const ways = (await checkOf(paid.id)).paid_in.map(({ name, amount }) => [name.en, amount])
+  expect(ways).toEqual([
+    ['Paid with the bill', 300],
+    ['From your khata', 700],
+  ])
+
   const sana = await addParty(owner, 'Sana')
   const old = await sell(owner, { party_id: sana.id, misc: [cable], paid: 200, due_date: '2099-02-01' })
   const line = { description: 'Old phone', qty: 1, unit_cost: 800 }

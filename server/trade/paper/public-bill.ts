@@ -85,7 +85,7 @@ async function readPublicBill(
 
 const inRupees = ({ name, paisa }: Sum) => ({ name, amount: toRupees(paisa) })
 
-const listWays = ({ set_off_paisa, at_counter_paisa, later_paisa }: IssuedBill): Sum[] =>
+const listWays = ({ set_off_paisa, at_counter_paisa, from_khata_paisa, later_paisa }: IssuedBill): Sum[] =>
   [
     {
       name: { en: 'Given in exchange', roman: 'Exchange mein diya', ur: 'ایکسچینج میں دیا' },
@@ -94,6 +94,10 @@ const listWays = ({ set_off_paisa, at_counter_paisa, later_paisa }: IssuedBill):
     {
       name: { en: 'Paid with the bill', roman: 'Bill ke sath ada', ur: 'بل کے ساتھ ادا' },
       paisa: at_counter_paisa,
+    },
+    {
+      name: { en: 'From your khata', roman: 'Aap ke khate se', ur: 'آپ کے کھاتے سے' },
+      paisa: from_khata_paisa,
     },
     { name: { en: 'Paid later', roman: 'Baad mein ada', ur: 'بعد میں ادا' }, paisa: later_paisa },
   ].filter(({ paisa }) => paisa)

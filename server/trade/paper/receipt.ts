@@ -137,6 +137,7 @@ function writeMoney(paper: Paper, bill: IssuedBill) {
     any('Kept against old udhaar', 'پرانے ادھار میں جمع', kept),
     any('Change', 'واپس دی گئی رقم', change),
     any('Kept as advance', 'ایڈوانس جمع', bill.advance_paisa),
+    any('From your khata', 'آپ کے کھاتے سے', bill.from_khata_paisa),
     any('Paid later', 'بعد میں ادا', bill.later_paisa),
     any('Goods returned', 'مال واپس', bill.returned_paisa),
     ...bill.refund.map(({ name, paisa }) => figure('money', name.en, name.ur, paisa, { part: true })),

@@ -6,6 +6,7 @@ import { madeBy } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { createDebt, type NewDebt } from '../../money/debts.ts'
+import { payFromAdvances } from '../../money/lending.ts'
 import { bookPayment } from '../../money/payments.ts'
 import type { HandedOver } from '../../stock/box-items.ts'
 import { afterSale, type BookedBill } from '../after-bills.ts'
@@ -45,6 +46,8 @@ export async function saveSale(
   // For his old udhaar, whatever of it is due: a new bill is not there yet.
   const change_payment_id = await take(sale.kept, { notes: `Change of ${no}` })
   if (debt && !replaces) await createDebt(tx, asker, debt)
+  // An advance pays what is due now, and not what the customer has promised for a later day.
+  if (party && sale.open > 0 && !plan && !request.due_date) await payFromAdvances(tx, asker, party, id)
 
   const lines = listLines(sale).map((line) => ({ ...line, id: randomUUID(), sale_id: id, day }))
   const bill = {

@@ -8,6 +8,7 @@ const cartOf = ({
   payment: pay,
   cashGiven,
   toKhata,
+  fromKhata,
   overrideReason,
   lossOk,
   replaces,
@@ -42,6 +43,8 @@ export async function resumeHeldSale(held: HeldSale): Promise<Resumed> {
   // Nothing else that the cart may hold: a salesman could have sent the owner's leave to sell at a loss along.
   const fields = Object.entries(cartOf(newBill())).map(([name, blank]) => [name, held.cart[name] ?? blank])
   const { pay, ...cart } = Object.fromEntries(fields) as SaleCart
+  // With the balance of now: the customer may have used his advance since.
+  const party = cart.party && (await nullIfGone(apiGet(`/api/v1/parties/${cart.party.id}`)))
   const checked = await Promise.all(cart.lines.map(checkLine))
   const lines = checked.filter((line) => typeof line !== 'string')
   // What an item costs is looked up anew, unless its price was typed.
@@ -49,15 +52,18 @@ export async function resumeHeldSale(held: HeldSale): Promise<Resumed> {
   return {
     gone: checked.length - lines.length,
     areSold: !checked.includes('away'),
-    bill: { ...newBill(), ...cart, lines, misc, payment: pay },
+    bill: { ...newBill(), ...cart, party, lines, misc, payment: pay },
   }
 }
 
-async function checkLine(line: CartLine): Promise<CartLine | 'sold' | 'away'> {
-  const now = await apiGet(`/api/v1/devices/${line.device.id}`).catch((error) => {
-    if (error instanceof ApiError && error.status === 404) return undefined
+const nullIfGone = <Answer>(reading: Promise<Answer>) =>
+  reading.catch((error) => {
+    if (error instanceof ApiError && error.status === 404) return null
     throw error
   })
+
+async function checkLine(line: CartLine): Promise<CartLine | 'sold' | 'away'> {
+  const now = await nullIfGone(apiGet(`/api/v1/devices/${line.device.id}`))
   if (!now || !isOnShelf(now.status)) return now?.status === 'sold' ? 'sold' : 'away'
   // These as they are now, and for this user: the server will ask by them, and the form must have a place to answer.
   const { cost_price, verification_status, asking_price } = now

@@ -21,7 +21,7 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { TextLookup } from '../../../stock/list/specLine.ts'
 import { amountText, type InstallmentForm } from '../bill.ts'
 import { maxDueDay } from '../rules.ts'
-import { CustomerPicker, KhataPanel, type MoneyProps, tooMuchError } from './pieces.tsx'
+import { CustomerPicker, HeldForBill, KhataPanel, type MoneyProps, tooMuchError } from './pieces.tsx'
 
 const monthChoices = installmentMonths.map(String).map((months) => ({ value: months, text: { en: months } }))
 
@@ -40,6 +40,7 @@ export function InstallmentPanel({ bill, figures, change }: MoneyProps) {
   return (
     <KhataPanel>
       <CustomerPicker bill={bill} change={change} />
+      <HeldForBill figures={figures} />
       <div data-part="plan" className="space-y-4">
         {bill.payment.method === 'remittance' ? (
           // What came from abroad is the advance, as it is typed above.

@@ -11,6 +11,7 @@ import {
   MoneyAmount,
   NumberField,
   OnOff,
+  SegmentedChoice,
   Text,
 } from '../../../foundation/kit/index.ts'
 import { fill, withValues } from '../../../foundation/text/translator.ts'
@@ -21,7 +22,7 @@ import { newPaymentDraft } from '../../../parties/payments/paymentDraft.ts'
 import { cashKept } from '../figures.ts'
 import { maxRate } from '../rules.ts'
 import { InstallmentPanel } from './InstallmentPanel.tsx'
-import { CustomerPicker, KhataPanel, type MoneyProps, tooMuchError } from './pieces.tsx'
+import { CustomerPicker, HeldForBill, KhataPanel, type MoneyProps, tooMuchError } from './pieces.tsx'
 
 /** The money half of the bill: discount and tax, how it is paid, and by whom. */
 export function PaymentSection(props: MoneyProps) {
@@ -76,6 +77,7 @@ export function PaymentSection(props: MoneyProps) {
       ) : (
         <CustomerBox {...props} />
       )}
+      {figures.asksAboutHeld && <HeldMoneyChoice {...props} />}
       {payment.method === 'cash' && !inst.on && figures.total > 0 && <CashGiven {...props} />}
     </>
   )
@@ -150,6 +152,29 @@ function CustomerBox({ bill, change }: MoneyProps) {
   )
 }
 
+/** How much is taken from a customer whose money the shop holds: the rest, or the whole bill. */
+function HeldMoneyChoice({ bill, figures: { held, total }, change }: MoneyProps) {
+  const value = bill.fromKhata ?? (bill.replaces ? false : undefined)
+  const take = (amount: number) => withValues('sale.take', { n: formatNumber(amount) })
+  return (
+    <div
+      data-part="held"
+      className={`rounded-card border-2 px-3 pt-1 pb-3 ${value === undefined ? 'border-gold' : 'border-line'}`}
+    >
+      <SegmentedChoice
+        label={withValues('sale.fromKhata', { n: formatNumber(held) })}
+        help="sale.fromKhata"
+        options={[
+          { value: true, text: take(remainingRupees(total, held)) },
+          { value: false, text: take(total) },
+        ]}
+        value={value}
+        onChange={(fromKhata) => change({ fromKhata })}
+      />
+    </div>
+  )
+}
+
 function CashGiven({ bill, figures, change }: MoneyProps) {
   const { tendered, toTake, owed, kept } = figures
   const mayKeep = Math.min(figures.change, owed)
@@ -205,6 +230,7 @@ function UdhaarPanel({ bill, figures, change }: MoneyProps) {
         onChange={(dueDate) => change({ dueDate })}
       />
       <CustomerPicker bill={bill} change={change} />
+      <HeldForBill figures={figures} />
       <div data-part="payment" className="space-y-4">
         <AmountField
           label="counter.paidNowOpt"

@@ -3,6 +3,7 @@ import { formatNumber } from '../../../foundation/format/index.ts'
 import { tooLargeMessage } from '../../../foundation/kit/fieldMessages.ts'
 import type { TextValue } from '../../../foundation/text/translator.ts'
 import { PartyPicker } from '../../../parties/PartyPicker.tsx'
+import { HeldMoney } from '../../../parties/payments/HeldMoney.tsx'
 import type { Bill, ChangeBill } from '../bill.ts'
 import type { BillFigures } from '../figures.ts'
 
@@ -25,6 +26,11 @@ export const CustomerPicker = ({
   <div data-part="customer">
     <PartyPicker kind="customer" label={label} value={bill.party} onChange={(party) => change({ party })} />
   </div>
+)
+
+/** Stands before an amount that the user types: what the shop holds already is not paid now. */
+export const HeldForBill = ({ figures: { total, held } }: Pick<MoneyProps, 'figures'>) => (
+  <HeldMoney direction="in" due={total} held={Math.min(held, total)} />
 )
 
 /** The error of a field that holds more than it may. */

@@ -1,0 +1,96 @@
+import { expect, test } from 'vitest'
+import type { SavedExchange } from '../../../contract/trade/exchanges.ts'
+import type { SavedSale } from '../../../contract/trade/sales.ts'
+import { checkBooks } from '../../testing/books.ts'
+import { addParty, asOpened, enterPhone, expectOk, phoneLine, sell, unitAt } from '../../testing/goods.ts'
+import { startShop, type TestUser } from '../../testing/shop.ts'
+
+/** A shop that holds 3,000 of Ali's money, and 800 of Sana's. */
+async function startWithAdvances() {
+  const shop = await startShop()
+  const { owner } = shop
+  const [ali, sana] = [await addParty(owner, 'Ali'), await addParty(owner, 'Sana')]
+  await give(owner, ali.id, 3_000)
+  await give(owner, sana.id, 800)
+  return {
+    shop,
+    owner,
+    ali,
+    sana,
+    phone: await enterPhone(owner, { cost_price: 4_000, asking_price: 4_500 }),
+  }
+}
+
+const give = (user: TestUser, party_id: string, amount: number, more = {}) =>
+  expectOk<{ id: string }>(user.post('/payments', { party_id, direction: 'in', amount, ...more }))
+const balanceOf = async (user: TestUser, { id }: { id: string }) =>
+  (await user.get(`/parties/${id}`)).body.balance
+const drawerOf = async (user: TestUser) => (await user.get('/ledger/accounts')).body[0].balance
+
+test('what a customer has with the shop pays his new bill, through its edit, and is his again when the bill is deleted', async () => {
+  const { shop, owner, ali, sana, phone } = await startWithAdvances()
+  const salesman = await shop.hire('salesman')
+  const sale = await sell(salesman, { party_id: ali.id, devices: [unitAt(phone, 4_500)], paid: 1_500 })
+  expect(sale).toMatchObject({ status: 'paid', balance_due: 0, held: 0, party_balance_after: 0 })
+  expect(await drawerOf(owner)).toBe(3_000 + 800 + 1_500)
+
+  const edit = { ...asOpened(sale), devices: [unitAt(phone, 4_900)], total: 4_900 }
+  const edited = await expectOk<SavedSale>(owner.post(`/sales/${sale.id}/replace`, edit))
+  expect(edited).toMatchObject({ balance_due: 400, held: 0, party_balance_after: 400 })
+  await checkBooks(shop.id)
+
+  await expectOk(owner.post(`/sales/${edited.id}/void`, { reason: 'Never sold' }))
+  expect([await balanceOf(owner, ali), await balanceOf(owner, sana)]).toEqual([-3_000, -800])
+  expect(await drawerOf(owner)).toBe(3_000 + 800)
+  await checkBooks(shop.id)
+})
+
+test.each([
+  { rule: 'an earlier bill that is due keeps its part', advance: 3_500, left: [2_000, 1_500] },
+  {
+    rule: 'an earlier bill that is promised for later keeps none',
+    old: { due_date: '2099-02-01' },
+    advance: 3_500,
+    left: [2_000, 0],
+  },
+  {
+    rule: 'a new bill that is promised for later takes none',
+    old: { paid: 2_000 },
+    advance: 3_500,
+    sale: { due_date: '2099-02-01' },
+    left: [0, 3_000],
+  },
+  {
+    rule: 'a new bill takes no len-den',
+    old: { paid: 2_000 },
+    advance: 3_500,
+    purpose: 'lending',
+    left: [0, 3_000],
+  },
+])('of the money that the shop holds, $rule', async ({ old, advance, purpose, sale, left }) => {
+  const { owner } = await startShop()
+  const { id: party_id } = await addParty(owner, 'Ali')
+  const thing = (unit_price: number) => [{ description: 'Thing', qty: 1, unit_price }]
+  const bills = [await sell(owner, { party_id, misc: thing(2_000), paid: 0, ...old })]
+  await give(owner, party_id, advance, purpose ? { purpose } : { allocations: [] })
+  bills.push(await sell(owner, { party_id, misc: thing(4_500), paid: 1_500, ...sale }))
+  const due = bills.map(async ({ id }) => (await owner.get(`/sales/${id}`)).body.balance_due)
+  expect(await Promise.all(due)).toEqual(left)
+})
+
+test('an exchange takes only the rest of the difference, and its bill is paid', async () => {
+  const { shop, owner, ali, phone } = await startWithAdvances()
+  const made = await expectOk<SavedExchange>(
+    owner.post('/exchanges', {
+      party_id: ali.id,
+      trade_in: [await phoneLine(1_000, { condition: 'used' })],
+      devices: [unitAt(phone, 4_500)],
+      paid: 500,
+    }),
+  )
+  expect(made.new_balance).toBe(0)
+  expect((await owner.get(`/sales/${made.invoice_id}`)).body).toMatchObject({ status: 'paid', held: 0 })
+  await expectOk(owner.post(`/exchanges/${made.id}/void`, { reason: 'Never made' }))
+  expect(await balanceOf(owner, ali)).toBe(-3_000)
+  await checkBooks(shop.id)
+})
