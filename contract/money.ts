@@ -23,6 +23,13 @@ export const sumRupees = (amounts: Rupees[]): Rupees => toRupees(sumOf(amounts, 
 export const remainingRupees = (amount: Rupees, taken: Rupees): Rupees =>
   toRupees(Math.max(0, toPaisa(amount) - toPaisa(taken)))
 
+/**
+ * The whole rupees of an amount: nobody has paisa in cash. What the shop takes is rounded up, and what it gives back down, so that
+ * no customer is asked for paisa later.
+ */
+export const rupeesToTake = (amount: Rupees): Rupees => Math.ceil(toRupees(toPaisa(amount)))
+export const rupeesToGive = (amount: Rupees): Rupees => Math.floor(toRupees(toPaisa(amount)))
+
 /** Splits an amount in proportion to the weights, or evenly if all weights are 0. The last part gets the rounding difference. */
 export function splitByWeight(amount: Paisa, weights: number[]): Paisa[] {
   const whole = sumOf(weights, (weight) => weight)

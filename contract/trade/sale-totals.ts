@@ -1,4 +1,12 @@
-import { type Paisa, type Rupees, splitByWeight, sumOf, toPaisa, toRupees } from '../money.ts'
+import {
+  type Paisa,
+  type Rupees,
+  splitByWeight,
+  splitInWholeRupees,
+  sumOf,
+  toPaisa,
+  toRupees,
+} from '../money.ts'
 import type { ShopSettings } from '../settings/settings.ts'
 import type { DeviceCategory } from '../stock/values.ts'
 import type { Sale, SaleLine } from './sales.ts'
@@ -180,6 +188,12 @@ function findRenamed(line: Goods, misc: Goods[], { lines }: EditedSale) {
 /** Splits the discount in proportion to the amounts. The last line gets the rounding difference. */
 function shareDiscount(discount: Rupees, lines: TaxedLine[], gross: Rupees): Rupees[] {
   if (discount <= 0) return lines.map(() => 0)
+  // Without tax in whole rupees: what was paid for a line that comes back is handed out in cash.
+  if (lines.every(({ rate }) => rate === 0))
+    return splitInWholeRupees(
+      toPaisa(discount),
+      lines.map(({ amount }) => toPaisa(amount)),
+    ).map(toRupees)
   const shares = lines.map((line) => roundTax((discount * line.amount) / gross))
   const rest = roundTax(discount - sumOf(shares, (share) => share))
   return shares.map((share, index) => (index === shares.length - 1 ? roundTax(share + rest) : share))

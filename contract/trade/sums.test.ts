@@ -68,6 +68,11 @@ test.each<[rule: string, sale: Partial<SaleSums>, shop: Partial<TaxSettings>, ta
   expect(sumOf(sums.lines, (line) => toPaisa(line.discount))).toBe(toPaisa(sums.discount))
 })
 
+test('without tax each line takes whole rupees of a discount, so that no return hands out paisa', () => {
+  const sale = { units: [{ price: 1_100 }, { price: 2_350 }], misc: [one(700)], discount: 100, tax_rate: 0 }
+  expect(saleTotals(sale).lines.map((line) => line.net_total)).toEqual([1_074, 2_293, 683])
+})
+
 const soldAt = (tax_rate: number, tax_inclusive: boolean, goods = {}) => ({
   ...{ tax_rate, tax_inclusive, line_total: 0, discount: 0, net_total: 0 },
   ...goods,

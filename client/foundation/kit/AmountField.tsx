@@ -3,6 +3,7 @@ import { parseAmount } from '../../../contract/typed/amounts.ts'
 import { currencySymbol, withCurrency } from '../format/money.ts'
 import type { TextValue } from '../text/translator.ts'
 import { IconButton } from './Button.tsx'
+import { tooLargeMessage } from './fieldMessages.ts'
 import { type FieldProps, LabelledInput } from './LabelledInput.tsx'
 import { useTypedText } from './typedText.ts'
 
@@ -15,7 +16,7 @@ interface Props extends FieldProps {
   plain?: boolean
   /** What counts while nothing is typed. It stands there, can be erased, and is back when the field is left empty. */
   usual?: string | undefined
-  /** More doesn't count. Once the field is left it shows this, and not under the fingers. */
+  /** More doesn't count, and the field says so. Once it is left it shows this, and not under the fingers. */
   most?: number | undefined
   /** Stands under the field when what was typed can't be read. */
   unclear?: TextValue
@@ -44,7 +45,8 @@ export function NumberField({
 }: Props) {
   const typed = useTypedText(value)
   const isUnread = value !== '' && Number.isNaN(Number(value))
-  const bare = Number(value) > most ? String(most) : value.replace(noNumber, '') || usual
+  const isTooMuch = Number(value) > most
+  const bare = isTooMuch ? String(most) : value.replace(noNumber, '') || usual
   const shown = isUnread || plain ? bare : grouped(bare)
   const storedAs = (text: string) => {
     if (!text.trim()) return ''
@@ -76,7 +78,7 @@ export function NumberField({
       }
       {...rest}
       unread={isUnread || Boolean(rest.unread)}
-      error={isUnread && !typed.isBegun ? unclear : error}
+      error={isUnread && !typed.isBegun ? unclear : isTooMuch ? tooLargeMessage(grouped(bare)) : error}
       readAs={typed.text === undefined || isUnread || typed.text === shown ? undefined : shown}
       className={`number ${className}`}
       value={typed.text ?? shown}

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Link } from 'react-router'
-import { remainingRupees } from '../../../contract/money.ts'
+import { remainingRupees, rupeesToTake } from '../../../contract/money.ts'
 import type { InstallmentPlan } from '../../../contract/trade/installments.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
@@ -28,12 +28,15 @@ interface Props {
 export function CollectSheet({ plan, onDone, onClose }: Props) {
   const { pick } = useUiLanguage()
   const owed = plan.khata
-  const [typed, setTyped] = useState(String(Math.min(plan.next_amount ?? plan.monthly, owed) || ''))
+  const [typed, setTyped] = useState(
+    String(rupeesToTake(Math.min(plan.next_amount ?? plan.monthly, owed)) || ''),
+  )
   const [draft, setDraft] = useState(newPaymentDraft())
   const collect = useShopMutation('POST', () => `/api/v1/installments/${plan.id}/collect`)
   const amount = Number(typed)
-  // A taxed bill may leave less than a rupee at its end.
-  const fits = amount >= Math.min(1, plan.remaining) && amount <= plan.remaining
+  // A taxed bill may leave less than a rupee at its end, which is paid with a whole one.
+  const most = rupeesToTake(plan.remaining)
+  const fits = amount >= Math.min(1, plan.remaining) && amount <= most
   const save = () =>
     collect.mutate(
       { amount, payment: paymentDetailsOf(draft) },
@@ -62,7 +65,7 @@ export function CollectSheet({ plan, onDone, onClose }: Props) {
           <AmountField
             label="inst.amount"
             help="inst.amount"
-            error={amount > plan.remaining ? tooLargeMessage(formatNumber(plan.remaining)) : undefined}
+            error={amount > most ? tooLargeMessage(formatNumber(most)) : undefined}
             value={typed}
             onChange={setTyped}
           />

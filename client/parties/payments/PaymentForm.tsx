@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { Day } from '../../../contract/days.ts'
 import type { Direction, PaymentResult } from '../../../contract/ledger/payments.ts'
-import { remainingRupees, sumRupees } from '../../../contract/money.ts'
+import { remainingRupees, rupeesToGive, rupeesToTake, sumRupees } from '../../../contract/money.ts'
 import type { Party } from '../../../contract/parties.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -89,7 +89,10 @@ export function PaymentForm({
     remainingRupees(owed, Math.max(0, isIn ? party.balance : -party.balance)),
   )
   // Nobody hands over what is held already: where that is the whole bill, one tap must not book it once more.
-  const [amount, setAmount] = useState(() => String((owed ? remainingRupees(owed, held) : firstAmount) || ''))
+  const [amount, setAmount] = useState(() => {
+    const asked = owed ? remainingRupees(owed, held) : (firstAmount ?? 0)
+    return String((isIn ? rupeesToTake(asked) : rupeesToGive(asked)) || '')
+  })
   const [isFilled] = useState(amount !== '')
   const [draft, setDraft] = useState(() => newPaymentDraft(method))
   const [dueDate, setDueDate] = useState(firstDueDate)
@@ -136,7 +139,7 @@ export function PaymentForm({
     })
     saving.then(onSaved, () => {})
   }
-  const isAboveBill = bills.length === 1 && Number(amount) > owed
+  const isAboveBill = bills.length === 1 && Number(amount) > rupeesToTake(owed)
   // An amount with a 0 too many is seen before it is saved. An advance is taken like any other money.
   const advance = lending
     ? 0
@@ -159,7 +162,7 @@ export function PaymentForm({
         hint={
           isAboveBill
             ? 'unit.moreThanLeft'
-            : advance > 0
+            : advance >= 1
               ? withValues('pay.aboveBalance', { n: formatNumber(advance) })
               : undefined
         }

@@ -58,7 +58,7 @@ export function PaymentSaved({ party, payment, lending, onDone }: Props) {
             ))}
           </div>
         )}
-        {payment.unallocated > 0 && !lending && (
+        {payment.unallocated >= 1 && !lending && (
           <KeyValueRow
             k="pay.unallocated"
             help="payment.advance"

@@ -171,6 +171,14 @@ describe('a payment', () => {
   )
 
   test.each([
+    ['in', '679'],
+    ['out', '678'],
+  ] as const)('%s of 678.24 begins with whole rupees: %s', async (direction, amount) => {
+    await show({ direction, party: { ...ali, balance: 0 }, amount: 678.24 })
+    expect(field('Amount').value).toBe(amount)
+  })
+
+  test.each([
     ['in', 0],
     ['out', 0],
     ['in', -10_000],

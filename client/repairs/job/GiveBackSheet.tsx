@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { remainingRupees } from '../../../contract/money.ts'
+import { remainingRupees, rupeesToTake } from '../../../contract/money.ts'
 import type { RepairJob } from '../../../contract/repairs/jobs.ts'
 import { refreshShop } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -27,7 +27,7 @@ export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () =>
   const left = leftOf(job, job.total)
   // Until somebody types, it follows the bill: one that was saved a moment ago may still be on its way.
   const [typed, setTyped] = useState<string>()
-  const taken = typed ?? String(job.taken_before ?? left)
+  const taken = typed ?? String(job.taken_before ?? rupeesToTake(left))
   const [outside, setOutside] = useState('')
   // A job that is open again keeps what was promised.
   const [warranty, setWarranty] = useState(job.warranty_days ? String(job.warranty_days) : '')
@@ -63,7 +63,7 @@ export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () =>
             <AmountField label="counter.takeNow" help="common.paid" value={taken} onChange={setTyped} />
           )}
           {!isOwn && paid < left && <Text text="counter.restToKhata" size="sm" tone="receivable" bold />}
-          {tooMuch > 0 && <Notice title={owedToCustomer(tooMuch)} />}
+          {tooMuch >= 1 && <Notice title={owedToCustomer(tooMuch)} />}
           {isOwn && !job.trips.some(({ status }) => status === 'back') && (
             <AmountField
               label="counter.outsideCostOpt"

@@ -1,4 +1,4 @@
-import { toPaisa, toRupees } from '../../../contract/money.ts'
+import { rupeesToGive, toPaisa, toRupees } from '../../../contract/money.ts'
 import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { SavedExchange } from '../../../contract/trade/exchanges.ts'
@@ -51,7 +51,7 @@ export function exchangeMoney(
   const refund = typed.refund === null ? owed : Math.min(owed, paisaOf(typed.refund))
   const before = toPaisa(previous)
   const balance = before + difference - paid + refund
-  const held = Math.max(0, -before)
+  const held = toPaisa(rupeesToGive(toRupees(Math.max(0, -before))))
   return {
     difference: toRupees(difference),
     paid: toRupees(paid),

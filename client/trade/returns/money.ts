@@ -1,4 +1,4 @@
-import { type Rupees, sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
+import { type Rupees, rupeesToGive, sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
 import { toNumber } from '../../foundation/format/index.ts'
 
 /* How the money of a return falls out, as the forms show it while they are filled. Null: the field is untouched. */
@@ -30,8 +30,9 @@ export function customerReturnMoney(terms: FromCustomer) {
   const due = toPaisa(terms.due)
   const credit = upTo(value, terms.credit)
   const paid = Math.max(0, credit - due)
-  const refund = upTo(paid, terms.refund)
-  const rest = paid - refund
+  // Cash has no paisa: what the rounding leaves of a taxed line stays with the shop, and on nobody's khata.
+  const refund = upTo(toPaisa(rupeesToGive(toRupees(paid))), terms.refund)
+  const rest = refund > 0 && paid - refund < 100 ? 0 : paid - refund
   const owedToHim = terms.rest === 'khata' ? rest : 0
   return inRupees({
     value,
@@ -39,7 +40,7 @@ export function customerReturnMoney(terms: FromCustomer) {
     paid,
     refund,
     rest,
-    kept: value - credit + rest - owedToHim,
+    kept: value - credit + paid - refund - owedToHim,
     /** Of this bill afterwards. Above 0 he owes the shop. */
     balance: Math.max(0, due - credit) - owedToHim,
   })

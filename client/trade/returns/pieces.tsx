@@ -83,7 +83,7 @@ export function MoneyBack({ refund, kept }: { refund: number; kept: number }) {
           <b className="number block text-3xl font-extrabold">{formatMoney(Math.abs(refund))}</b>
         </span>
       )}
-      {kept > 0 && (
+      {kept >= 1 && (
         <span className="block text-ink">
           {pick('counter.cut')}: <b className="number">{formatMoney(kept)}</b>
         </span>

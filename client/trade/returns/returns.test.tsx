@@ -115,9 +115,17 @@ test.each<{
     balance: 0,
   },
   {
+    rule: 'hands out whole rupees of a taxed line, also where more is typed',
+    sale: { lines: [{ ...phone, net_total: 1059.26 }] },
+    draft: { refund: '1060' },
+    sent: ['refund', 1059, 0.26],
+    balance: 0,
+  },
+  {
     rule: 'is corrected from the bill as it stood without it',
     draft: { correcting: cableBack, ticked: ['cable'] },
-    sent: ['refund', 300.1, 0],
+    // Of 300.10 that he had paid: nobody hands out paisa.
+    sent: ['refund', 300, 0.1],
     balance: 0,
   },
 ])('a customer’s return $rule', ({ sale, draft: typed, sent, balance }) => {
@@ -254,6 +262,17 @@ test('where the bill was edited meanwhile, the return goes on with the new one',
   await tap(await screen.findByText('Open'))
   await screen.findByText('Give back from')
   expect(screen.getAllByText('INV-000304')).not.toEqual([])
+})
+
+test('cash is given back in whole rupees, and the field says why more than that is not taken', async () => {
+  const taxed = aSale({ lines: [{ ...phone, net_total: 1059.26 }] })
+  mockServer({ 'GET /sales/:id': taxed, 'GET /ledger/accounts': accounts })
+  await openScreen(<ReturnWizard />, 'salesman', '/return/new?invoice=bill')
+  const field = await screen.findByLabelText<HTMLInputElement>('Give back to customer (Rs)')
+  expect(field.value).toBe('1,059')
+  type(field, '1060')
+  screen.getByText('Up to 1,059 only')
+  expect(screen.queryByTestId('return-cut')).toBeNull()
 })
 
 test('a manager corrects a saved return once he has said why', async () => {

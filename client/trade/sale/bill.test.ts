@@ -86,6 +86,16 @@ test.each<[string, Partial<Bill>, object, object?]>([
     { lines: [phone('60000')], inst: plan(), paidNow: '5000', payment: abroad('150') },
     { paid: 15_000, rest: 45_000, monthly: 7_500 },
   ],
+  [
+    'that holds paisa is covered by its whole rupees',
+    { lines: [], misc: [cable({ unit_price: '899' })], taxOn: true, cashGiven: '1060' },
+    { total: 1060.82, isCashShort: false, change: 0, toTake: 0 },
+  ],
+  [
+    'that holds paisa gives none back',
+    { lines: [], misc: [cable({ unit_price: '899' })], taxOn: true, cashGiven: '1100' },
+    { total: 1060.82, change: 39 },
+  ],
   ['gives no change for too little cash', { cashGiven: '44000' }, { tendered: undefined, change: 0 }],
   [
     'keeps no more of the change than is owed',

@@ -1,4 +1,4 @@
-import { remainingRupees, sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
+import { remainingRupees, rupeesToGive, sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { Sale, SaleLine } from '../../../contract/trade/sales.ts'
 import { refreshShop } from '../../foundation/connection/queries.ts'
@@ -59,7 +59,7 @@ export async function loadSaleForEdit(id: string): Promise<Bill> {
 
 /** Of the cash that was handed over, what the customer gets back. */
 export const cashGivenBackOn = ({ cash_tendered, paid, khata_adjust }: Sale) =>
-  remainingRupees(cash_tendered ?? 0, paid + khata_adjust)
+  rupeesToGive(remainingRupees(cash_tendered ?? 0, paid + khata_adjust))
 
 /** Somebody has changed the saved bill meanwhile: it is loaded anew, and what was typed stays. `gone` names what came back. */
 export async function reloadEdited(bill: Bill): Promise<{ bill: Bill; gone: string[] }> {

@@ -1,4 +1,11 @@
-import { type Rupees, remainingRupees, toPaisa, toRupees } from '../../../contract/money.ts'
+import {
+  type Rupees,
+  remainingRupees,
+  rupeesToGive,
+  rupeesToTake,
+  toPaisa,
+  toRupees,
+} from '../../../contract/money.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import { isTaxOnTop, judgedPaisa, saleTotals } from '../../../contract/trade/sale-totals.ts'
 import { evenMonthly, isSoundPlan } from '../../../contract/trade/schedule.ts'
@@ -61,7 +68,7 @@ export const cashKept = (bill: Bill) => remainingRupees(toNumber(bill.cashGiven)
 function heldMoney({ party, replaces }: Bill): Rupees {
   if (!party) return 0
   const added = party.id === replaces?.loaded.party?.id ? replaces.addedToKhata : 0
-  return remainingRupees(added, party.balance)
+  return rupeesToGive(remainingRupees(added, party.balance))
 }
 
 export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillFigures {
@@ -97,7 +104,7 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
   const isOnCredit = inst.on || payment.method === 'udhaar'
   const held = heldMoney(bill)
   const paysAll = !isFromAbroad && !isOnCredit
-  const inFull = bill.fromKhata ? remainingRupees(total, held) : total
+  const inFull = bill.fromKhata ? rupeesToTake(remainingRupees(total, held)) : total
   const offered = isFromAbroad ? remittanceRupees(payment) : isOnCredit ? toNumber(bill.paidNow) : inFull
   const paid = Math.min(offered, total)
   const open = remainingRupees(total, paid)
@@ -105,9 +112,11 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
   const rest = remainingRupees(open, fromKhata)
 
   const takesCash = payment.method === 'cash' && !inst.on && bill.cashGiven !== ''
-  const tendered = takesCash && toNumber(bill.cashGiven) >= paid ? toNumber(bill.cashGiven) : undefined
+  // With tax a total may hold paisa, which nobody gives or gets in cash.
+  const coversBill = toNumber(bill.cashGiven) >= rupeesToGive(paid)
+  const tendered = takesCash && coversBill ? toNumber(bill.cashGiven) : undefined
   const stayed = tendered === undefined ? paid : cashKept(bill)
-  const change = remainingRupees(stayed, paid)
+  const change = rupeesToGive(remainingRupees(stayed, paid))
   const owed = Math.max(0, party?.balance ?? 0)
 
   const plan = { rest_paisa: toPaisa(rest), months: toNumber(inst.months) }
@@ -134,7 +143,7 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
     tendered,
     isCashShort: takesCash && tendered === undefined,
     change,
-    toTake: remainingRupees(paid, stayed),
+    toTake: rupeesToGive(remainingRupees(paid, stayed)),
     owed,
     kept: bill.toKhata ? Math.min(change, owed) : 0,
     monthly: toRupees(monthly_paisa),

@@ -147,6 +147,22 @@ test('an installment pays its own bill once, and a deleted payment opens the due
   await checkBooks(shop.id)
 })
 
+test('the paisa that tax leaves on a plan are paid with a whole rupee', async () => {
+  const { owner } = await startShop()
+  const sale = await sell(owner, {
+    party_id: (await addParty(owner)).id,
+    devices: [unitAt(await enterPhone(owner), 45_001)],
+    tax_rate: 1,
+    paid: 451,
+    installments: { months: 3 },
+  })
+  expect(sale.balance_due).toBe(45_000.01)
+  const path = `/installments/${sale.installment_plan_id}`
+  expect((await owner.post(`${path}/collect`, { amount: 45_002 })).code).toBe('above_plan')
+  await expectOk(owner.post(`${path}/collect`, { amount: 45_001 }))
+  expect((await owner.get(path)).body).toMatchObject({ status: 'closed', remaining: 0 })
+})
+
 test('who paid ahead is asked for no more than his khata holds', async () => {
   const { owner } = await startShop()
   const { id: party_id } = await addParty(owner, 'Ali', { phone: '03001234567' })

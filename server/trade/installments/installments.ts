@@ -1,4 +1,4 @@
-import { type Paisa, toPaisa, toRupees, toRupeesOrNull } from '../../../contract/money.ts'
+import { type Paisa, rupeesToTake, toPaisa, toRupees, toRupeesOrNull } from '../../../contract/money.ts'
 import type { InstallmentPlan, InstallmentRow } from '../../../contract/trade/installments.ts'
 import { logActivity } from '../../core/activity.ts'
 import { emptySql, sql, type Transaction } from '../../core/database/database.ts'
@@ -52,7 +52,7 @@ async function collect(
 ) {
   const plan = await readRunningPlan(tx, asker, id)
   const amount_paisa = toPaisa(amount)
-  if (amount_paisa > plan.remaining_paisa)
+  if (amount > rupeesToTake(toRupees(plan.remaining_paisa)))
     throw new Refusal('above_plan', { left: formatRupees(plan.remaining_paisa) })
   const { no } = await bookPayment(tx, asker, {
     party: plan.party_id,

@@ -1,4 +1,4 @@
-import { sumOf } from '../../../contract/money.ts'
+import { rupeesToGive, sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
 import { paymentMethodWords } from '../../books/entry-words.ts'
 import { amountInWords } from '../../core/documents/amount-in-words.ts'
 import { qrCode } from '../../core/documents/codes.ts'
@@ -129,7 +129,7 @@ function writeMoney(paper: Paper, bill: IssuedBill) {
   const { tendered_paisa: tendered, at_counter_paisa: paid, kept_paisa: kept, due_paisa: due } = bill
   const any = (en: string, ur: string, paisa: number, more?: Marks) =>
     paisa > 0 && figure('money', en, ur, paisa, more)
-  const change = tendered ? tendered - paid - kept : 0
+  const change = tendered ? toPaisa(rupeesToGive(toRupees(tendered - paid - kept))) : 0
   return totals(paper, [
     any('Old phone in exchange', 'ایکسچینج میں پرانا موبائل', bill.set_off_paisa, ofPhones),
     (change > 0 || kept > 0) && any('Cash given', 'دی گئی نقدی', tendered ?? 0),

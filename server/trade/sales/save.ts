@@ -46,8 +46,9 @@ export async function saveSale(
   // For his old udhaar, whatever of it is due: a new bill is not there yet.
   const change_payment_id = await take(sale.kept, { notes: `Change of ${no}` })
   if (debt && !replaces) await createDebt(tx, asker, debt)
-  // An advance pays what is due now, and not what the customer has promised for a later day.
-  if (party && sale.open > 0 && !plan && !request.due_date) await payFromAdvances(tx, asker, party, id)
+  // An advance pays what is due now, not what is promised for a later day. An edit that leaves no more open than before moves nothing.
+  const wasOpen = replaces ? replaces.total_paisa - replaces.paid_paisa : 0
+  if (party && sale.open > wasOpen && !plan && !request.due_date) await payFromAdvances(tx, asker, party, id)
 
   const lines = listLines(sale).map((line) => ({ ...line, id: randomUUID(), sale_id: id, day }))
   const bill = {

@@ -1,4 +1,5 @@
 import type { CashAccount } from '../../../../contract/ledger/accounts.ts'
+import { rupeesToGive } from '../../../../contract/money.ts'
 import { mainAccount } from '../../../foundation/connection/reads.ts'
 import { formatWhole } from '../../../foundation/format/index.ts'
 import {
@@ -62,8 +63,8 @@ export function MoneyFields({ draft, set, back: { money, hasKhata, source }, acc
             <AmountField
               label="counter.giveBack"
               help="sale.giveBack"
-              value={draft.refund ?? String(money.paid)}
-              most={money.paid}
+              value={draft.refund ?? String(money.refund)}
+              most={rupeesToGive(money.paid)}
               onChange={(refund) => set({ refund })}
               onKeyDown={onEnter(clickMainButton)}
             />
@@ -84,7 +85,7 @@ export function MoneyFields({ draft, set, back: { money, hasKhata, source }, acc
           )}
         </div>
       )}
-      {money.kept > 0 && (
+      {money.kept >= 1 && (
         <div data-testid="return-cut" className="card px-4 py-2">
           <KeyValueRow
             k="counter.cut"

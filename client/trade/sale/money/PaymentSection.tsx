@@ -1,4 +1,4 @@
-import { remainingRupees } from '../../../../contract/money.ts'
+import { remainingRupees, rupeesToTake } from '../../../../contract/money.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { formatMoney, formatNumber } from '../../../foundation/format/index.ts'
 import {
@@ -165,7 +165,7 @@ function HeldMoneyChoice({ bill, figures: { held, total }, change }: MoneyProps)
         label={withValues('sale.fromKhata', { n: formatNumber(held) })}
         help="sale.fromKhata"
         options={[
-          { value: true, text: take(remainingRupees(total, held)) },
+          { value: true, text: take(rupeesToTake(remainingRupees(total, held))) },
           { value: false, text: take(total) },
         ]}
         value={value}
