@@ -156,7 +156,7 @@ function Impact({ pv }: { pv: ChangePreview }) {
             })}
           </li>
         ))}
-        {!pv.undo && kept !== 0 && (
+        {!pv.undo && kept >= 1 && (
           <li data-testid="pv-kept">
             {fill(pick(pv.kind === 'sale' ? 'ret.pv.kept' : 'ret.pv.keptSupplier'), { n: money(kept) })}
           </li>

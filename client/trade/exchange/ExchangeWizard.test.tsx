@@ -1,6 +1,7 @@
 import { screen, waitFor } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import type { Device } from '../../../contract/stock/devices.ts'
+import type { Role } from '../../../contract/users/users.ts'
 import { refreshShop } from '../../foundation/connection/queries.ts'
 import { presetDrafts } from '../../foundation/drafts.ts'
 import { blankDeviceLine } from '../../stock/form/line.ts'
@@ -10,18 +11,20 @@ import { type MockAnswers, mockServer } from '../../testing/server.ts'
 import { aUnit } from '../sale/testing.ts'
 import { ExchangeWizard } from './ExchangeWizard.tsx'
 
-test.each([
+test.each<{ phone: Device; price: string; role?: Role; note: RegExp | undefined }>([
   { phone: aUnit(), price: '45000', note: undefined },
   { phone: aUnit({ verification_status: 'pending' }), price: '45000', note: /ID card check is pending/ },
   { phone: aUnit({ verification_status: 'flagged' }), price: '45000', note: /^Suspected stolen/ },
   { phone: aUnit(), price: '39000', note: /cannot be less than the buying price/ },
+  { phone: aUnit(), price: '44000', note: undefined },
+  { phone: aUnit(), price: '44000', role: 'salesman', note: /needs the owner or manager/ },
 ])(
-  'an exchange says beside the new phone what the end would refuse: $note',
-  async ({ phone, price, note }) => {
+  'an exchange by $role says beside the new phone what the end would refuse: $note',
+  async ({ phone, price, role = 'owner', note }) => {
     mockServer({ 'GET /devices/:id': phone })
     const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
     presetDrafts('exchange.', { step: 2, party: aParty(), old, phone, price })
-    await openScreen(<ExchangeWizard />, 'owner', '/exchange/new?step=3')
+    await openScreen(<ExchangeWizard />, role, '/exchange/new?step=3')
     expect(isDisabled(screen.getByRole('button', { name: 'Next' }))).toBe(note !== undefined)
     if (note) screen.getByText(note)
   },

@@ -22,7 +22,8 @@ import type { DeviceFormLine } from '../../stock/form/line.ts'
 import { isReservedForOther } from '../../stock/reservations/ReservedNotice.tsx'
 import { BalanceAfter } from '../BalanceAfter.tsx'
 import { PrintBill } from '../bills/PrintBill.tsx'
-import { isUnchecked, isUnderCost, NewPhoneStep, OldPhoneStep } from './PhoneSteps.tsx'
+import { useSaleRules } from '../saleRules.ts'
+import { isUnchecked, isUnderAsking, isUnderCost, NewPhoneStep, OldPhoneStep } from './PhoneSteps.tsx'
 import { newSettlement, SettleStep } from './SettleStep.tsx'
 
 const done = 4
@@ -49,6 +50,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
   const entry = useDraftedEntry('exchange.')
   const set = (changes: Partial<typeof draft>) => setDraft((before) => ({ ...before, ...changes }))
   const { step, party, old, money } = draft
+  const rules = useSaleRules()
   // Its ID check may be done by now.
   const record = useDeviceQuery(draft.phone?.id)
   const phone = record.data ?? draft.phone
@@ -66,7 +68,8 @@ function Wizard({ onNext }: { onNext: () => void }) {
         ? 'kept'
         : isUnchecked(phone)
           ? 'check'
-          : (!(toNumber(price) > 0) || isUnderCost(phone, price)) && 'sale.price',
+          : (!(toNumber(price) > 0) || isUnderCost(phone, price) || isUnderAsking(phone, price, rules)) &&
+            'sale.price',
   ]
   // The browser's forward button may lead past a step that was emptied since.
   const shown = Math.min(step, [...wanted, 'money'].findIndex(Boolean))

@@ -2,6 +2,7 @@ import { Plus, Search, ShieldAlert } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { Party } from '../../../contract/parties.ts'
+import type { SaleRules } from '../../../contract/settings/settings.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import {
   AmountField,
@@ -23,6 +24,7 @@ import { DeviceRow } from '../../stock/list/DeviceRow.tsx'
 import { InStockSearch } from '../../stock/list/InStockSearch.tsx'
 import { isReservedForOther, ReservedNotice } from '../../stock/reservations/ReservedNotice.tsx'
 import { deviceTitle } from '../../stock/units/labels.ts'
+import { useSaleRules } from '../saleRules.ts'
 
 export function OldPhoneStep({
   line,
@@ -83,6 +85,10 @@ export const isUnchecked = ({ verification_status: check }: Device) =>
 export const isUnderCost = ({ cost_price }: Device, price: string) =>
   cost_price != null && price !== '' && Number(price) < cost_price
 
+/** An exchange has no field for the owner's PIN either: whoever needs it can't make the exchange at this price. */
+export const isUnderAsking = ({ asking_price }: Device, price: string, { below_asking }: SaleRules) =>
+  below_asking !== 'allow' && price !== '' && Number(price) < (asking_price ?? 0)
+
 interface NewProps {
   party: Party | null
   phone: Device | null
@@ -93,6 +99,7 @@ interface NewProps {
 
 export function NewPhoneStep({ party, phone, onPick, price, onPrice }: NewProps) {
   const navigate = useNavigate()
+  const rules = useSaleRules()
   const [isPicking, setPicking] = useState(false)
   function take(picked: Device) {
     onPick(picked)
@@ -120,7 +127,13 @@ export function NewPhoneStep({ party, phone, onPick, price, onPrice }: NewProps)
           <AmountField
             label="sale.price"
             help="exchange.newPrice"
-            error={isUnderCost(phone, price) ? 'field.askingBelowCost' : undefined}
+            error={
+              isUnderCost(phone, price)
+                ? 'field.askingBelowCost'
+                : isUnderAsking(phone, price, rules)
+                  ? 'confirm.blocked'
+                  : undefined
+            }
             value={price}
             onChange={onPrice}
             onKeyDown={onEnter(clickMainButton)}

@@ -25,9 +25,11 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import { NamedParty } from '../../parties/partyFacts.tsx'
 import { deviceTitle } from '../../stock/units/labels.ts'
+import { useSaleRules } from '../saleRules.ts'
 import { type Bill, type CartLine, newAskingOf } from './bill.ts'
 import type { BillFigures } from './figures.ts'
 import { planSummary } from './money/InstallmentPanel.tsx'
+import { approvalFor } from './rules.ts'
 
 interface Props {
   bill: Bill
@@ -36,6 +38,7 @@ interface Props {
   error: unknown
   isBusy: boolean
   onConfirm: (pin?: string) => void
+  onHold: () => void
   onClose: () => void
 }
 
@@ -46,12 +49,14 @@ export const wantsApproval = (error: unknown) =>
   wantsPin(error) || ['approval_required', 'pin_later'].includes(codeOf(error) ?? '')
 
 /** The last look before a bill is made, and the place where the owner types his PIN. Draw it only while it is open. */
-export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onClose }: Props) {
+export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onHold, onClose }: Props) {
   const user = useSession(({ me }) => me?.user.name)
   const [pin, setPin] = useState('')
   // Once asked for, the field stays: through the next try, and when that fails for another reason.
   const [asksPin, setAsksPin] = useState(false)
   if (!asksPin && wantsPin(error)) setAsksPin(true)
+  const rules = useSaleRules()
+  const isRefused = approvalFor(bill, figures, rules) === 'manager' || codeOf(error) === 'approval_required'
 
   const items = sumOf(bill.misc, ({ qty, unit_price }) => Number(qty) * Number(unit_price))
   const back = remainingRupees(figures.change, figures.kept)
@@ -107,12 +112,16 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
           )}
           <KeyValueRow k="confirm.soldBy" v={bill.replaces?.seller ?? user} />
         </div>
-        {isMarked && <Text text="confirm.flagsNote" size="sm" tone="muted" />}
+        {isRefused ? (
+          // It gives no reason: goods may be under their cost, which is not to be told.
+          <Alert text="confirm.priceNotAllowed" />
+        ) : (
+          isMarked && <Text text="confirm.flagsNote" size="sm" tone="muted" />
+        )}
         <BottomBar>
           <div className="flex-1 space-y-3">
-            {/* It gives no reason: goods may be under their cost, which is not to be told. */}
-            {codeOf(error) === 'approval_required' ? (
-              <Alert text="confirm.priceNotAllowed" />
+            {isRefused ? (
+              <Button type="button" full text="hold.button" onClick={onHold} />
             ) : (
               <>
                 {asksPin && (

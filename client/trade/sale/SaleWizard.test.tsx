@@ -407,7 +407,11 @@ test.each([
   ['owner', true],
   ['salesman', false],
 ] as const)('before he sells, the %s sees what happens to the asking price', async (role, seesCost) => {
-  mockServer({ 'POST /sales': refusal(403, 'approval_required') })
+  const sale_rules = { below_asking: 'allow', asking_change: 'allow' } as const
+  mockServer({
+    'GET /shops/current': shopSettings({ sale_rules }),
+    'POST /sales': refusal(403, 'approval_required'),
+  })
   const line = {
     ...saleLineOf(aUnit()),
     price: '42000',
@@ -431,6 +435,39 @@ test.each([
 })
 
 test.each<{
+  rule: SaleRules['below_asking']
+  who?: Role
+  bill: Partial<Bill>
+  note?: RegExp
+  isRefused?: true
+}>([
+  { rule: 'manager', bill: { lines: [cheap] }, note: /needs the owner or manager/, isRefused: true },
+  { rule: 'manager', bill: { misc: [cheapCable] }, note: /needs the owner or manager/, isRefused: true },
+  { rule: 'pin', bill: { lines: [cheap] }, note: /owner’s PIN is needed/ },
+  { rule: 'allow', bill: { lines: [cheap] } },
+  { rule: 'manager', who: 'manager', bill: { lines: [cheap] } },
+])(
+  'with the rule "$rule" a low price says $note where it is typed, and is held for the owner where he alone may sell',
+  async ({ rule, who = 'salesman', bill, note, isRefused }) => {
+    const sale_rules = { below_asking: rule, asking_change: rule }
+    const requests = mockServer({ 'GET /shops/current': shopSettings({ sale_rules }) })
+    await openWith({ ...bill, walkIn: true }, who)
+    const field = screen.getByLabelText(bill.lines ? 'Sold for (Rs)' : 'Unit price')
+    const said = document.getElementById(field.getAttribute('aria-describedby') ?? '')?.textContent ?? ''
+    expect(said).toMatch(note ?? /^$/)
+    if (!isRefused) return
+    await tap(button('Complete sale'))
+    const sheet = within(screen.getByRole('dialog'))
+    expect(sheet.queryByRole('button', { name: /^Confirm/ })).toBeNull()
+    await tap(sheet.getByRole('button', { name: 'Hold sale' }))
+    await tap(button('Hold'))
+    expect(requests.filter(({ method }) => method === 'POST')).toMatchObject([
+      { address: 'POST /sales/held' },
+    ])
+  },
+)
+
+test.each<{
   who: Role
   rule: SaleRules['below_asking']
   bill: Partial<Bill>
@@ -441,14 +478,14 @@ test.each<{
     who: 'salesman',
     rule: 'manager',
     bill: { lines: [cheap] },
-    told: [/needs the owner or a man/],
+    told: [/needs the owner or manager/],
     waits: false,
   },
   {
     who: 'salesman',
     rule: 'manager',
     bill: { misc: [cheapCable] },
-    told: [/needs the owner or a man/],
+    told: [/needs the owner or manager/],
     waits: false,
   },
   { who: 'salesman', rule: 'pin', bill: { lines: [cheap] }, told: [/needs the owner’s PIN/], waits: true },
@@ -471,7 +508,7 @@ test.each<{
     await openWith({ ...bill, walkIn: true }, who)
     await tap(button('Complete sale'))
     const confirm = () => screen.queryByRole('button', { name: 'Confirm and make the bill' })
-    if (bill.lines) await tap(confirm()!)
+    if (bill.lines && confirm()) await tap(confirm()!)
     for (const words of told) {
       screen.getAllByText(words)
       expect(useOutbox.getState().queue).toEqual([])

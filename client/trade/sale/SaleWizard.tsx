@@ -24,6 +24,7 @@ import { withValues } from '../../foundation/text/translator.ts'
 import { useRestartOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
 import { ChangedMeanwhile } from '../ChangedMeanwhile.tsx'
 import { useEditedAddress } from '../editedAddress.ts'
+import { useSaleRules } from '../saleRules.ts'
 import { BillForm } from './BillForm.tsx'
 import { hasLines, newBill, useBill } from './bill.ts'
 import { CartLines } from './cart/CartLines.tsx'
@@ -39,7 +40,7 @@ import { HeldSalesButton, HeldSalesSheet } from './held/HeldSales.tsx'
 import { HoldSheet } from './held/HoldSheet.tsx'
 import type { Resumed } from './held/resume.ts'
 import { saleRequestOf } from './request.ts'
-import { findUnfinished } from './rules.ts'
+import { approvalFor, findUnfinished } from './rules.ts'
 import { SaleConfirmDialog, wantsApproval } from './SaleConfirmDialog.tsx'
 import { SaleDone } from './SaleDone.tsx'
 import { useSaleSending } from './sending.ts'
@@ -55,6 +56,7 @@ function Counter() {
   const isWide = useIsWideScreen()
   const role = useSession(({ me }) => me?.user.role)
   const { shop, sellsPastZero } = useCounterReads()
+  const rules = useSaleRules()
 
   const [step, setStep] = useDraftState('sale.step', whichPhone)
   const wizard = useWizardStep(step, setStep, done)
@@ -101,7 +103,7 @@ function Counter() {
   function complete() {
     if (cart.isWaiting) return
     sending.forgetError()
-    if (bill.lines.length) setSheet('confirm')
+    if (bill.lines.length || approvalFor(bill, figures, rules) === 'manager') setSheet('confirm')
     else send()
   }
 
@@ -307,6 +309,7 @@ function Counter() {
           error={sending.error}
           isBusy={isBusy}
           onConfirm={send}
+          onHold={() => setSheet('hold')}
           onClose={closeSheet}
         />
       )}

@@ -3,21 +3,14 @@ import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import type { SaleRequest, SavedSale } from '../../../contract/trade/sales.ts'
 import type { Entry } from '../../foundation/connection/entries.ts'
 import { ApiError } from '../../foundation/connection/requests.ts'
-import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { currentTranslator } from '../../foundation/text/translator.ts'
+import { useSaleRules } from '../saleRules.ts'
 import type { Bill } from './bill.ts'
 import { billFigures } from './figures.ts'
 import { approvalFor } from './rules.ts'
 
-const ownerNeeded = () =>
-  new ApiError(
-    0,
-    'owner_needed',
-    'Not sold yet: this price needs the owner or a manager, and there is no internet to ask. Raise the price, or wait for the internet.',
-    'ابھی نہیں بکا: اس قیمت کے لیے مالک یا منیجر کی اجازت چاہیے، اور پوچھنے کو انٹرنیٹ نہیں۔ قیمت بڑھائیں، یا انٹرنیٹ آنے کا انتظار کریں۔',
-  )
 const pinLater = () =>
   new ApiError(
     0,
@@ -29,14 +22,12 @@ const pinLater = () =>
 /** A new sale waits on the device while there is no connection. An edit never does: its bill may have changed by then. */
 export function useSaleSending(bill: Bill, shop: ShopSettings | undefined, entry: Entry) {
   const { replaces, reason } = bill
-  const mayManage = useIsOwnerOrManager()
+  const rules = useSaleRules()
   const knowsOfPin = useRef(false)
 
   /** The customer would leave with goods whose sale the server then refuses. */
   function objection() {
-    const approval = shop && !mayManage && approvalFor(bill, billFigures(bill, shop), shop.sale_rules)
-    if (approval === 'manager') return ownerNeeded()
-    if (approval !== 'pin' || knowsOfPin.current) return
+    if (approvalFor(bill, billFigures(bill, shop), rules) !== 'pin' || knowsOfPin.current) return
     knowsOfPin.current = true
     return pinLater()
   }

@@ -1,7 +1,7 @@
 import type { CashAccount } from '../../../../contract/ledger/accounts.ts'
 import { rupeesToGive } from '../../../../contract/money.ts'
 import { mainAccount } from '../../../foundation/connection/reads.ts'
-import { formatWhole } from '../../../foundation/format/index.ts'
+import { formatNumber, formatWhole } from '../../../foundation/format/index.ts'
 import {
   AmountField,
   ChoiceChips,
@@ -50,7 +50,7 @@ export function MoneyFields({ draft, set, back: { money, hasKhata, source }, acc
           <KeyValueRow
             k="ret.dueBack"
             help="sale.paidForIt"
-            v={<span className="number text-lg">{formatWhole(money.paid)}</span>}
+            v={<span className="number text-lg">{formatNumber(money.paid)}</span>}
           />
           <ChoiceChips
             label="counter.giveFrom"

@@ -9,6 +9,7 @@ import {
   TextField,
 } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { approvalNotes, useSaleRules } from '../../saleRules.ts'
 import { type CartItemLine, isAboveStock } from '../bill.ts'
 import { isQuantity } from '../rules.ts'
 import { LineCard } from './LineCard.tsx'
@@ -28,6 +29,8 @@ interface Props {
 
 export function ItemLineCard({ line, under, sellsPastZero, onChange, onRemove, onPick }: Props) {
   const id = useId()
+  const rules = useSaleRules()
+  const isUnderMinimum = Number(line.unit_price) > 0 && Number(line.unit_price) < (line.min_price ?? 0)
   const name = (
     <>
       <TextField
@@ -62,6 +65,7 @@ export function ItemLineCard({ line, under, sellsPastZero, onChange, onRemove, o
           id={`${id}price`}
           label="sale.unitPrice"
           help="sale.unitPrice"
+          error={isUnderMinimum ? approvalNotes[rules.below_asking] : undefined}
           value={line.unit_price}
           onChange={(unit_price) => onChange({ unit_price, auto: false })}
         />

@@ -23,6 +23,7 @@ import { AccessoriesWithDevice } from '../../../stock/units/AccessoriesWithDevic
 import { FaultChip } from '../../../stock/units/Faults.tsx'
 import { deviceTitle } from '../../../stock/units/labels.ts'
 import { PriceHintCard } from '../../../stock/units/PriceHintCard.tsx'
+import { approvalNotes, useSaleRules } from '../../saleRules.ts'
 import { amountText, type CartLine, type ChangeBill, changeLines, newAskingOf } from '../bill.ts'
 import { LineCard } from './LineCard.tsx'
 
@@ -74,6 +75,7 @@ export const UnitLineCard = memo(({ folds, ...props }: Props & { folds: boolean 
 
 function OpenCard({ line, under, isAtLoss, lossOk, change, onRemove }: Props & { onRemove: () => void }) {
   const { device } = line
+  const rules = useSaleRules()
   const onChange: LineProps['onChange'] = (changes) => change(changeLines([line], changes))
   return (
     <LineCard
@@ -103,6 +105,7 @@ function OpenCard({ line, under, isAtLoss, lossOk, change, onRemove }: Props & {
         data-first
         label="counter.soldFor"
         help="sale.soldFor"
+        error={isUnderAsking(line) ? approvalNotes[rules.below_asking] : undefined}
         value={line.price}
         onChange={(price) => onChange({ price })}
       />
@@ -144,16 +147,22 @@ const UnitFacts = ({ device }: Pick<CartLine, 'device'>) => (
   </span>
 )
 
+const isUnderAsking = (line: CartLine) =>
+  Number(line.price) > 0 && Number(line.price) < (newAskingOf(line) ?? line.device.asking_price ?? 0)
+
 function Asking({ line, under, onChange }: LineProps) {
   const { pick, cls } = useUiLanguage()
   const id = useId()
   const { asking_price } = line.device
+  const newAsking = newAskingOf(line)
+  const isChanged = newAsking !== undefined && newAsking !== asking_price
+  const rules = useSaleRules()
   return (
     <>
       <div className="flex flex-wrap items-center gap-x-3">
         <span className={`flex items-center gap-1 rounded-full bg-ground ps-3 pe-1 text-muted ${cls('sm')}`}>
           {pick('confirm.asking')}:{' '}
-          <b className="number text-ink">{formatMoney(newAskingOf(line) ?? asking_price)}</b>
+          <b className="number text-ink">{formatMoney(newAsking ?? asking_price)}</b>
           <HelpButton term="asking" size="sm" />
         </span>
         <Checkbox
@@ -173,6 +182,7 @@ function Asking({ line, under, onChange }: LineProps) {
             id={`${id}asking`}
             label="confirm.newAsking"
             help="sale.newAsking"
+            error={isChanged ? approvalNotes[rules.asking_change] : undefined}
             value={line.new_asking ?? ''}
             onChange={(new_asking) => onChange({ new_asking })}
           />

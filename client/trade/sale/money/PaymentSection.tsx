@@ -1,5 +1,4 @@
 import { remainingRupees, rupeesToTake } from '../../../../contract/money.ts'
-import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { formatMoney, formatNumber } from '../../../foundation/format/index.ts'
 import {
   AmountField,
@@ -19,6 +18,7 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { PartPaymentPicker } from '../../../parties/payments/PartPaymentPicker.tsx'
 import { PaymentMethodPicker } from '../../../parties/payments/PaymentMethodPicker.tsx'
 import { newPaymentDraft } from '../../../parties/payments/paymentDraft.ts'
+import { approvalNotes, useSaleRules } from '../../saleRules.ts'
 import { cashKept } from '../figures.ts'
 import { maxRate } from '../rules.ts'
 import { InstallmentPanel } from './InstallmentPanel.tsx'
@@ -28,7 +28,7 @@ import { CustomerPicker, HeldForBill, KhataPanel, type MoneyProps, tooMuchError 
 export function PaymentSection(props: MoneyProps) {
   const { bill, figures, change } = props
   const { payment, inst } = bill
-  const mayManage = useIsOwnerOrManager()
+  const approvalNote = approvalNotes[useSaleRules().below_asking]
   const isUneven = payment.method === 'remittance' && figures.paid > 0 && figures.rest + figures.advance > 0
 
   const turnInstallments = (on: boolean) =>
@@ -50,8 +50,11 @@ export function PaymentSection(props: MoneyProps) {
             value={bill.discount}
             onChange={(discount) => change({ discount })}
           />
-          {figures.isUnderByDiscount && !mayManage && (
-            <Text text="sale.discountGoesUnder" size="sm" tone="receivable" bold />
+          {figures.isUnderByDiscount && approvalNote && (
+            <>
+              <Text text="sale.discountGoesUnder" size="sm" tone="receivable" bold />
+              <Text text={approvalNote} size="sm" tone="receivable" />
+            </>
           )}
         </div>
       )}
