@@ -1,4 +1,4 @@
-import { ChevronDown, Microscope, Plus } from 'lucide-react'
+import { Microscope, Plus } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { RepairRow } from '../../contract/repairs/jobs.ts'
@@ -26,7 +26,6 @@ import {
   VirtualRows,
   WithHelp,
 } from '../foundation/kit/index.ts'
-import { useIsWideScreen } from '../foundation/look/wideScreen.ts'
 import { useOnlyMatch } from '../foundation/onlyMatch.ts'
 import { PeriodPicker, rangeOfPreset, rangeQuery, useCurrentPeriodState } from '../foundation/periods.tsx'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
@@ -67,26 +66,28 @@ export function RepairsPage() {
       />
       <Columns split="narrow-wide">
         <Column stays>
-          <Button
-            type="button"
-            full
-            variant="secondary"
-            size="md"
-            icon={<Plus size={20} />}
-            text="counter.rTitleNew"
-            onClick={takeIn}
-          />
-          <WithHelp help="rlab.labs">
+          <div className="grid gap-x-2 gap-y-4 max-wide:grid-cols-2">
             <Button
               type="button"
               full
               variant="secondary"
               size="md"
-              icon={<Microscope size={18} />}
-              text="rlab.labs"
-              onClick={() => navigate('/repairs/labs')}
+              icon={<Plus size={20} />}
+              text="counter.rTitleNew"
+              onClick={takeIn}
             />
-          </WithHelp>
+            <WithHelp help="rlab.labs">
+              <Button
+                type="button"
+                full
+                variant="secondary"
+                size="md"
+                icon={<Microscope size={18} />}
+                text="rlab.labs"
+                onClick={() => navigate('/repairs/labs')}
+              />
+            </WithHelp>
+          </div>
           {mayManage && <RepairReportsCard />}
         </Column>
         <Column>
@@ -178,48 +179,25 @@ const reports = [
 
 /** On a phone it is folded: opened, it would leave no room for the first job. */
 function RepairReportsCard() {
-  const { pick } = useUiLanguage()
   const [period, setPeriod] = useCurrentPeriodState(useState(() => rangeOfPreset('month')))
-  const [isUnfolded, setUnfolded] = useState(false)
-  const isWide = useIsWideScreen()
   return (
-    <Card
-      title="rwho.reports"
-      help="rwho.reports"
-      right={
-        !isWide && (
-          <button
-            type="button"
-            aria-label={pick('rwho.reports')}
-            aria-expanded={isUnfolded}
-            onClick={() => setUnfolded(!isUnfolded)}
-            className="-my-2 -me-2 grid size-11 shrink-0 place-items-center rounded-control text-muted hover:shade"
-          >
-            <ChevronDown size={20} className={isUnfolded ? 'rotate-180' : ''} />
-          </button>
-        )
-      }
-    >
-      {(isWide || isUnfolded) && (
-        <>
-          <PeriodPicker size="sm" value={period} onChange={setPeriod} />
-          {reports.map(({ text, path, file }) => (
-            <div key={file} className="flex items-center justify-between gap-2">
-              <span id={`${file}-words`} className="min-w-0 flex-1">
-                <Text text={text} size="sm" />
-              </span>
-              <RowName value={`${file}-words`}>
-                <ExportButtons
-                  compact
-                  formats={['pdf', 'xlsx']}
-                  path={`${path}?${rangeQuery(period)}`}
-                  name={file}
-                />
-              </RowName>
-            </div>
-          ))}
-        </>
-      )}
+    <Card folded={null} title="rwho.reports" help="rwho.reports">
+      <PeriodPicker size="sm" value={period} onChange={setPeriod} />
+      {reports.map(({ text, path, file }) => (
+        <div key={file} className="flex items-center justify-between gap-2">
+          <span id={`${file}-words`} className="min-w-0 flex-1">
+            <Text text={text} size="sm" />
+          </span>
+          <RowName value={`${file}-words`}>
+            <ExportButtons
+              compact
+              formats={['pdf', 'xlsx']}
+              path={`${path}?${rangeQuery(period)}`}
+              name={file}
+            />
+          </RowName>
+        </div>
+      ))}
     </Card>
   )
 }

@@ -43,7 +43,7 @@ export function BillActions({ editTo, onEdit, label, canDelete, ...bill }: Props
       {label && (
         <Button
           type="button"
-          variant="danger"
+          variant="quietDanger"
           size="md"
           full
           text={label}

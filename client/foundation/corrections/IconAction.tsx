@@ -4,7 +4,7 @@ import { IconButton } from '../kit/index.ts'
 
 const looks = {
   edit: { icon: Pencil, tone: 'text-muted' },
-  delete: { icon: Trash2, tone: 'text-payable' },
+  delete: { icon: Trash2, tone: 'text-muted hover:text-payable' },
 }
 
 interface Props {

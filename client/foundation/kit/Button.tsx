@@ -17,6 +17,8 @@ const variants = {
   primary: 'border-transparent bg-emerald text-white shadow-cta',
   secondary: 'border-line bg-surface text-ink',
   danger: 'border-transparent bg-payable text-surface',
+  /** Opens the way to a delete. The button that then deletes is `danger`. */
+  quietDanger: 'border-transparent text-payable',
   ghost: 'border-line bg-surface text-emerald-deep',
   gold: 'border-transparent bg-gold text-black/85',
 }

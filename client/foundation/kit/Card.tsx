@@ -1,9 +1,11 @@
-import { Check, type LucideIcon } from 'lucide-react'
-import { type ReactNode, useEffect, useId, useRef } from 'react'
+import { Check, ChevronDown, type LucideIcon } from 'lucide-react'
+import { type ReactNode, useEffect, useId, useRef, useState } from 'react'
 import type { HelpTerm } from '../../help/terms.ts'
+import { useIsWideScreen } from '../look/wideScreen.ts'
 import { cancelAnnouncements } from '../text/screenReader.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
+import { focusInvalidField } from './focusMissingField.ts'
 import { HelpButton } from './HelpButton.tsx'
 import { RowName } from './rowName.ts'
 import { blockTapsBriefly } from './sheetStack.ts'
@@ -27,15 +29,36 @@ interface CardProps extends Props {
   right?: ReactNode
   /** One of several of its kind: its buttons are heard with its title. */
   alike?: boolean
+  /** On a phone the card is closed at first, and says this instead of its hint: what is set in it. */
+  folded?: ReactNode
+  /** A card that folds is open from the start. */
+  opened?: boolean
 }
 
 /** A part of a page with a name of its own. The tone is that of its icon. */
-export function Card({ title, icon, tone = 'ok', help, hint, right, alike, children, testid }: CardProps) {
+export function Card({
+  title,
+  icon,
+  tone = 'ok',
+  help,
+  hint,
+  right,
+  alike,
+  folded,
+  opened = false,
+  children,
+  testid,
+}: CardProps) {
+  const { cls } = useUiLanguage()
   const name = useId()
+  const card = useRef<HTMLElement>(null)
+  const [isOpen, setOpen] = useState(opened)
+  const folds = !useIsWideScreen() && folded !== undefined
+  const isClosed = folds && !isOpen
   const inside = alike ? name : undefined
   return (
-    <section data-testid={testid} className="card space-y-4 p-4">
-      <div className="flex items-center gap-3">
+    <section ref={card} data-testid={testid} className="card p-4">
+      <div className="relative flex items-center gap-3">
         {icon && (
           <span className={`grid size-11 shrink-0 place-items-center rounded-control ${tints[tone]}`}>
             {icon}
@@ -46,13 +69,37 @@ export function Card({ title, icon, tone = 'ok', help, hint, right, alike, child
             <h2 id={name} className="min-w-0">
               <Text text={title} size="lg" bold />
             </h2>
-            {help && <HelpButton term={help} size="sm" />}
+            {help && (
+              <span className="z-1 flex">
+                <HelpButton term={help} size="sm" />
+              </span>
+            )}
           </div>
-          {hint && <Text text={hint} size="sm" tone="muted" />}
+          {isClosed ? (
+            <span className={`block one-line text-muted ${cls('sm')}`}>{folded}</span>
+          ) : (
+            hint && <Text text={hint} size="sm" tone="muted" />
+          )}
         </div>
         <RowName value={inside}>{right}</RowName>
+        {folds && (
+          // A tap anywhere on the head reaches it.
+          <button
+            type="button"
+            aria-labelledby={name}
+            aria-expanded={isOpen}
+            // A field that can't be read holds the saving back, and must be found.
+            onClick={() => (isOpen && focusInvalidField(card.current!)) || setOpen(!isOpen)}
+            className="-m-2 grid size-11 shrink-0 place-items-center text-muted before:absolute before:-inset-2 before:rounded-control"
+          >
+            <ChevronDown size={20} className={isOpen ? 'rotate-180' : ''} />
+          </button>
+        )}
       </div>
-      <RowName value={inside}>{children}</RowName>
+      {/* What was typed outlasts the closing. */}
+      <div hidden={isClosed} className="mt-4 space-y-4 empty:hidden">
+        <RowName value={inside}>{children}</RowName>
+      </div>
     </section>
   )
 }

@@ -1,11 +1,12 @@
-import { Check, X } from 'lucide-react'
-import { type PropsWithChildren, type ReactNode, useEffect, useId, useRef } from 'react'
+import { Check, ChevronDown, X } from 'lucide-react'
+import { type PropsWithChildren, type ReactNode, useEffect, useId, useRef, useState } from 'react'
 import type { Help, HelpTerm } from '../../help/terms.ts'
 import { formatNumber } from '../format/numbers.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { HelpButton, HelpMark } from './HelpButton.tsx'
 import { FieldLabel } from './LabelledInput.tsx'
+import { blockTapsBriefly } from './sheetStack.ts'
 import { Text } from './Text.tsx'
 
 // What is chosen looks the same everywhere: the class `choice` of theme.css fills it with ink.
@@ -42,20 +43,53 @@ const isChosen = (option: Plain, value: unknown) =>
 export const toggleValue = <Value,>(chosen: readonly Value[], tapped: Value) =>
   chosen.includes(tapped) ? chosen.filter((other) => other !== tapped) : [...chosen, tapped]
 
+interface ChipsProps<Value> extends Props<Value> {
+  /** Only so many stand there until the user asks for all of them, and only the chosen one once there is one. */
+  few?: number
+}
+
 /** One or some of many, as pills that flow over several lines. Its children follow the last one. */
 export function ChoiceChips<Value extends Plain>({
   label,
   help,
   children,
+  few = Number.POSITIVE_INFINITY,
   ...choice
-}: PropsWithChildren<Props<Value>>) {
+}: PropsWithChildren<ChipsProps<Value>>) {
+  const [isWhole, setWhole] = useState(false)
+  const { options, value, onChange } = choice
+  const isLong = options.length > few
+  const chosen = options.filter((option) => isChosen(option.value, value))
+  const isFolded = isLong && !isWhole
+  const shown = !isFolded ? options : chosen.length ? chosen : options.slice(0, few)
+  function choose(tapped: Value) {
+    if (isLong) {
+      // What stands under the finger now was not there when it came down.
+      blockTapsBriefly()
+      setWhole(isFolded && chosen.length > 0)
+      if (isFolded && chosen.length) return
+    }
+    onChange(tapped)
+  }
   const labelId = useId()
   return (
     <div role="group" aria-labelledby={label && labelId}>
       {label && <FieldLabel id={labelId} label={label} help={help} />}
       <div className="flex flex-wrap items-center gap-1.5">
-        <Chips {...choice} />
-        {children}
+        <Chips options={shown} value={value} onChange={choose} />
+        {isLong && (
+          <button
+            type="button"
+            aria-expanded={isWhole}
+            onClick={() => setWhole(!isWhole)}
+            className="inline-flex min-h-11 items-center gap-1 rounded-full px-2 font-semibold text-emerald-deep hover:shade"
+          >
+            <Text text="home.seeAll" size="sm" tone="inherit" />
+            <span className="number text-xs">{formatNumber(options.length)}</span>
+            <ChevronDown size={16} className={isWhole ? 'rotate-180' : ''} />
+          </button>
+        )}
+        {(!isFolded || !chosen.length) && children}
         {!label && <HelpMark help={help} />}
       </div>
     </div>
@@ -75,8 +109,11 @@ export function ChipLine({ chosen, children }: { chosen: string; children: React
   const line = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another one is chosen
   useEffect(() => {
-    const box = line.current!
-    const chip = box.querySelector('[aria-pressed=true], [aria-current=page]')?.getBoundingClientRect()
+    // Several lines may stand in one that is pushed as a whole.
+    const box = line.current!.parentElement!.closest('.sideways') ?? line.current!
+    const chip = line
+      .current!.querySelector('[aria-pressed=true], [aria-current=page]')
+      ?.getBoundingClientRect()
     const { x, width } = box.getBoundingClientRect()
     if (chip) box.scrollLeft += chip.x + chip.width / 2 - (x + width / 2)
   }, [chosen])

@@ -33,7 +33,7 @@ interface Props<Row> {
   isPicked?: (row: Row) => boolean
 }
 
-const cellBox = 'px-2 whitespace-nowrap first:sticky first:start-0 first:bg-inherit first:ps-4 last:pe-4'
+const cellBox = 'px-1.5 whitespace-nowrap first:sticky first:start-0 first:bg-inherit first:ps-3 last:pe-1'
 // biome-ignore lint/plugin: figures end on the right in Urdu too
 export const numberAlignClass = 'text-right'
 const sideOf = ({ figure }: { figure?: boolean }) => (figure ? numberAlignClass : 'text-start')
@@ -43,7 +43,7 @@ const sideOf = ({ figure }: { figure?: boolean }) => (figure ? numberAlignClass 
  * column stay in sight.
  */
 export function DataTable<Row>({ label, columns, rows, keyOf, onOpen, sort, onSort, isPicked }: Props<Row>) {
-  const { pick, cls } = useUiLanguage()
+  const { ur, pick, cls } = useUiLanguage()
   const { box, inSight, above, below, measure } = useRowsInSight(rows.length)
   return (
     <section
@@ -53,7 +53,7 @@ export function DataTable<Row>({ label, columns, rows, keyOf, onOpen, sort, onSo
       aria-label={pick(label)}
       className="card relative isolate max-h-[70vh] overflow-x-auto [overflow-anchor:none]"
     >
-      <table className={`w-full border-separate border-spacing-0 ${cls('md')}`}>
+      <table className={`w-full border-separate border-spacing-0 text-[0.8125rem] ${ur ? 'urdu' : ''}`}>
         <thead className="sticky top-0 z-1">
           <tr className={`bg-ground text-muted ${cls('sm')}`}>
             {columns.map((column) => (
@@ -80,7 +80,7 @@ export function DataTable<Row>({ label, columns, rows, keyOf, onOpen, sort, onSo
         </tbody>
         {columns.some(({ total }) => total !== undefined) && (
           <tfoot className="sticky bottom-0 z-1">
-            <tr className="*:border-t *:border-edge bg-ground font-bold">
+            <tr className="*:border-t *:border-edge bg-ground text-xs font-bold">
               {columns.map((column) => (
                 <td key={column.key} className={`py-3 ${cellBox} ${sideOf(column)}`}>
                   <bdi className={column.figure ? 'number' : ''}>{column.total}</bdi>
@@ -152,7 +152,9 @@ function TableRow<Row>({ ref, row, index, id, columns, onOpen, picked }: RowProp
             className={`h-12 py-1.5 first:font-semibold ${cellBox} ${sideOf(column)}`}
           >
             {/* A long name breaks, or the column that stays would cover a phone's whole width. */}
-            <div className={column.figure ? '' : 'w-max max-w-36 whitespace-normal wide:max-w-xs'}>
+            <div
+              className={column.figure ? '' : 'w-max max-w-36 whitespace-normal wide:w-auto wide:max-w-xs'}
+            >
               <bdi className={column.figure ? 'number' : ''}>{column.cell(row, index)}</bdi>
             </div>
           </td>

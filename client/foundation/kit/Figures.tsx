@@ -18,7 +18,7 @@ interface Props {
   tone?: Tone
   /** The figure that people came for: larger, and across the whole grid. */
   main?: boolean
-  /** On a phone its name, figure and note stand in one line. */
+  /** Its name, figure and note stand in one line. */
   flat?: boolean
   onClick?: () => void
   /** It narrows a list, and does so now. */
@@ -67,10 +67,10 @@ export function Figure({
       <Tile
         {...(onClick && { type: 'button', onClick, 'aria-pressed': pressed })}
         data-testid={testid}
-        className={`flex size-full flex-col rounded-card border border-transparent px-3.5 py-2 text-start wide:gap-1 wide:py-3 ${colours} ${onClick ? 'choice' : ''} ${flat ? 'max-wide:flex-row max-wide:items-center max-wide:gap-2 max-wide:py-1 max-wide:whitespace-nowrap' : ''}`}
+        className={`flex size-full rounded-card border border-transparent px-3.5 text-start ${colours} ${onClick ? 'choice' : ''} ${flat ? 'min-h-11 items-center gap-2 py-1 whitespace-nowrap' : 'flex-col py-2 wide:gap-1 wide:py-3'}`}
       >
         <span
-          className={`${flat ? 'wide:mb-auto' : 'mb-auto'} flex items-center gap-1.5 *:[svg]:shrink-0 ${help ? 'pe-5' : ''}`}
+          className={`${flat ? '' : 'mb-auto'} flex items-center gap-1.5 *:[svg]:shrink-0 ${help ? 'pe-5' : ''}`}
         >
           {icon}
           <Text
@@ -82,7 +82,7 @@ export function Figure({
           />
         </span>
         <FittingNumber
-          className={`${main ? 'text-4xl' : 'text-2xl'} ${flat ? 'max-wide:w-auto max-wide:[container-type:normal]' : ''}`}
+          className={`${main ? 'text-4xl' : 'text-2xl'} ${flat ? 'w-auto! [container-type:normal]' : ''}`}
         >
           {value}
         </FittingNumber>

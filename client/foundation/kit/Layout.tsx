@@ -37,7 +37,8 @@ export const Column = ({ stays = false, children }: { stays?: boolean; children:
 
 /**
  * The last child of a page, wizard or sheet: its buttons stay in reach of the thumb, however long it is. On a phone's page
- * it stands above the navigation; in a sheet its shadow covers the lower margin.
+ * it stands above the navigation; in a sheet its shadow covers the lower margin. In the middle of a page it holds the main
+ * button, which waits at the lower edge until the page is scrolled to its place.
  */
 export function BottomBar({ onCard = false, children }: { onCard?: boolean; children: ReactNode }) {
   const bar = useRef<HTMLDivElement>(null)

@@ -65,7 +65,7 @@ interface TilesProps<Row> extends RowsProps<Row> {
   mostAcross: number
 }
 
-const gap = 10
+const gap = 8
 
 /** By the tiles' width. Going back, the page must have its height at once, or its place can't be scrolled to. */
 const lastAcross = new Map<number, number>()
@@ -102,7 +102,7 @@ export function VirtualTiles<Row>({ rows, keyOf, children, width, height, mostAc
           first={rows[0] && keyOf(rows[0], 0)}
           guess={height + gap}
           ahead={7}
-          between="pt-2.5"
+          between="pt-2"
         >
           {(line) => (
             <div className="grid" style={{ gap, gridTemplateColumns: `repeat(${across}, minmax(0, 1fr))` }}>

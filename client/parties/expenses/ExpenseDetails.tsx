@@ -30,7 +30,7 @@ export function ExpenseDetails({ expense, onClose, onEdit, onCancel }: Props) {
       {mayCorrect && (
         <div className="mt-4 space-y-2">
           <Button type="button" full variant="secondary" text="common.edit" onClick={onEdit} />
-          <Button type="button" full variant="danger" text="crud.cancelExpense" onClick={onCancel} />
+          <Button type="button" full variant="quietDanger" text="crud.cancelExpense" onClick={onCancel} />
         </div>
       )}
     </BottomSheet>

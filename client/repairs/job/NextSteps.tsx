@@ -5,7 +5,7 @@ import { stageOf } from '../../../contract/repairs/values.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
-import { Button, ErrorNote, Notice, Text, WithHelp } from '../../foundation/kit/index.ts'
+import { BottomBar, Button, ErrorNote, Notice, Text, WithHelp } from '../../foundation/kit/index.ts'
 import { BillSheet } from './BillSheet.tsx'
 import { CouldNotFixSheet } from './CouldNotFixSheet.tsx'
 import { GiveBackSheet, handOverText } from './GiveBackSheet.tsx'
@@ -32,13 +32,15 @@ export function NextSteps({ job, children }: { job: RepairJob; children: ReactNo
         <>
           <Notice tone="payable" title="repair.unfixed.waits" />
           {!isTechnician && (
-            <Button
-              type="button"
-              full
-              icon={<HandHelping size={20} />}
-              text={handOverText(job)}
-              onClick={() => setSheet('could not fix')}
-            />
+            <BottomBar>
+              <Button
+                type="button"
+                full
+                icon={<HandHelping size={20} />}
+                text={handOverText(job)}
+                onClick={() => setSheet('could not fix')}
+              />
+            </BottomBar>
           )}
         </>
       )}
@@ -47,13 +49,15 @@ export function NextSteps({ job, children }: { job: RepairJob; children: ReactNo
         <>
           {/* With an estimate the bill comes first. */}
           {isUnbilled && !job.estimate && <Text text="repair.nothingBilled" tone="payable" bold />}
-          <Button
-            type="button"
-            full
-            icon={<HandHelping size={20} />}
-            text={handOverText(job)}
-            onClick={() => setSheet(isUnbilled && job.estimate > 0 ? 'bill first' : 'give back')}
-          />
+          <BottomBar>
+            <Button
+              type="button"
+              full
+              icon={<HandHelping size={20} />}
+              text={handOverText(job)}
+              onClick={() => setSheet(isUnbilled && job.estimate > 0 ? 'bill first' : 'give back')}
+            />
+          </BottomBar>
           <Button
             type="button"
             full
@@ -92,19 +96,29 @@ function OnTheBench({ job, onOpen }: { job: RepairJob; onOpen: (sheet: Sheet) =>
   // The shop's own phone has nobody who fetches it: it is on the shelf again at once.
   const giveUp = () =>
     job.party_id ? onOpen('could not fix') : change.mutate({ status: 'returned_unrepaired' })
+  // What a phone at a lab waits for is its way back, and one that is given up its owner.
+  const isNext = !job.at_lab && !job.unfixed
+  const fixed = (
+    <WithHelp help="repair.steps">
+      <Button
+        type="button"
+        full
+        variant={isNext ? 'primary' : 'secondary'}
+        icon={<Check size={20} />}
+        text="counter.markReady"
+        onClick={() => onOpen('bill')}
+      />
+    </WithHelp>
+  )
   return (
     <>
-      <WithHelp help="repair.steps">
-        <Button
-          type="button"
-          full
-          // What a phone at a lab waits for is its way back, and one that is given up its owner.
-          variant={job.at_lab || job.unfixed ? 'secondary' : 'primary'}
-          icon={<Check size={20} />}
-          text="counter.markReady"
-          onClick={() => onOpen('bill')}
-        />
-      </WithHelp>
+      {isNext ? (
+        <BottomBar>
+          <div className="flex-1">{fixed}</div>
+        </BottomBar>
+      ) : (
+        fixed
+      )}
       {/* "Could not fix" must not slide under the thumb that has just tapped its neighbour. */}
       <div className="grid grid-cols-3 gap-2 [&>:first-child:nth-last-child(2)]:col-span-2">
         {changes

@@ -5,7 +5,17 @@ import type { RepairJob } from '../../../contract/repairs/jobs.ts'
 import type { LabTrip } from '../../../contract/repairs/labs.ts'
 import { stageOf } from '../../../contract/repairs/values.ts'
 import { formatDate, formatMoney } from '../../foundation/format/index.ts'
-import { Button, CardList, Facts, ListRow, Notice, Section, Text, tints } from '../../foundation/kit/index.ts'
+import {
+  BottomBar,
+  Button,
+  CardList,
+  Facts,
+  ListRow,
+  Notice,
+  Section,
+  Text,
+  tints,
+} from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { CallButton, LtrText, WholeNumber } from '../record.tsx'
 import { BackFromLabSheet, CancelTripSheet, SendToLab } from './TripSheets.tsx'
@@ -67,17 +77,23 @@ function AtLab({ job, trip }: { job: string; trip: LabTrip }) {
         </p>
         {trip.problem && <Text text={{ en: trip.problem }} size="sm" />}
         {trip.late && <Text text="rlab.late" size="sm" tone="payable" bold />}
-        <div className="mt-3 grid grid-cols-2 gap-2">
-          <Button type="button" size="sm" text="rlab.back" onClick={() => setSheet('back')} />
-          <Button
-            type="button"
-            size="sm"
-            variant="secondary"
-            text="rlab.cancel"
-            onClick={() => setSheet('cancel')}
-          />
-        </div>
       </Notice>
+      <BottomBar>
+        <Button
+          type="button"
+          className="flex-1"
+          size="md"
+          text="rlab.back"
+          onClick={() => setSheet('back')}
+        />
+        <Button
+          type="button"
+          variant="secondary"
+          size="md"
+          text="rlab.cancel"
+          onClick={() => setSheet('cancel')}
+        />
+      </BottomBar>
       {sheet === 'back' && <BackFromLabSheet {...ending} />}
       {sheet === 'cancel' && <CancelTripSheet {...ending} />}
     </>

@@ -32,6 +32,7 @@ export function BarcodeSettingsCard() {
       title="barcode.title"
       hint="barcode.hint"
       help="barcode.card"
+      set={[data?.next_value]}
       tone="stock"
       icon={<Barcode size={22} />}
     >

@@ -24,6 +24,7 @@ export function CodeWordCard({ shop }: ShopProps) {
       title="settings.codeWord"
       hint="settings.codeWordHint"
       help="settings.codeWord"
+      set={[shop.label_code_word && pick('settings.on')]}
       tone="gold"
       icon={<KeyRound size={22} />}
     >

@@ -21,7 +21,7 @@ import {
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type ShopProps, useShopCard } from '../shop/cardForm.ts'
-import { CardFields, SettingsCard, SettingsToggle, SideBySide } from '../shop/pieces.tsx'
+import { CardFields, onOrOff, SettingsCard, SettingsToggle, SideBySide } from '../shop/pieces.tsx'
 
 /** Each digit is the letter under it on a keyboard. The sizes take letters that no digit has. */
 const builtIn: PriceCodePattern = {
@@ -61,6 +61,7 @@ export function PriceCodeCard({ shop }: ShopProps) {
       title="pcode.title"
       hint="pcode.ownSigns"
       help="settings.priceCode"
+      set={[pick(onOrOff(shop.price_code !== null))]}
       tone="return"
       icon={<Hash size={22} />}
     >

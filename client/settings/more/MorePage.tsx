@@ -115,7 +115,7 @@ function UserCard({ user }: { user: MeUser }) {
       </p>
       <Button
         type="button"
-        variant="danger"
+        variant="quietDanger"
         full
         icon={<LogOut size={20} />}
         text="auth.logout"

@@ -66,11 +66,16 @@ export function PrintersCard() {
       return next
     })
   const device = setup.device ?? detectDevice()
+  const { pick } = useUiLanguage()
+  const working = printerKinds.filter((kind) => setup[kind]?.ok)
   return (
     <SettingsCard
       title="printers.title"
       hint="printers.hint"
       help="settings.printers"
+      set={
+        working.length ? working.map((kind) => pick(`printers.kind.${kind}`)) : [pick('printers.notTested')]
+      }
       tone="khata"
       icon={<Printer size={22} />}
     >

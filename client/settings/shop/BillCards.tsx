@@ -1,6 +1,6 @@
 import { Banknote, FileText, Stamp } from 'lucide-react'
 import { currencySymbols } from '../../../contract/settings/settings.ts'
-import { setCurrencySettings } from '../../foundation/format/index.ts'
+import { formatMoney, setCurrencySettings } from '../../foundation/format/index.ts'
 import {
   ChoiceChips,
   FieldLabel,
@@ -39,6 +39,7 @@ export function TaxRegistrationCard({ shop }: ShopProps) {
       title="biz.taxTitle"
       hint="biz.taxHint"
       help="biz.taxCard"
+      set={[shop.ntn && `NTN ${shop.ntn}`, shop.strn && `STRN ${shop.strn}`]}
       tone="gold"
       icon={<Stamp size={22} />}
     >
@@ -81,6 +82,7 @@ export function CurrencyCard({ shop }: ShopProps) {
       title="biz.currency"
       hint="biz.currencyHint"
       help="biz.currency"
+      set={[formatMoney(45_000)]}
       icon={<Banknote size={22} />}
     >
       <CardFields form={form} testid="save-currency">
@@ -124,7 +126,11 @@ export function CurrencyCard({ shop }: ShopProps) {
 
 const printOptions = ['logo', 'tagline', 'ntn', 'owner', 'bank', 'terms', 'social', 'qr'] as const
 
+const textOf = (option: (typeof printOptions)[number]) =>
+  option === 'qr' ? 'biz.print.qrOfBill' : keyOf('biz.print.', option)
+
 export function PrintOptionsCard({ shop }: ShopProps) {
+  const { pick } = useUiLanguage()
   const form = useShopCard(
     shop,
     ({ print_prefs, terms, terms_ur, bank_details: { bank, ...details } }) => ({
@@ -147,6 +153,7 @@ export function PrintOptionsCard({ shop }: ShopProps) {
       title="biz.printTitle"
       hint="biz.printHint"
       help="biz.printCard"
+      set={printOptions.map((option) => shop.print_prefs[option] && pick(textOf(option)))}
       tone="buy"
       icon={<FileText size={22} />}
     >
@@ -155,7 +162,7 @@ export function PrintOptionsCard({ shop }: ShopProps) {
           {printOptions.map((option) => (
             <SettingsToggle
               key={option}
-              text={option === 'qr' ? 'biz.print.qrOfBill' : keyOf('biz.print.', option)}
+              text={textOf(option)}
               help={`biz.print.${option}`}
               {...field(option)}
             />

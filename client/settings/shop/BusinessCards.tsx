@@ -48,6 +48,7 @@ export function BusinessProfileCard({ shop }: ShopProps) {
       title="biz.title"
       hint="biz.onPaper"
       help="biz.card"
+      set={[shop.legal_name, shop.address, shop.whatsapp]}
       tone="stock"
       icon={<Building2 size={22} />}
     >
@@ -153,6 +154,7 @@ export function OwnerCard({ shop }: ShopProps) {
       title="biz.owner"
       hint="biz.ownerHint"
       help="biz.owner"
+      set={[shop.owner_name, shop.owner_cnic]}
       tone="khata"
       icon={<UserRound size={22} />}
     >

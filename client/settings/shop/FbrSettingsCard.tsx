@@ -9,7 +9,6 @@ import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import {
   Alert,
   Button,
-  Card,
   ErrorNote,
   LoadState,
   OnOff,
@@ -21,14 +20,22 @@ import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useCardForm } from './cardForm.ts'
 import { FbrSubmissions } from './FbrSubmissions.tsx'
-import { CardFields, GuideLink } from './pieces.tsx'
+import { CardFields, GuideLink, SettingsCard } from './pieces.tsx'
 
 /** Digital invoicing with the tax authority. The server does all the talking; the token never comes back from it. */
 export function FbrSettingsCard() {
+  const { pick } = useUiLanguage()
   const { data: saved, error, refetch } = useShopQuery('/api/v1/fbr/settings', { staleTime: 0 })
   if (!saved && !error) return null
   return (
-    <Card title="fbr.title" hint="fbr.hint" help="fbr.what" icon={<Landmark size={22} />}>
+    <SettingsCard
+      alike={false}
+      title="fbr.title"
+      hint="fbr.hint"
+      help="fbr.what"
+      set={[saved && pick(saved.enabled ? `fbr.${saved.env}` : 'settings.off')]}
+      icon={<Landmark size={22} />}
+    >
       <GuideLink to="/fbr-guide" text="fguide.open" hint="fguide.openHint" testid="fbr-guide-open" />
       {saved ? (
         <>
@@ -40,7 +47,7 @@ export function FbrSettingsCard() {
       ) : (
         <LoadState error={error} retry={refetch} />
       )}
-    </Card>
+    </SettingsCard>
   )
 }
 

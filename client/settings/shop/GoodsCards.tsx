@@ -9,6 +9,8 @@ import {
   SegmentedChoice,
   TextField,
 } from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { gradeLabel } from '../../stock/units/labels.ts'
 import { type ShopProps, useShopCard } from './cardForm.ts'
 import { CardFields, SettingsCard, SettingsToggle } from './pieces.tsx'
 
@@ -24,6 +26,7 @@ const packs = [
 const usual = defaultSettings.item_prefs.units
 
 export function ItemPrefsCard({ shop }: ShopProps) {
+  const { pick } = useUiLanguage()
   const form = useShopCard(
     shop,
     ({ item_prefs: { units, ...prefs } }) => ({
@@ -49,6 +52,7 @@ export function ItemPrefsCard({ shop }: ShopProps) {
       title="acc.prefs.title"
       hint="acc.prefs.hint"
       help="settings.items"
+      set={[pick(`acc.prefs.${shop.item_prefs.valuation}`)]}
       tone="buy"
       icon={<Package size={22} />}
     >
@@ -102,6 +106,7 @@ export function DevicePrefsCard({ shop }: ShopProps) {
       title="devx.prefs.title"
       hint="devx.prefs.hint"
       help="settings.devices"
+      set={shop.device_prefs.grades.map(gradeLabel)}
       tone="repair"
       icon={<DeviceIcon size={22} />}
     >

@@ -2,6 +2,7 @@ import { Fingerprint, Languages, Percent, ReceiptText, Store } from 'lucide-reac
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import {
+  Column,
   Form,
   NumberField,
   PhoneField,
@@ -11,7 +12,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type CardForm, type ShopProps, toFieldTexts, toRecordTexts, useShopCard } from './cardForm.ts'
-import { AutoColumns, SettingsCard, SettingsToggle, urduFieldProps } from './pieces.tsx'
+import { AutoColumns, onOrOff, SettingsCard, SettingsToggle, urduFieldProps } from './pieces.tsx'
 
 const texts = ['city', 'phone', 'receipt_footer', 'receipt_footer_ur'] as const
 
@@ -41,6 +42,8 @@ export const useMainSettings = (shop: ShopSettings) =>
 
 const prefixOf = ({ invoice_prefix }: Pick<MainFields, 'invoice_prefix'>) => invoice_prefix.trim() || 'INV'
 
+const exampleNo = (fields: Pick<MainFields, 'invoice_prefix'>) => `${prefixOf(fields).toUpperCase()}-000123`
+
 const languages = [
   { value: 'ur', text: 'docLang.ur' },
   { value: 'en', text: 'docLang.en' },
@@ -53,111 +56,118 @@ export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainField
   const { mobiles } = useTradeLines()
   return (
     <Form focus={false} onSubmit={form.save}>
-      <SettingsCard
-        title="settings.shop"
-        hint="settings.shopHint"
-        help="settings.shop"
-        icon={<Store size={22} />}
-      >
-        <TextField label="settings.name" help="settings.name" maxLength={120} {...field('name')} />
-        {/* Urdu bills and messages carry it in place of the name: a renamed shop would go on under the old one. */}
-        {shop.name_ur && (
-          <TextField label="settings.urduName" maxLength={120} {...urduFieldProps} {...field('name_ur')} />
-        )}
-        <AutoColumns>
-          <TextField label="settings.city" help="settings.city" maxLength={80} {...field('city')} />
-          <PhoneField landline label="settings.phone" help="settings.phone" {...field('phone')} />
-        </AutoColumns>
-      </SettingsCard>
+      <Column>
+        <SettingsCard
+          title="settings.shop"
+          hint="settings.shopHint"
+          help="settings.shop"
+          set={[shop.name, shop.city, shop.phone]}
+          icon={<Store size={22} />}
+        >
+          <TextField label="settings.name" help="settings.name" maxLength={120} {...field('name')} />
+          {/* Urdu bills and messages carry it in place of the name: a renamed shop would go on under the old one. */}
+          {shop.name_ur && (
+            <TextField label="settings.urduName" maxLength={120} {...urduFieldProps} {...field('name_ur')} />
+          )}
+          <AutoColumns>
+            <TextField label="settings.city" help="settings.city" maxLength={80} {...field('city')} />
+            <PhoneField landline label="settings.phone" help="settings.phone" {...field('phone')} />
+          </AutoColumns>
+        </SettingsCard>
 
-      <SettingsCard
-        title="settings.language"
-        hint="settings.languageOfPapers"
-        help="settings.language"
-        tone="khata"
-        icon={<Languages size={22} />}
-      >
-        <SegmentedChoice options={languages} {...field('default_locale')} />
-      </SettingsCard>
+        <SettingsCard
+          title="settings.language"
+          hint="settings.languageOfPapers"
+          help="settings.language"
+          set={[pick(`docLang.${shop.default_locale}`)]}
+          tone="khata"
+          icon={<Languages size={22} />}
+        >
+          <SegmentedChoice options={languages} {...field('default_locale')} />
+        </SettingsCard>
 
-      <SettingsCard
-        title="settings.staffLogin"
-        help="settings.staffLogin"
-        tone="repair"
-        icon={<Fingerprint size={22} />}
-      >
-        <SettingsToggle
-          text="fp.staffAllowed"
-          hint="settings.fingerprintLogin"
-          help="settings.fingerprint"
-          {...field('fingerprint_staff')}
-        />
-      </SettingsCard>
-
-      <SettingsCard
-        title="settings.tax"
-        hint="settings.taxHint"
-        help="settings.tax"
-        tone="gold"
-        icon={<Percent size={22} />}
-      >
-        <SettingsToggle text="settings.taxEnabled" help="settings.taxEnabled" {...field('tax_enabled')} />
-        {fields.tax_enabled && (
-          <>
-            <NumberField
-              label="settings.taxRate"
-              help="settings.taxRate"
-              placeholder="18"
-              {...field('tax_rate')}
-            />
-            <SettingsToggle
-              text="settings.taxInclusive"
-              help="settings.taxInclusive"
-              {...field('tax_inclusive')}
-            />
-          </>
-        )}
-        {(mobiles || fields.phones_tax_at_import) && (
+        <SettingsCard
+          title="settings.staffLogin"
+          help="settings.staffLogin"
+          set={[pick(onOrOff(shop.fingerprint_staff))]}
+          tone="repair"
+          icon={<Fingerprint size={22} />}
+        >
           <SettingsToggle
-            text="settings.phonesTaxAtImport"
-            help="settings.phonesTaxAtImport"
-            {...field('phones_tax_at_import')}
+            text="fp.staffAllowed"
+            hint="settings.fingerprintLogin"
+            help="settings.fingerprint"
+            {...field('fingerprint_staff')}
           />
-        )}
-      </SettingsCard>
+        </SettingsCard>
 
-      <SettingsCard
-        title="sale.receipt"
-        hint="settings.receiptHint"
-        help="settings.receipt"
-        tone="sell"
-        icon={<ReceiptText size={22} />}
-      >
-        <TextField
-          label="settings.invoicePrefix"
-          help="settings.invoicePrefix"
-          hint={{ en: `${pick('settings.example')}: ${prefixOf(fields).toUpperCase()}-000123` }}
-          dir="ltr"
-          placeholder="INV"
-          maxLength={10}
-          {...field('invoice_prefix')}
-        />
-        <TextField
-          label="settings.footer"
-          help="settings.footer"
-          dir="ltr"
-          maxLength={500}
-          {...field('receipt_footer')}
-        />
-        <TextField
-          label="settings.footerUr"
-          help="settings.footerUr"
-          maxLength={500}
-          {...urduFieldProps}
-          {...field('receipt_footer_ur')}
-        />
-        <FooterPreview {...fields} />
-      </SettingsCard>
+        <SettingsCard
+          title="settings.tax"
+          hint="settings.taxHint"
+          help="settings.tax"
+          set={[shop.tax_enabled ? `${shop.tax_rate}%` : pick('settings.off')]}
+          tone="gold"
+          icon={<Percent size={22} />}
+        >
+          <SettingsToggle text="settings.taxEnabled" help="settings.taxEnabled" {...field('tax_enabled')} />
+          {fields.tax_enabled && (
+            <>
+              <NumberField
+                label="settings.taxRate"
+                help="settings.taxRate"
+                placeholder="18"
+                {...field('tax_rate')}
+              />
+              <SettingsToggle
+                text="settings.taxInclusive"
+                help="settings.taxInclusive"
+                {...field('tax_inclusive')}
+              />
+            </>
+          )}
+          {(mobiles || fields.phones_tax_at_import) && (
+            <SettingsToggle
+              text="settings.phonesTaxAtImport"
+              help="settings.phonesTaxAtImport"
+              {...field('phones_tax_at_import')}
+            />
+          )}
+        </SettingsCard>
+
+        <SettingsCard
+          title="sale.receipt"
+          hint="settings.receiptHint"
+          help="settings.receipt"
+          set={[exampleNo(shop)]}
+          tone="sell"
+          icon={<ReceiptText size={22} />}
+        >
+          <TextField
+            label="settings.invoicePrefix"
+            help="settings.invoicePrefix"
+            hint={{ en: `${pick('settings.example')}: ${exampleNo(fields)}` }}
+            dir="ltr"
+            placeholder="INV"
+            maxLength={10}
+            {...field('invoice_prefix')}
+          />
+          <TextField
+            label="settings.footer"
+            help="settings.footer"
+            dir="ltr"
+            maxLength={500}
+            {...field('receipt_footer')}
+          />
+          <TextField
+            label="settings.footerUr"
+            help="settings.footerUr"
+            maxLength={500}
+            {...urduFieldProps}
+            {...field('receipt_footer_ur')}
+          />
+          <FooterPreview {...fields} />
+        </SettingsCard>
+      </Column>
       {/* The bar stands outside this form, and Enter sends no form that has no button. */}
       <button type="submit" hidden />
     </Form>

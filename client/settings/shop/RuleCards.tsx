@@ -3,6 +3,8 @@ import { useState } from 'react'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import { useSession, useTradeLines } from '../../foundation/connection/session.ts'
 import { Alert, Button, NumberField, SegmentedChoice, Text, WithHelp } from '../../foundation/kit/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { SetPinSheet } from '../sign-in/SetPinSheet.tsx'
 import { type ShopProps, useShopCard } from './cardForm.ts'
 import { CardFields, SettingsCard, SideBySide } from './pieces.tsx'
@@ -14,6 +16,7 @@ const whoMay = [
 ] as const
 
 export function PriceRulesCard({ shop }: ShopProps) {
+  const { pick } = useUiLanguage()
   const { devices } = useTradeLines()
   const form = useShopCard(
     shop,
@@ -25,6 +28,7 @@ export function PriceRulesCard({ shop }: ShopProps) {
       title="rules.title"
       hint="rules.hint"
       help="settings.rules"
+      set={[pick(`rules.${shop.sale_rules.below_asking}`)]}
       tone="expense"
       icon={<Tag size={22} />}
     >
@@ -97,6 +101,7 @@ const auditPrefsOf = ({ fresh, normal, slow, attention, ...others }: Thresholds)
 const ofAllGoods = ['top_share', 'low_units']
 
 export function AuditPrefsCard({ shop }: ShopProps) {
+  const { pick } = useUiLanguage()
   const { devices } = useTradeLines()
   const form = useShopCard(shop, thresholdsOf, (fields) => ({ audit_prefs: auditPrefsOf(fields) }))
   const inOrder = auditPrefsOf(form.fields).age_bands.every((band, at, bands) => band > (bands[at - 1] ?? 0))
@@ -106,6 +111,7 @@ export function AuditPrefsCard({ shop }: ShopProps) {
       title="audit.prefs.title"
       hint="audit.prefs.hint"
       help="settings.auditPrefs"
+      set={[fill(pick('dview.days'), { n: shop.audit_prefs.age_bands.join(' / ') })]}
       testid="audit-thresholds"
       tone="stock"
       icon={<ClipboardCheck size={22} />}

@@ -1,13 +1,32 @@
 import { BookOpen } from 'lucide-react'
 import type { ComponentProps, PropsWithChildren, ReactNode } from 'react'
-import { Link } from 'react-router'
-import { Card, Form, SaveButton, Text, type Write } from '../../foundation/kit/index.ts'
+import { Link, useLocation } from 'react-router'
+import { Card, Facts, Form, SaveButton, Text, type Write } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 export { OnOff as SettingsToggle } from '../../foundation/kit/index.ts'
 
-/** One of the page's many forms. */
-export const SettingsCard = (card: ComponentProps<typeof Card>) => <Card alike {...card} />
+interface SettingsCardProps extends ComponentProps<typeof Card> {
+  /** What is set in it, as far as anything is. A phone shows no more of the card until it is opened. */
+  set: (string | null | false | undefined)[]
+}
+
+/** One of the page's many forms. A link's `state.card` opens the card of that test ID. */
+export function SettingsCard({ set, testid, ...card }: SettingsCardProps) {
+  const { pick } = useUiLanguage()
+  const wanted: string | undefined = useLocation().state?.card
+  const facts = set.filter(Boolean)
+  return (
+    <Card
+      alike
+      opened={wanted !== undefined && wanted === testid}
+      folded={facts.length ? <Facts>{facts}</Facts> : pick('acc.grades.unspecified')}
+      testid={testid}
+      {...card}
+    />
+  )
+}
 
 interface FormProps {
   form: { save: () => void; write: Write; isSaved: boolean }
@@ -15,6 +34,8 @@ interface FormProps {
   /** Of its button. */
   testid?: string
 }
+
+export const onOrOff = (isOn: boolean) => (isOn ? 'settings.on' : 'settings.off')
 
 /** A card's fields over its own save button. */
 export const CardFields = ({ form, disabled, testid, children }: PropsWithChildren<FormProps>) => (

@@ -1,25 +1,46 @@
 import { ChevronDown } from 'lucide-react'
 import { useState } from 'react'
-import { Button, ChipButton, Text } from '../../foundation/kit/index.ts'
+import type { Device } from '../../../contract/stock/devices.ts'
+import { formatMoney } from '../../foundation/format/index.ts'
+import { BottomBar, Button, ChipButton, FittingNumber, Text } from '../../foundation/kit/index.ts'
 import { type DeviceAction, isDeleting } from './actions.ts'
+import { useUnitMoneyQuery } from './money/unitMoney.ts'
 
-/** Large buttons, two to a line. The first is what people came for, and has a line of its own. */
+/** Large buttons, two to a line. */
 export const ActionGrid = ({ acts }: { acts: DeviceAction[] }) =>
   acts.length > 0 && (
     <div className="grid grid-cols-2 gap-2">
-      {acts.map(({ key, label, run }, at) => (
+      {acts.map(({ key, label, run }) => (
         <Button
           key={key}
           type="button"
           text={label}
-          variant={at ? 'secondary' : 'primary'}
-          size={at ? 'md' : 'lg'}
-          className={at ? 'px-2! last:even:col-span-2' : 'col-span-2'}
+          variant="secondary"
+          size="md"
+          className="px-2! last:odd:col-span-2"
           onClick={run}
         />
       ))}
     </div>
   )
+
+/** The price and the main action stay in sight: most people open a unit's page for these two. */
+export function MainActionBar({ d, act: { label, run } }: { d: Device; act: DeviceAction }) {
+  const soldFor = useUnitMoneyQuery(d.id).data?.summary.sold_for
+  const isSold = d.status === 'sold'
+  const price = isSold ? soldFor : d.asking_price
+  return (
+    <BottomBar>
+      {price != null && (
+        <div className="flex-1 wide:w-64 wide:flex-none">
+          <Text text={isSold ? 'unit.soldFor' : 'stock.asking'} size="sm" tone="muted" />
+          <FittingNumber className="text-2xl">{formatMoney(price)}</FittingNumber>
+        </div>
+      )}
+      <Button type="button" className="flex-1 wide:max-w-sm" text={label} onClick={run} />
+    </BottomBar>
+  )
+}
 
 export function MoreActions({ acts }: { acts: DeviceAction[] }) {
   const [open, setOpen] = useState(false)

@@ -12,8 +12,14 @@ import { DeviceReservationPanel } from '../reservations/ReservationPanels.tsx'
 import { StickerPreview } from '../stickers/StickerPreview.tsx'
 import { openingStockEntry, purchaseEntry, purchasePrice } from '../units/history.ts'
 import { deviceTitle } from '../units/labels.ts'
-import { ActionGrid } from './ActionButtons.tsx'
-import { type DeviceAction, type DeviceSheetName, isDeleting, listDeviceActions } from './actions.ts'
+import { ActionGrid, MainActionBar } from './ActionButtons.tsx'
+import {
+  type DeviceAction,
+  type DeviceSheetName,
+  findMainAction,
+  isDeleting,
+  listDeviceActions,
+} from './actions.ts'
 import { DeviceSheet } from './DeviceSheet.tsx'
 import { DeviceSpecs } from './DeviceSpecs.tsx'
 import { DeviceStyleSwitch, readDeviceStyle } from './DeviceStyleSwitch.tsx'
@@ -33,7 +39,7 @@ export function DeviceDetailPage() {
   return <DevicePage key={d.id} d={d} />
 }
 
-const besideTheSheet: DeviceAction['key'][] = ['sell', 'return', 'edit', 'price', 'sticker', 'loan', 'repair']
+const besideTheSheet: DeviceAction['key'][] = ['edit', 'price', 'sticker', 'loan', 'repair']
 
 function DevicePage({ d }: { d: Device }) {
   const navigate = useNavigate()
@@ -54,7 +60,9 @@ function DevicePage({ d }: { d: Device }) {
       open: setSheet,
       post: (type) => event.isPending || event.mutate({ id: d.id, type }),
     })
-  const acts = actionsThat(navigate)
+  const allActs = actionsThat(navigate)
+  const main = findMainAction(allActs)
+  const acts = allActs.filter((act) => act !== main)
 
   // The stock list's "delete" leads here, and on to whatever deletes this unit. "Back" must not lead through it again.
   const wantsDelete = useRef(query.get('delete') === '1')
@@ -113,6 +121,7 @@ function DevicePage({ d }: { d: Device }) {
           {failures}
         </DeviceSheet>
       )}
+      {main && <MainActionBar d={d} act={main} />}
       {sheet && (
         <OpenSheet
           name={sheet}

@@ -10,16 +10,7 @@ import { ActionGrid, MoreActions } from './ActionButtons.tsx'
 import { type DeviceAction, findAction } from './actions.ts'
 import { BoxRows, DetailRows, IdentityRows, keysInRows, MoneyRows, PeopleRows } from './DeviceRows.tsx'
 
-const mainDeviceActions: DeviceAction['key'][] = [
-  'sell',
-  'return',
-  'loan',
-  'repair',
-  'repairBack',
-  'approvalBack',
-  'faultyCleared',
-  'turnedUp',
-]
+const besideTheMainAction: DeviceAction['key'][] = ['loan', 'repair', 'faultyCleared']
 
 interface Props {
   d: Device
@@ -36,7 +27,7 @@ interface Props {
 /** Everything about a unit, each thing with the action that changes it. It shows the page's actions and adds none. */
 export function DeviceTableView({ d, acts, canSeeCost, onPta, aside, extra }: Props) {
   const { pick } = useUiLanguage()
-  const placed = [...mainDeviceActions, ...keysInRows(d)]
+  const placed = [...besideTheMainAction, ...keysInRows(d)]
   const rows = { d, acts }
   return (
     <Columns split="wide-narrow">
@@ -55,7 +46,7 @@ export function DeviceTableView({ d, acts, canSeeCost, onPta, aside, extra }: Pr
             <BoxRows d={d} />
           </div>
         </div>
-        <ActionGrid acts={mainDeviceActions.flatMap((key) => findAction(acts, key) ?? [])} />
+        <ActionGrid acts={besideTheMainAction.flatMap((key) => findAction(acts, key) ?? [])} />
         <MoreActions acts={acts.filter(({ key }) => !placed.includes(key))} />
         {extra}
       </Column>

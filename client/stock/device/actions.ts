@@ -108,6 +108,11 @@ function allActions(d: Device, { history, mayManage, hasBranches, go, open, post
   }
 }
 
+const mainKeys: DeviceAction['key'][] = ['sell', 'return', 'repairBack', 'approvalBack', 'turnedUp']
+
+/** What most people open the unit's page for, if its state allows any of it. */
+export const findMainAction = (acts: DeviceAction[]) => acts.find(({ key }) => mainKeys.includes(key))
+
 /** The ways to delete a unit. At most one of them fits it. */
 export const isDeleting = ({ key }: DeviceAction) =>
   key === 'removeOld' || key === 'deletePurchase' || key === 'deleteSale'

@@ -47,14 +47,15 @@ export function BrandAndModel({ line, change, locked = false }: NameProps) {
   function choose({ id, name }: CatalogueRow) {
     setChoosing(true)
     change({ brand_id: id, brand_name: name, model_id: '', model_name: '' })
-    // The common brands stand first, a whole screen above their models.
-    requestAnimationFrame(() => modelPlace.current?.scrollIntoView?.({ block: 'start' }))
+    // The list of all brands is longer than a phone's screen, and closes above the models.
+    requestAnimationFrame(() => modelPlace.current?.scrollIntoView?.({ block: 'nearest' }))
   }
   return (
     <>
       <ChoiceChips
         label="stock.brand"
         help="device.brand"
+        few={10}
         options={choicesOf(rows)}
         value={line.brand_id}
         onChange={(id) => choose(rows.find((brand) => brand.id === id)!)}
@@ -127,13 +128,12 @@ function Model({ line, change, locked, focus }: NameProps & { focus: boolean }) 
           if (meant) choose(meant)
         })}
       />
-      <div className="-mx-1 -mt-1 max-h-56 overflow-y-auto p-1">
-        <ChoiceChips
-          options={choicesOf(models)}
-          value=""
-          onChange={(id) => choose(models.find((model) => model.id === id)!)}
-        />
-      </div>
+      <ChoiceChips
+        few={10}
+        options={choicesOf(models)}
+        value=""
+        onChange={(id) => choose(models.find((model) => model.id === id)!)}
+      />
       {!models.length && <Unread query={all} />}
       <QuickAdd
         key={search}

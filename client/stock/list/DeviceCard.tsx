@@ -37,13 +37,13 @@ export function DeviceCard({ d, fields, actions, onOpen, onSell, selected = fals
   return (
     <article
       data-testid="device-card"
-      className={`card @container flex h-full flex-col gap-2.5 p-4 max-wide:gap-2 max-wide:py-3 ${selected ? 'ring-2 ring-ink' : ''}`}
+      className={`card @container flex h-full flex-col gap-2.5 p-4 max-wide:gap-0.5 max-wide:px-3 max-wide:pt-1.5 max-wide:pb-0 ${selected ? 'ring-2 ring-ink' : ''}`}
     >
       {onSelect && <Checkbox text="label.pick" value={selected} onChange={onSelect} />}
       <button
         type="button"
         onClick={onOpen}
-        className="-m-2 flex flex-wrap items-start gap-x-3 rounded-control p-2 text-start hover:bg-ground"
+        className="-m-2 flex flex-wrap items-start gap-x-3 rounded-control p-2 text-start hover:bg-ground max-wide:-mb-1 max-wide:pb-1"
       >
         <span className="min-w-0 flex-1 basis-24 break-words">
           <span id={`${name}title`} className="block font-bold">
@@ -55,7 +55,7 @@ export function DeviceCard({ d, fields, actions, onOpen, onSell, selected = fals
         </span>
         <span className="text-end">
           {d.asking_price != null && (
-            <span className="number block text-xl font-extrabold whitespace-nowrap">
+            <span className="number block text-xl font-extrabold whitespace-nowrap max-wide:leading-6">
               {formatMoney(d.asking_price)}
             </span>
           )}
@@ -63,7 +63,7 @@ export function DeviceCard({ d, fields, actions, onOpen, onSell, selected = fals
         </span>
       </button>
       {figures.length > 0 && (
-        <dl className="grid grid-flow-col justify-between gap-2 rounded-control bg-ground px-3 py-1.5 wide:auto-cols-fr wide:py-2 @max-[16rem]:grid-flow-row @max-[16rem]:grid-cols-2">
+        <dl className="grid grid-flow-col justify-between gap-2 wide:rounded-control wide:bg-ground wide:px-3 wide:auto-cols-fr wide:py-2 @max-[16rem]:grid-flow-row @max-[16rem]:grid-cols-2">
           {figures.map(([label, value]) => (
             <div key={label} className={`min-w-0 ${cls('sm')}`}>
               <dt className="text-muted">{pick(label)}</dt>
@@ -74,7 +74,7 @@ export function DeviceCard({ d, fields, actions, onOpen, onSell, selected = fals
           ))}
         </dl>
       )}
-      <div className="mt-auto flex flex-wrap items-center justify-end gap-2">
+      <div className="mt-auto flex flex-wrap items-center justify-end gap-2 max-wide:-mt-1.5">
         <div className="flex min-w-0 flex-1 basis-28 flex-wrap items-center gap-1.5">
           {shows('imei') && (
             <span id={`${name}imei`} className="number text-xs text-muted">
@@ -92,7 +92,11 @@ export function DeviceCard({ d, fields, actions, onOpen, onSell, selected = fals
         <RowName value={shows('imei') ? `${name}title ${name}imei` : `${name}title`}>
           {actions && <DeviceRowActions d={d} />}
           {onSell && isOnShelf(d.status) && !isFlagged && (
-            <ChipButton text="stock.sell" tone={`border-transparent ${tints.sell}`} onClick={onSell} />
+            <ChipButton
+              text="stock.sell"
+              tone={`border-transparent bg-clip-padding max-wide:border-y-4 ${tints.sell}`}
+              onClick={onSell}
+            />
           )}
         </RowName>
       </div>

@@ -1,5 +1,5 @@
 import { FileText, SlidersHorizontal } from 'lucide-react'
-import { useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useBrandsQuery } from '../../foundation/connection/reads.ts'
@@ -29,10 +29,21 @@ interface Props {
   /** A chip above the bar names one model. */
   ofOneModel: boolean
   onReports: () => void
+  /** Follow in the same line. */
+  children?: ReactNode
 }
 
 /** Filters, order and reports, and under them what is on. */
-export function FilterBar({ filters, onChange, canCost, units = [], shown, ofOneModel, onReports }: Props) {
+export function FilterBar({
+  filters,
+  onChange,
+  canCost,
+  units = [],
+  shown,
+  ofOneModel,
+  onReports,
+  children,
+}: Props) {
   const { pick, cls } = useUiLanguage()
   const { sel, fx, mode, sort } = filters
   const [isOpen, setOpen] = useState(false)
@@ -42,14 +53,14 @@ export function FilterBar({ filters, onChange, canCost, units = [], shown, ofOne
   for (const { brand_id } of units) perBrand.set(brand_id, (perBrand.get(brand_id) ?? 0) + 1)
   const onFx = (fx: StockExtraFilters) => onChange({ fx })
   return (
-    <div className="space-y-2 wide:flex wide:flex-wrap wide:items-center wide:gap-x-3 wide:gap-y-2 wide:space-y-0">
-      <div className="flex flex-wrap gap-2">
+    <div className="flex flex-col gap-1.5 wide:flex-row wide:flex-wrap wide:items-center wide:gap-x-3">
+      <div className="sideways flex items-center gap-2">
         <FiltersButton n={countFilters(filters) + (mode ? 1 : 0)} onClick={() => setOpen(true)} />
         <select
           aria-label={pick('sfx.sortBy')}
           value={sort}
           onChange={({ target }) => onChange({ sort: target.value as StockSort })}
-          className={`min-h-11 min-w-0 flex-1 basis-24 rounded-control border border-line bg-surface px-2 font-bold text-ellipsis ${cls('md')}`}
+          className={`min-h-11 rounded-control border border-line bg-surface px-2 font-bold text-ellipsis ${cls('md')}`}
         >
           {stockSorts.map((value) => (
             <option key={value} value={value}>
@@ -62,6 +73,7 @@ export function FilterBar({ filters, onChange, canCost, units = [], shown, ofOne
           text="sfx.reports"
           onClick={onReports}
         />
+        {children}
       </div>
       <ActiveFilterChips
         sel={sel}

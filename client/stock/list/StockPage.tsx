@@ -21,6 +21,7 @@ import {
   tints,
   toggleValue,
 } from '../../foundation/kit/index.ts'
+import { useIsWideScreen } from '../../foundation/look/wideScreen.ts'
 import { useOnlyMatch } from '../../foundation/onlyMatch.ts'
 import { useBarcodeScan, useOpenScanned } from '../../foundation/scan/index.ts'
 import { emptyListAction } from '../../foundation/shell/jobs.ts'
@@ -61,6 +62,7 @@ function Stock({ route }: { route: URLSearchParams }) {
   const [modelId, setModelId] = useHistoryState('model', route.get('model_id') || undefined)
   const [filters, changeFilters] = useStockFilters(route)
   const { view, fields, chooseView, chooseFields } = useViewChoices()
+  const isWide = useIsWideScreen()
   const [by, setBy] = useState<ColumnSort | null>(null)
   const [picked, setPicked] = useState<string[]>()
   const [sheet, setSheet] = useState<'reports' | 'imei'>()
@@ -96,6 +98,27 @@ function Stock({ route }: { route: URLSearchParams }) {
     onTake: (page) => navigate(page),
   })
 
+  const kinds = <StockKindChips value={kind} onChange={(kind) => changeFilters({ kind })} />
+  const statuses = <StockStatusCards kind={kind} mode={mode} onMode={(mode) => changeFilters({ mode })} />
+  const bar = {
+    filters,
+    onChange: changeFilters,
+    canCost,
+    units,
+    shown: rows?.length,
+    ofOneModel: modelId !== undefined,
+    onReports: () => setSheet('reports'),
+  }
+  const viewControls = (
+    <>
+      <div className="flex items-center gap-1 wide:w-md">
+        <StockViewSwitch value={view} onChange={chooseView} />
+        <StockFieldsPicker value={fields} onChange={chooseFields} />
+      </div>
+      {rows && <Summary rows={rows} kind={kind} canCost={canCost} />}
+    </>
+  )
+
   function list() {
     if (!rows) return <LoadState error={error} retry={refetch} />
     if (!rows.length) {
@@ -116,7 +139,7 @@ function Stock({ route }: { route: URLSearchParams }) {
   }
 
   return (
-    <div className="flex flex-col gap-2 wide:gap-3">
+    <div className="flex flex-col gap-1.5 wide:gap-3 max-wide:[&>header]:mb-0">
       <PageHeader
         title="stock.title"
         back={false}
@@ -154,26 +177,25 @@ function Stock({ route }: { route: URLSearchParams }) {
         onTake={takeOnly}
       />
       {modelId && <ModelChip name={route.get('model') ?? ''} onClear={() => setModelId(undefined)} />}
-      {/* On a phone these are as high as the screen: what was searched for stands before them. */}
-      <div className={`space-y-2 wide:space-y-3 ${q ? 'max-wide:order-last' : ''}`}>
-        <StockKindChips value={kind} onChange={(kind) => changeFilters({ kind })} />
-        <FilterBar
-          filters={filters}
-          onChange={changeFilters}
-          canCost={canCost}
-          units={units}
-          shown={rows?.length}
-          ofOneModel={modelId !== undefined}
-          onReports={() => setSheet('reports')}
-        />
-        <StockStatusCards kind={kind} mode={mode} onMode={(mode) => changeFilters({ mode })} />
-        <div className="sideways flex items-center gap-3 wide:flex-wrap wide:gap-x-6 wide:gap-y-0">
-          <div className="flex items-center gap-1 wide:w-md">
-            <StockViewSwitch value={view} onChange={chooseView} />
-            <StockFieldsPicker value={fields} onChange={chooseFields} />
-          </div>
-          {rows && <Summary rows={rows} kind={kind} canCost={canCost} />}
-        </div>
+      {/* A phone shows what was searched for before the choices. */}
+      <div className={`flex flex-col gap-1.5 wide:gap-3 ${q ? 'max-wide:order-last' : ''}`}>
+        {isWide ? (
+          <>
+            {kinds}
+            <FilterBar {...bar} />
+            {statuses}
+            <div className="flex flex-wrap items-center gap-x-6">{viewControls}</div>
+          </>
+        ) : (
+          // Two lines to push sideways, or the list would begin below the first screen.
+          <>
+            <div className="sideways flex items-center gap-2">
+              {kinds}
+              {statuses}
+            </div>
+            <FilterBar {...bar}>{viewControls}</FilterBar>
+          </>
+        )}
       </div>
       <FoundPeople q={q} />
       {units && units.length >= maxListed && <CutNote />}

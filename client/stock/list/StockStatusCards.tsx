@@ -39,10 +39,7 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
   )
   const onAmanat = `${pick('stock.status.on_loan')} ${formatWhole(units.on_loan)}`
   return (
-    <div
-      data-testid="status-cards"
-      className="sideways flex gap-2 wide:flex-wrap wide:*:grow wide:*:basis-20 wide:[&>div>*]:px-1.5"
-    >
+    <div data-testid="status-cards" className="sideways flex gap-2 wide:flex-wrap">
       {card(
         'sellable',
         'stock.card.available',

@@ -205,7 +205,10 @@ function StockTableView({ rows, fields, by, onSort, onOpen, picked, onPick }: Ta
         cell(d) {
           const shown = value(d, pick)
           if (isEmptyValue(shown)) return '—'
-          return money ? formatMoney(shown) : ltr ? <span className="number">{shown}</span> : shown
+          if (money) return formatMoney(shown)
+          if (ltr) return <span className="number text-xs">{shown}</span>
+          // Two short words stay together: a row has two lines only for what is longer.
+          return String(shown).length > 10 ? shown : <span className="whitespace-nowrap">{shown}</span>
         },
       }),
     ),

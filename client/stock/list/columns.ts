@@ -21,8 +21,6 @@ export interface StockColumn {
   /** A code or a figure with its unit: read from left to right in every language. */
   ltr?: true
   money?: true
-  /** Stands in the table only while a listed unit has it. */
-  whileAny?: true
 }
 
 const columns: Record<StockColumnKey, Omit<StockColumn, 'key'>> = {
@@ -35,7 +33,6 @@ const columns: Record<StockColumnKey, Omit<StockColumn, 'key'>> = {
   pta: {
     label: 'stock.ptaShort',
     value: (d, pick) => (takesImei(d) ? pick(`stock.pta.${d.pta_status}`) : null),
-    whileAny: true,
   },
   sim_time: { label: 'stock.col.simTime', value: (d) => d.sim_time_months, numeric: true },
   battery: {
@@ -43,12 +40,11 @@ const columns: Record<StockColumnKey, Omit<StockColumn, 'key'>> = {
     value: (d) => (d.battery_health ? `${d.battery_health}%` : null),
     ltr: true,
   },
-  cycles: { label: 'stock.col.cycles', value: (d) => d.battery_cycles, numeric: true, whileAny: true },
-  region: { label: 'devx.region', value: (d) => d.region_code, ltr: true, whileAny: true },
+  cycles: { label: 'stock.col.cycles', value: (d) => d.battery_cycles, numeric: true },
+  region: { label: 'devx.region', value: (d) => d.region_code, ltr: true },
   sim: {
     label: 'devx.simTypeLabel',
     value: (d) => d.sim_type && simTypeLabel(d.sim_type),
-    whileAny: true,
   },
   simlock: { label: 'simlock.label', value: (d) => simLockLabel(d) || null },
   grade: { label: 'devx.grade', value: (d) => d.grade && gradeLabel(d.grade) },
@@ -87,11 +83,10 @@ export const columnValues = (
     return isEmptyValue(value) ? [] : { column, value }
   })
 
+/** The chosen columns in which any of the listed units has something to say. */
 export const visibleTableColumns = (fields: StockColumnKey[], rows: Device[]) =>
   stockColumns.filter(
-    ({ key, whileAny, value }) =>
-      fields.includes(key) &&
-      (!(whileAny || key === 'cost') || rows.some((d) => !isEmptyValue(value(d, String)))),
+    ({ key, value }) => fields.includes(key) && rows.some((d) => !isEmptyValue(value(d, String))),
   )
 
 export interface ColumnSort {

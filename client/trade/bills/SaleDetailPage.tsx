@@ -86,7 +86,7 @@ function SaleBill({ sale }: { sale: Sale }) {
                 <WithHelp help="void">
                   <Button
                     {...action}
-                    variant="danger"
+                    variant="quietDanger"
                     text="common.void"
                     icon={<Trash2 size={20} />}
                     onClick={() => setSheet('delete')}

@@ -81,19 +81,19 @@ const SaleListRow = memo(({ sale }: { sale: SaleRow }) => {
       voided={status === 'void'}
       title={sale.party_name ?? pick('sale.cashCustomer')}
       sub={
-        <>
-          <Facts>
-            {sale.party_known_by && <bdi>{sale.party_known_by}</bdi>}
-            <span className="number whitespace-nowrap">{no}</span>
-            <span className="number whitespace-nowrap">{formatDate(sale.date)}</span>
-          </Facts>{' '}
-          <SaleStatusBadge status={status} />
-        </>
+        <Facts>
+          {sale.party_known_by && <bdi>{sale.party_known_by}</bdi>}
+          <span className="number whitespace-nowrap">{no}</span>
+          <span className="number whitespace-nowrap">{formatDate(sale.date)}</span>
+        </Facts>
       }
       right={
-        <span className="flex flex-col items-end">
-          <MoneyAmount value={sale.total} tone="ink" />
-          {balance_due > 0 && <DirectedAmount value={balance_due} caption="inv.state.due" size="sm" />}
+        <span className="flex flex-col items-end gap-0.5 @xl/list:flex-row-reverse @xl/list:items-center @xl/list:gap-2">
+          <span className="flex flex-col items-end @xl/list:min-w-28">
+            <MoneyAmount value={sale.total} tone="ink" />
+            {balance_due > 0 && <DirectedAmount value={balance_due} caption="inv.state.due" size="sm" />}
+          </span>
+          <SaleStatusBadge status={status} />
         </span>
       }
       onClick={() => navigate(`/sales/${id}`)}

@@ -214,7 +214,7 @@ function Corrections({ purchase }: Props) {
             />
           </WithHelp>
           <WithHelp help="void">
-            <Button {...button} variant="danger" text="common.void" onClick={() => setSheet('delete')} />
+            <Button {...button} variant="quietDanger" text="common.void" onClick={() => setSheet('delete')} />
           </WithHelp>
         </>
       )}
