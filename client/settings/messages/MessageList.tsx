@@ -78,9 +78,10 @@ function MessageRow({ message, onOpen }: RowProps) {
         </p>
         {status === 'failed' && error && <Text text={{ en: error }} size="sm" tone="payable" />}
         {link && (
-          <div className="flex flex-wrap gap-2">
+          <div className="flex gap-2 *:px-3!">
             <RowName value={name}>
               <ButtonLink
+                variant="ghost"
                 size="md"
                 text="common.share"
                 icon={<MessageCircle size={18} />}

@@ -52,7 +52,7 @@ interface Choice<Value> {
 export function StockViewSwitch(choice: Choice<StockView>) {
   const { pick } = useUiLanguage()
   return (
-    <section aria-label={pick('stock.view.title')} className="min-w-0 flex-1 max-wide:-my-1">
+    <section aria-label={pick('stock.view.title')} className="min-w-0 flex-1">
       <WithHelp help="stock.view">
         <SegmentedChoice
           options={stockViews.map((value) => ({ value, text: `stock.view.${value}` as const }))}

@@ -56,6 +56,7 @@ export function StockSummaryPage() {
           <TallyCard />
           <Card
             alike
+            folded={null}
             title="ledgerRep.stockTitle"
             hint={mayManage ? 'hub.r.itemSheet.d' : 'ledgerRep.staffHint'}
             icon={<Sheet size={22} />}

@@ -24,9 +24,12 @@ export function TallyCard() {
   const { data: access, error, refetch } = useTallyAccessQuery()
   const actions = useTallyActions()
   const isFull = access?.allowed && access.status === null
+  const { pick } = useUiLanguage()
   return (
     <Card
       alike
+      // People come to these pages for what the stock is worth, or to count it. Whoever asked for the sheet waits.
+      folded={access?.requests?.some(({ status }) => status === 'pending') ? pick('tally.requests') : null}
       title="tally.title"
       help="tally.sheet"
       hint={!access || isFull ? 'tally.hint' : 'tally.staffHint'}

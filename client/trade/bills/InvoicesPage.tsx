@@ -113,7 +113,10 @@ export function InvoicesPage() {
   return (
     <div className="space-y-2 wide:space-y-3">
       <PageHeader title="inv.title" help="invoices.page" />
-      <Text text={seesPurchases ? 'inv.hintForManagers' : 'inv.hintForStaff'} size="sm" tone="muted" />
+      {/* On a phone the first bills have its room. */}
+      <div className="max-wide:hidden">
+        <Text text={seesPurchases ? 'inv.hintForManagers' : 'inv.hintForStaff'} size="sm" tone="muted" />
+      </div>
       <SearchBox
         value={search}
         onChange={setSearch}

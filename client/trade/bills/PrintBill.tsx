@@ -1,23 +1,27 @@
 import { FileText, Printer } from 'lucide-react'
 import { DocLanguageToggle, SharePdfPanel, usePrinting } from '../../foundation/documents/index.ts'
-import { Button, ErrorNote } from '../../foundation/kit/index.ts'
+import { BottomBar, Button, ErrorNote } from '../../foundation/kit/index.ts'
 
 /** A sale's bill for the customer: from the roll, on A4, or as a PDF. */
 export function PrintBill({ id, no, autoFocus }: { id: string; no: string; autoFocus?: boolean }) {
   const printing = usePrinting()
   const print = (format: 'thermal' | 'a4') => printing.start(`/api/v1/sales/${id}/receipt?format=${format}`)
+  const receipt = (
+    <Button
+      type="button"
+      full
+      autoFocus={autoFocus}
+      data-begins={autoFocus}
+      text="sale.printThermal"
+      icon={<Printer size={20} />}
+      onClick={() => print('thermal')}
+    />
+  )
   return (
-    <div className="space-y-2">
+    <>
       <DocLanguageToggle path={`/api/v1/sales/${id}/receipt`} />
-      <Button
-        type="button"
-        full
-        autoFocus={autoFocus}
-        data-begins={autoFocus}
-        text="sale.printThermal"
-        icon={<Printer size={20} />}
-        onClick={() => print('thermal')}
-      />
+      {/* After a sale the bar belongs to the next one. */}
+      {autoFocus ? receipt : <BottomBar>{receipt}</BottomBar>}
       <Button
         type="button"
         full
@@ -34,6 +38,6 @@ export function PrintBill({ id, no, autoFocus }: { id: string; no: string; autoF
         title={no}
         picker={false}
       />
-    </div>
+    </>
   )
 }

@@ -15,9 +15,9 @@ import {
   PageHeader,
   WithHelp,
 } from '../../foundation/kit/index.ts'
-import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { paymentSummary } from '../../parties/payments/paymentSummary.ts'
 import { ExchangeActions } from '../exchange/ExchangeActions.tsx'
+import { BillTotal } from './BillTotal.tsx'
 import { FbrBillStrip } from './FbrBillStrip.tsx'
 import { PrintBill } from './PrintBill.tsx'
 import { SaleLines, SaleSums } from './SaleLines.tsx'
@@ -53,7 +53,16 @@ function SaleBill({ sale }: { sale: Sale }) {
   const action = { type: 'button', variant: 'secondary', size: 'md', full: true } as const
   return (
     <div className="space-y-3">
-      <PageHeader title={{ en: no }} help="sale.detail" right={<SaleStatusBadge status={status} />} />
+      <PageHeader
+        title={{ en: no }}
+        help="sale.detail"
+        right={
+          <span className="flex flex-col items-end gap-0.5">
+            <BillTotal value={sale.total} />
+            <SaleStatusBadge status={status} />
+          </span>
+        }
+      />
       <FbrBillStrip saleId={id} isVoid={status === 'void'} />
       {status === 'void' && <VoidedNotice bill={sale} page="sales" />}
       <Columns split="wide-narrow">

@@ -21,6 +21,7 @@ import {
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { HeldMoney } from '../../../parties/payments/HeldMoney.tsx'
 import { paymentSummary } from '../../../parties/payments/paymentSummary.ts'
+import { BillTotal } from '../../bills/BillTotal.tsx'
 import { VoidedNotice } from '../../bills/VoidedNotice.tsx'
 import { ExchangeActions } from '../../exchange/ExchangeActions.tsx'
 import { LotRows } from '../../LotRows.tsx'
@@ -37,7 +38,14 @@ export function PurchaseDetailPage() {
       <PageHeader
         title={purchase ? { en: purchase.no } : 'more.purchases'}
         help="more.purchaseDoc"
-        right={purchase?.status === 'voided' && <Badge text="sale.status.void" tone="bad" />}
+        right={
+          purchase && (
+            <span className="flex flex-col items-end gap-0.5">
+              <BillTotal value={purchase.total} />
+              {purchase.status === 'voided' && <Badge text="sale.status.void" tone="bad" />}
+            </span>
+          )
+        }
       />
       {!purchase ? (
         <LoadState error={error} retry={refetch} />
