@@ -1,8 +1,9 @@
 import { cp } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { beforeAll, expect, inject, test } from 'vitest'
 import { controlScreens, listScreens, publicScreens, shopScreens, signInScreens } from '../client/screens.ts'
+import type { TextKey } from '../client/texts/index.ts'
 import { landingPaths } from '../contract/site/pages.ts'
 import { partLongWord } from '../contract/words/urdu.ts'
 import { fillShop } from '../scripts/demo/fill-shop.ts'
@@ -11,7 +12,15 @@ import { buildApp } from '../server/app.ts'
 import { openDatabase } from '../server/core/database/open-database.ts'
 import { readEnvironment } from '../server/core/environment.ts'
 import { findA11yProblems } from './accessibility.ts'
-import { createTempFolder, openPage, signIn, startServer, type Visit, waitUntilSettled } from './harness.ts'
+import {
+  createTempFolder,
+  openPage,
+  signIn,
+  startingWith,
+  startServer,
+  type Visit,
+  waitUntilSettled,
+} from './harness.ts'
 
 // Every screen of the table, in the demo shop: a new one is here by itself.
 const tables = [shopScreens, signInScreens, controlScreens, publicScreens]
@@ -203,6 +212,36 @@ test.each([
     expect(Object.entries(seen).filter(([, whole]) => whole < rows)).toEqual([])
   },
 )
+
+test('the first screen of a small phone answers: the price and "Sell", three units, the next step of a repair', async () => {
+  const [visit] = narrow as [Visit]
+  const { page, say } = visit
+  await page.setViewportSize({ width: 360, height: 740 })
+  await page.evaluate(() => localStorage.removeItem('stock.view'))
+  // With what lies over it: the bars at the top and at the bottom.
+  const isSeen = (element: Locator) =>
+    element.evaluate((one) => {
+      const { x, y, width, height } = one.getBoundingClientRect()
+      return one.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+    })
+  const button = (key: TextKey) => page.getByRole('button', { name: startingWith(say(key)) }).first()
+
+  await open(visit, '/stock')
+  expect(await isSeen(page.getByTestId('device-card').nth(2).getByText(/^Rs\./).first())).toBe(true)
+  await page.getByTestId('device-card').first().getByRole('button').first().click()
+  expect(await isSeen(button('stock.sell'))).toBe(true)
+  expect(await isSeen(page.getByText(say('stock.asking'), { exact: true }).last())).toBe(true)
+
+  await open(visit, '/repairs')
+  const jobs = await page.locator('[data-opens]').count()
+  expect(jobs).toBeGreaterThan(0)
+  for (let at = 0; at < Math.min(jobs, 4); at++) {
+    await page.locator('[data-opens]').nth(at).click()
+    await waitUntilSettled(page)
+    expect(await isSeen(page.locator('main button.bg-emerald').first())).toBe(true)
+    await open(visit, '/repairs')
+  }
+})
 
 /** The owner reads the sum first: all of them, but for those that list documents or build a report. */
 const audits = routes.filter((route) => /^\/audit(\/|$)/.test(route) && !/security|reports/.test(route))

@@ -147,6 +147,21 @@ test.each<[string, Partial<Device>, Past, boolean, string]>([
   ).toBe(keys)
 })
 
+test.each<[Partial<Device>, string | undefined]>([
+  [{}, 'Asking priceRs. 45,000Sell'],
+  [{ asking_price: null }, 'Sell'],
+  [{ status: 'sold' }, 'Sold forRs. 47,500Return'],
+  [{ status: 'in_repair' }, 'Asking priceRs. 45,000Back from repair'],
+  // These wait for a check and for another shop.
+  [{ verification_status: 'flagged' }, undefined],
+  [{ status: 'on_loan' }, undefined],
+])('a unit that is %j has its price beside its main action: %s', async (unit, bar) => {
+  const { summary } = aRecord(UnitMoney)
+  await openPage({ unit, money: { summary: { ...summary, sold_for: 47_500 } } })
+  const main = screen.queryByRole('button', { name: /^(Sell|Return|Back from repair)$/ })
+  expect(main?.parentElement?.textContent).toBe(bar)
+})
+
 test.each<[Page, string]>([
   [{}, '/purchases/p?delete=1'],
   [{ unit: { status: 'sold' }, past: ['bought', 'sold'] }, '/sales/s?delete=1'],

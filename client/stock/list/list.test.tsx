@@ -9,7 +9,7 @@ import { Address, openScreen, tap } from '../../testing/screen.tsx'
 import { mockServer, refusal } from '../../testing/server.ts'
 import { readLabelPrefs } from '../stickers/labelPrefs.ts'
 import { StickerFields } from '../stickers/StickerFields.tsx'
-import { inColumnOrder } from './columns.ts'
+import { inColumnOrder, visibleTableColumns } from './columns.ts'
 import { deviceListFilter, firstFilters, stockExportPath, unitsShown } from './filters.ts'
 import { StockPage } from './StockPage.tsx'
 import { laptopSpecLine } from './specLine.ts'
@@ -60,6 +60,19 @@ test.each([
 ])('ordered by battery (up: %s), a unit without one comes last', (up, order) => {
   const units = [null, 100, 85].map((battery_health) => aRecord(Device, { battery_health }))
   expect(inColumnOrder(units, { key: 'battery', up }, String).map((d) => d.battery_health)).toEqual(order)
+})
+
+test('the table has no column that is empty in every row', () => {
+  const unit = (more: Partial<Device>) =>
+    aRecord(Device, { storage_name: null, cost_price: undefined, ...more })
+  const columnsOf = (units: Device[]) =>
+    visibleTableColumns(['storage', 'battery', 'days', 'cost'], units).map(({ key }) => key)
+  expect(columnsOf([unit({}), unit({})])).toEqual(['days'])
+  expect(columnsOf([unit({ battery_health: 91 }), unit({ cost_price: 0 })])).toEqual([
+    'battery',
+    'days',
+    'cost',
+  ])
 })
 
 test('while something is searched, units of that name stand first in every order', () => {
