@@ -30,7 +30,10 @@ export function PageHeader({ title, part, back = true, onBack, help, right }: Pr
   usePageTitle({ en: before + pick(title) })
   const Arrow = ur ? ArrowRight : ArrowLeft
   return (
-    <header dir={dir} className="flex flex-wrap items-center gap-2 max-wide:mb-2 wide:gap-x-3 wide:py-3">
+    <header
+      dir={dir}
+      className={`flex flex-wrap items-center gap-2 max-wide:mb-2 wide:gap-x-3 wide:py-3 ${back ? '' : 'max-wide:**:[button]:min-h-12'}`}
+    >
       {back && (
         <SquareButton
           icon={<Arrow size={22} />}
@@ -40,7 +43,7 @@ export function PageHeader({ title, part, back = true, onBack, help, right }: Pr
           onClick={() => (onBack ? onBack() : void navigate(-1))}
         />
       )}
-      <div className="flex min-w-24 flex-1 items-center gap-0.5">
+      <div className="flex min-w-18 flex-1 items-center gap-0.5">
         <h1>
           {before && <span className="sr-only">{before}</span>}
           <Text text={title} size="lg" bold />

@@ -15,6 +15,7 @@ import {
   PageHeader,
   WithHelp,
 } from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { paymentSummary } from '../../parties/payments/paymentSummary.ts'
 import { ExchangeActions } from '../exchange/ExchangeActions.tsx'
 import { BillTotal } from './BillTotal.tsx'
