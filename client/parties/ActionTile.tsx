@@ -6,7 +6,7 @@ import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../help/terms.ts'
 import type { TextKey } from '../texts/index.ts'
 
-/** Money for bills is filled, money without a bill only tinted. */
+/** Tiles for ordinary payments are filled. Those for len-den are only tinted. */
 const tones = {
   get: { tile: 'bg-emerald text-white **:data-help:text-current!', mark: 'bg-black/15', say: '' },
   give: { tile: 'bg-night text-white **:data-help:text-current!', mark: 'bg-white/15', say: '' },
@@ -27,13 +27,12 @@ interface Props {
   icon: ReactNode
   title: TextKey
   say: ComponentProps<typeof SayLine>['k']
-  /** A help term. */
   help?: HelpTerm
   onClick: () => void
   testid?: string
 }
 
-/** The large button for one way that money moves. */
+/** A large button that opens a payment form. */
 export function ActionTile({ tone, icon, title, say, help, onClick, testid }: Props) {
   const { ur } = useUiLanguage()
   const Arrow = ur ? ArrowLeft : ArrowRight

@@ -7,7 +7,7 @@ interface Props {
   onChange: (kinds: PartyKind[]) => void
 }
 
-/** What a person is to the shop: often more than one thing. */
+/** Chooses what a party is to the shop, such as a customer and a dealer. Several kinds are possible. */
 export const KindChoice = ({ value, onChange }: Props) => (
   <ChoiceCards
     label="party.kinds"
@@ -15,7 +15,7 @@ export const KindChoice = ({ value, onChange }: Props) => (
     columns={2}
     options={partyKinds.map((kind) => ({ value: kind, text: `party.${kind}` as const }))}
     value={value}
-    // In the order of the list, whatever the order of the taps.
+    // Save the kinds in the order of the list, whatever the order of the taps.
     onChange={(tapped) => onChange(partyKinds.filter((kind) => toggleValue(value, tapped).includes(kind)))}
   />
 )

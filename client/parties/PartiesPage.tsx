@@ -37,7 +37,6 @@ type Filter = keyof typeof partyFilters
 const filterOfKind = (kind: string | null): Filter =>
   kind === 'customer' || kind === 'supplier' || kind === 'shop' ? kind : 'all'
 
-/** Everybody the shop deals with. */
 export function PartiesPage() {
   const [params] = useSearchParams()
   const navigate = useNavigate()
@@ -115,7 +114,7 @@ interface RowProps {
   onDelete: ((id: string) => Promise<unknown>) | undefined
 }
 
-// Remembered: scrolling through thousands draws each row once.
+// Memoized, so that scrolling through thousands of parties renders each row only once.
 const KhataRow = memo(({ party, onDelete }: RowProps) => {
   const navigate = useNavigate()
   const { id, name } = party

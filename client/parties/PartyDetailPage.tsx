@@ -37,18 +37,19 @@ import { PaymentForm } from './payments/PaymentForm.tsx'
 import { PartyPhonesSection } from './phones/PartyPhonesSection.tsx'
 import { usePartyUnitsQuery } from './phones/phones.ts'
 
-/** One person: how his khata stands, money both ways, and everything that is known of him. */
+/** The page of one party: his balance, payments both ways, and everything that the shop knows about him. */
 export function PartyDetailPage() {
   const { id } = useParams()
   const { data: party, isPlaceholderData, error, refetch } = usePartyQuery(id)
   const lending = usePartyLendingQuery(id)
-  // The sections below use these. Asked for here, all answers come together.
+  // Request the data of the sections below already here, so that all answers arrive together.
   useShopQuery(`/api/v1/ledger/parties/${id}/statement`)
   useOldBalancesQuery(id)
   usePartyUnitsQuery(id)
   const entries = useRef<HTMLDivElement>(null)
   if (!party) return <LoadPage title="party.title" error={error} retry={refetch} />
-  // Len-den comes with its answer and is tall: what stands below is not to be tapped before it has its place.
+  // The len-den section is tall and appears only when its data has arrived. Until then, hide the sections below it, so that they
+  // don't move under the user's finger.
   const unplaced = lending.isLoading ? 'invisible' : ''
   return (
     <div key={party.id}>
@@ -68,7 +69,7 @@ export function PartyDetailPage() {
             <PartyPhonesSection party={party} />
           </div>
         </Column>
-        {/* At a desk the khata has this column to itself, so that it begins on the first screen. */}
+        {/* On a desk, the khata has a column of its own, so that it begins on the first screen. */}
         <div className={unplaced}>
           <Column>
             <PartyLedgerExport party={party} />
@@ -82,7 +83,7 @@ export function PartyDetailPage() {
   )
 }
 
-/** On a phone they stand below all else that is known of him. */
+/** A link that scrolls to the khata entries. On a phone they are at the end of the page. */
 function WayToEntries({ partyId, onGo }: { partyId: string; onGo: () => void }) {
   const { pick } = useUiLanguage()
   const { data } = useShopQuery(`/api/v1/ledger/parties/${partyId}/statement`)
@@ -94,7 +95,10 @@ function WayToEntries({ partyId, onGo }: { partyId: string; onGo: () => void }) 
   )
 }
 
-/** A record is only corrected as the server has it now. */
+/**
+ * The title with the buttons to edit and delete. The edit form opens only once `isCurrent` is set: until then the party comes
+ * from the cache and may be outdated.
+ */
 function PartyHeader({ party, isCurrent }: { party: Party; isCurrent: boolean }) {
   const [params] = useSearchParams()
   const navigate = useNavigate()
@@ -141,7 +145,7 @@ function PartyHeader({ party, isCurrent }: { party: Party; isCurrent: boolean })
   )
 }
 
-/** Money for what is on the khata. Which of the open bills it pays, the server decides. */
+/** The buttons for payments from and to the party. The server decides which open bills a payment pays. */
 function MoneyTiles({ party }: { party: Party }) {
   const [direction, setDirection] = useState<Direction>()
   const close = () => setDirection(undefined)

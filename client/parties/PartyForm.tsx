@@ -29,12 +29,12 @@ import type { NewParty } from './newParty.ts'
 import { PartyRow } from './PartyRow.tsx'
 
 interface Props {
-  /** The person to edit; none: a new one. */
+  /** The party to edit. Absent: a new party. */
   party?: Party | undefined
   defaultKinds?: PartyKind[]
-  /** What is known of a new person: mostly what he was looked for by. */
+  /** What is known about a new party, usually from the search text. */
   typed?: NewParty
-  /** Gets the saved person, or one who was there already and was chosen instead. */
+  /** Receives the saved party, or an existing one that the user has chosen instead. */
   onDone: (party: Party) => void
 }
 
@@ -53,30 +53,31 @@ export function PartyForm({ party, defaultKinds = ['customer'], typed = {}, onDo
   const [isAsking, setAsking] = useState(false)
   const set = (changes: Partial<Fields>) => {
     setFields((current) => ({ ...current, ...changes }))
-    // Half a number would be saved, once the answer comes.
+    // Cancel a save that still waits for the search for namesakes. Otherwise it would save a half-typed field.
     setAsking(false)
   }
   const field = (name: 'name' | 'phone' | 'cnic' | 'city' | 'address' | 'notes') => ({
     value: fields[name],
     onChange: (value: string) => set({ [name]: value }),
   })
-  // Reading takes a while: whatever was typed meanwhile stays.
+  // Reading a card takes a while, so keep the name that the user has typed in the meantime.
   const takeReading = (reading: CnicReading) => {
     const line = cnicNoteLine(reading)
     setFields((current) => ({
       ...current,
       name: current.name || reading.name || '',
       cnic: reading.cnic || current.cnic,
-      // A card that is read twice is noted once.
+      // If a card is read twice, add its details to the notes only once.
       notes: current.notes.includes(line) ? current.notes : [current.notes, line].filter(Boolean).join(' · '),
     }))
   }
 
   const isReading = useIsReadingCnic()
-  // Once he is saved he is found, too, and would be his own namesake.
+  // Don't search while editing, or after this party was saved: the search would find the party itself.
   const namesakes = useNamesakes(party || add.isPending || add.data ? '' : fields.name)
   const save = () => {
-    // A second khata of his would hide what is owed on the first.
+    // First wait for the search for people with the same name. A second khata for the same person would hide what he owes on the
+    // first.
     if (!namesakes.isAnswered) return setAsking(true)
     const record = recordOf(fields)
     const onSuccess = (saved: Party) => onDone(saved)
@@ -90,7 +91,8 @@ export function PartyForm({ party, defaultKinds = ['customer'], typed = {}, onDo
   const isKnown = namesakes.people.length > 0
   useEffect(() => {
     if (!isAsking || !namesakes.isAnswered) return
-    // Who presses Enter twice has not read yet who is called so.
+    // If the search has found people, keep the save button blocked a little longer: a second quick Enter would save before the
+    // user has read the names.
     const timer = setTimeout(goOn, isKnown ? earlyTapMs : 0)
     return () => clearTimeout(timer)
   }, [isAsking, namesakes.isAnswered, isKnown])
@@ -175,14 +177,17 @@ const recordOf = (fields: Fields) => ({
 const hasDetails = ({ cnic, city, address, notes, wholesale }: Fields) =>
   Boolean(cnic || city || address || notes || wholesale)
 
-/** Who has the number already: most likely the person that is being written down. */
+/** Shows who already has the phone number: probably the person whom the user wants to add. */
 function SamePhone({ phone, onChoose }: { phone: string; onChoose: (party: Party) => void }) {
   const digits = digitsOnly(phone).slice(-10)
   const { data: owners = [] } = useShopQuery(digits.length < 7 ? null : `/api/v1/parties?q=${digits}`)
   return <SavedBefore title="party.alreadySaved" people={owners.slice(0, 3)} onChoose={onChoose} />
 }
 
-/** Also the dealer who buys for once. The list that stands there while one types is no answer to what was typed. */
+/**
+ * Searches for parties of any kind whose name sounds the same. `isAnswered` is set once the result belongs to the typed name, and
+ * not to an earlier one.
+ */
 function useNamesakes(typed: string) {
   const name = typed.trim()
   const q = useDebouncedText(name)
@@ -190,7 +195,7 @@ function useNamesakes(typed: string) {
   const found = usePartiesQuery(isNamed ? { q } : null)
   return {
     people: (isNamed && found.data?.filter((party) => soundsLike(party, q))) || [],
-    // One that can't be had holds nobody up.
+    // If the search fails or the device is offline, don't prevent the user from saving.
     isAnswered:
       q === name &&
       (!isNamed ||

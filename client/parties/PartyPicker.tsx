@@ -31,20 +31,23 @@ import { partyFacts } from './partyFacts.tsx'
 interface Props {
   value: Party | null | undefined
   onChange: (party: Party | null) => void
-  /** Lists these, before everybody else once something is typed, and makes a new person one of them. */
+  /**
+   * Lists only parties of this kind. Once the user types, others are found too, but this kind comes first. A new party gets this
+   * kind.
+   */
   kind?: PartyKind
   label: TextValue
-  /** A help term, where the screen has more to say than how to search. */
+  /** Replaces the usual help text about searching. */
   help?: HelpTerm
-  /** Offers to choose nobody, in these words. */
+  /** Adds a button with this text that chooses nobody. */
   none?: { text: TextValue; help: HelpTerm }
-  /** Whom a message names: he is looked for at once, and his number is not typed again. */
+  /** The person named in a pasted message. The search starts with his name, and a new party gets his phone number. */
   wanted?: NewParty
 }
 
-/** Chooses the person that a sale, a payment or a loan is with, or writes a new one down on the spot. */
+/** Searches for the party of a sale, payment or loan. The user can also add a new party here. */
 export function PartyPicker({ value, wanted = {}, ...props }: Props) {
-  // Kept here: whoever changes his mind finds his search again.
+  // The search text is stored here, so that it is still there if the user wants to change the chosen party.
   const [search, setSearch] = useState(wanted.name ?? wanted.phone ?? '')
   const [isPicked, setPicked] = useState(false)
   if (value) return <ChosenParty party={value} isPicked={isPicked} onChange={() => props.onChange(null)} />
@@ -59,7 +62,7 @@ export function PartyPicker({ value, wanted = {}, ...props }: Props) {
 
 interface ChosenProps {
   party: Party
-  /** From the list, a moment ago. */
+  /** The user has just chosen the party from the list. */
   isPicked: boolean
   onChange: () => void
 }
@@ -67,14 +70,14 @@ interface ChosenProps {
 function ChosenParty({ party, isPicked, onChange }: ChosenProps) {
   const { cls } = useUiLanguage()
   const card = useRef<HTMLDivElement>(null)
-  // The list was long and is gone: who was picked low in it would stand above the screen.
+  // The long list has disappeared, so the chosen party may now be above the visible area. Scroll to it.
   useEffect(() => {
     if (isPicked) card.current!.scrollIntoView?.({ block: 'nearest' })
   }, [isPicked])
   return (
     <div ref={card} className="card scroll-mt-8 px-4 py-2.5">
       <div className="flex items-center justify-between gap-3">
-        {/* Never cut: half of a khata begins with Muhammad. */}
+        {/* Never shorten the name: many names begin with Muhammad. */}
         <bdi className={`min-w-0 font-semibold ${cls('lg')}`}>{party.name}</bdi>
         <ChipButton text="counter.change" onClick={onChange} />
       </div>
@@ -86,7 +89,10 @@ function ChosenParty({ party, isPicked, onChange }: ChosenProps) {
   )
 }
 
-/** Of thousands the rest comes as the list is scrolled. It scrolls in itself: what stands under it stays in reach. */
+/**
+ * The number of parties shown at first; scrolling loads more. The list scrolls in an area of its own, so that the fields below
+ * stay within reach.
+ */
 const rowsAtOnce = 8
 
 const NothingFound = () => {
@@ -104,11 +110,12 @@ function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, 
   const [adding, setAdding] = useState(false)
   const labelId = useId()
   const q = useDebouncedText(search)
-  // A dealer buys too, and a search that hid him would make a second one of him. Only a lab can be sent a repair.
+  // Find parties of other kinds too, because a dealer can also buy: if he weren't found, the user would add him a second time.
+  // Only labs are limited to their own kind, because nobody else can be sent a repair.
   const only = q && kind !== 'technician' ? 'first' : 'kind'
   const found = usePartiesQuery({ q, ...(kind && { [only]: kind }) })
   const { data: parties, error, refetch } = found
-  // Without it Enter would send the form around the search.
+  // Enter chooses the only match. Otherwise it would submit the form that contains this search.
   const takeOnly = useOnlyMatch({
     typed: search,
     rows: parties,
@@ -146,7 +153,7 @@ function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, 
           />
         </WithHelp>
       )}
-      {/* As tall as the people who are coming: the sheet must not grow under the thumb. */}
+      {/* Reserve the height of the list while it loads, so that the sheet doesn't grow under the user's finger. */}
       {!parties && (error ? <LoadState error={error} retry={refetch} /> : <LoadingRows rows={8} />)}
       {parties?.length === 0 && q && <NothingFound />}
       {Boolean(parties?.length) && (

@@ -6,12 +6,12 @@ import { partyFacts } from './partyFacts.tsx'
 interface Props {
   party: Party
   onClick: () => void
-  /** In place of his balance. */
+  /** Shown instead of the balance. */
   right?: ReactNode
   actions?: ReactNode
 }
 
-/** A person in a list, told from his namesakes. */
+/** A party in a list, with the details that distinguish him from others of the same name. */
 export const PartyRow = ({ party, right = <PartyBalance value={party.balance} />, ...row }: Props) => (
   <ListRow whole title={party.name} sub={partyFacts(party)} right={right} {...row} />
 )

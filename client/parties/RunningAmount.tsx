@@ -7,7 +7,7 @@ interface Props {
   tone?: 'ink' | 'auto'
 }
 
-/** An entry of a book, with the balance after it. Below zero it went out. */
+/** The amount of an account entry, with the balance after it. Negative: money that was paid out. */
 export const RunningAmount = ({ amount, balance, tone = amount > 0 ? 'ink' : 'auto' }: Props) => (
   <span className="flex flex-col items-end">
     <MoneyAmount value={amount} tone={tone} signed />

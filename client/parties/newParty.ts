@@ -7,28 +7,31 @@ import {
   withForeignPlus,
 } from '../foundation/format/index.ts'
 
-/** What is known of a person before his khata exists. */
+/** What the shop knows about a party before it is saved. */
 export interface NewParty {
   name?: string
   phone?: string
   cnic?: string
-  /** Digits that are no whole phone number or CNIC. They are kept apart, since a reminder to half a number would go to a stranger. */
+  /**
+   * Typed digits that are neither a complete phone number nor a CNIC. They are shown in an error instead of being saved as a
+   * phone number, because reminders would then go to a stranger.
+   */
   notWhole?: string
 }
 
-/** "0345 1234567" and "(0345) 1234567". A number that belongs to a name is shorter. */
+/** Matches "0345 1234567" and "(0345) 1234567". A shorter number belongs to the name. */
 const phoneNumber = /(?:\((?=\+?\d+\)))?\+?\d[\d\s()-]{8,}\d/
 
-/** The words before a phone number or CNIC that say what it is: "Ali ph 0345 1234567". */
+/** Matches the label before a phone number or CNIC, such as "ph" in "Ali ph 0345 1234567". */
 const numberWords = new RegExp(
   `(^|\\P{L})(?:(?:cnic|nic|phone|ph|mob(?:ile)?|cell|contact|number|no)[\\s.:#-]*)+(?=${phoneNumber.source})`,
   'giu',
 )
 
-/** Splits what somebody typed to find a person into his name, phone number and CNIC. */
+/** Splits a search text into name, phone number and CNIC, to fill in the form for a new party. */
 export function newPartyFromSearch(search: string): NewParty {
   const typed = withForeignPlus(foldDigits(search.trim())).replace(numberWords, '$1')
-  // The CNIC goes first: "Ali 35202-1234567-1 0300 1234567" has both.
+  // Find the CNIC before the phone number, because a text can contain both: "Ali 35202-1234567-1 0300 1234567".
   const [, cnic] = /(?:^|[^\d+])([1-9]\d{4}[\s-]?\d{7}[\s-]?\d)(?!\d)/.exec(typed) ?? []
   const others = typed.replace(cnic ?? '', ' ').trim()
   const phone = /\p{L}/u.test(others) ? phoneNumber.exec(others)?.[0] : others

@@ -4,8 +4,8 @@ import { Facts } from '../foundation/kit/index.ts'
 type Known = Pick<Party, 'phone' | 'cnic' | 'city' | 'address'>
 
 /**
- * What tells him from his namesakes, beside his name wherever money or goods go to one of them. Who has no number is known by
- * all of his place, since several live in Lahore, and who has no place either by his identity card.
+ * Returns the details that distinguish a party from others of the same name: his phone number and city. Without a phone number,
+ * the full address is included, because many people of one name live in Lahore. The CNIC is only used if nothing else is known.
  */
 export const partyFacts = ({ phone, cnic, city, address }: Known) => {
   const number = phone || (!city && !address && cnic)
@@ -20,7 +20,9 @@ export const partyFacts = ({ phone, cnic, city, address }: Known) => {
   )
 }
 
-/** With whom something is about to be saved, or was. */
+/**
+ * Shows the party of a record that was saved or will be saved, with details that distinguish him from others of the same name.
+ */
 export const NamedParty = ({ party }: { party: Pick<Party, 'name'> & Known }) => (
   <span data-testid="named-party" className="block">
     <bdi className="font-semibold text-ink">{party.name}</bdi>

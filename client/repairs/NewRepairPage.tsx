@@ -30,12 +30,12 @@ import { PartyPicker } from '../parties/PartyPicker.tsx'
 import { newRepairForm, type RepairForm, useSaveNewRepair } from './newRepair.ts'
 import { LtrText, useFaultCodesQuery } from './record.tsx'
 
-/** Gives a field of the kit its value and takes what is typed. */
+/** Returns the value and `onChange` of a form field. */
 type Field = <Name extends keyof RepairForm>(
   name: Name,
 ) => { value: RepairForm[Name]; onChange: (value: RepairForm[Name]) => void }
 
-/** Takes a customer's phone in, or with `?device=` a unit of the shop's own. */
+/** Enters a new repair: of a customer's phone, or of a unit that belongs to the shop, with `?device=` in the URL. */
 export function NewRepairPage() {
   const unitId = useSearchParams()[0].get('device') || null
   const unit = useDeviceQuery(unitId)
@@ -56,7 +56,8 @@ export function NewRepairPage() {
     'rwho.labName': form.who === 'lab' && !form.lab,
   }
   const missing = Object.entries(wanted).find(([, isWanted]) => isWanted)?.[0]
-  // What the saved job holds can no longer be changed here: only where it goes.
+  // If the repair was saved but could not be sent to the lab, the user can only change the lab and try again. All other fields
+  // are disabled.
   const ofTheJob = { disabled: Boolean(made), className: 'min-w-0 space-y-4' }
   return (
     <div className="space-y-4">

@@ -4,7 +4,7 @@ import { useShopQuery } from '../foundation/connection/queries.ts'
 import { CardList, Facts, ListRow, Section } from '../foundation/kit/index.ts'
 import { LtrText, PromisedDay, RepairStatusChip, WholeNumber } from './record.tsx'
 
-/** On a customer's page: his phones that are in the shop now. */
+/** Lists the phones of a customer that are in the shop for repair, on his page. */
 export function OpenRepairs({ party }: { party: string }) {
   const navigate = useNavigate()
   const { data: jobs = [] } = useShopQuery(`/api/v1/repairs?open_only=true&party_id=${party}`)

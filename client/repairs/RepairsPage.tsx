@@ -32,10 +32,13 @@ import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { isChangeable, LtrText, PromisedDay, RepairStatusChip, WholeNumber } from './record.tsx'
 
 const isReady = ({ status }: RepairRow) => stageOf(status) === 'ready'
-/** Whose owners are to fetch them: those that are fixed, then those that could not be. */
+/**
+ * Returns the position in the list: first the fixed phones, then those that could not be fixed, then all others. The owners of
+ * the first two must be told to collect their phones.
+ */
 const placeOf = (job: RepairRow) => (isReady(job) ? 0 : job.unfixed ? 1 : 2)
 
-/** The repair desk: every job in hand, the ready ones first, so that their customers are called. */
+/** Lists the open repairs. Those that are ready come first, so that the shop calls their customers. */
 export function RepairsPage() {
   const navigate = useNavigate()
   const mayManage = useIsOwnerOrManager()
@@ -124,7 +127,7 @@ export function RepairsPage() {
   )
 }
 
-/** The open ones come at once; all of them, which grow for years, as the list is scrolled. */
+/** Loads all open repairs together. The list of all repairs grows for years, so it is paginated. */
 function useJobs(open_only: boolean, q: string) {
   const path = `/api/v1/repairs${queryString({ open_only: String(open_only), q })}` as const
   const options = { search: q !== '' }
@@ -177,7 +180,7 @@ const reports = [
   { text: 'rwho.labsReport', path: '/api/v1/repairs/labs/report', file: 'repair-labs' },
 ] as const
 
-/** On a phone it is folded: opened, it would leave no room for the first job. */
+/** The reports about repairs. On a phone this card is closed at first, to leave room for the first repair. */
 function RepairReportsCard() {
   const [period, setPeriod] = useCurrentPeriodState(useState(() => rangeOfPreset('month')))
   return (

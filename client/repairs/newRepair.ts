@@ -9,7 +9,7 @@ import { printDocument } from '../foundation/documents/index.ts'
 import { type DayOrOffset, resolveDay } from '../foundation/today.ts'
 import { faultOf } from './record.tsx'
 
-/** The form, as it was typed. */
+/** Returns the initial values of the form. Everything that the user types is stored as text. */
 export const newRepairForm = () => ({
   customer: null as Party | null,
   phoneName: '',
@@ -50,7 +50,10 @@ function jobRequest(form: RepairForm, unit: string | null): NewRepair {
   }
 }
 
-/** Without a task of its own the lab is told the faults, in English as the market says them. */
+/**
+ * Returns the request that sends the phone to a lab. If no task was typed, the lab gets the list of faults, in English because
+ * the whole trade uses these words.
+ */
 function labRequest(form: RepairForm, known: FaultCode[] | undefined): LabSending {
   const faults = [...form.faults.map((code) => faultOf(code, known).en), form.faultText.trim()]
   const problem = form.labTask.trim() || faults.filter(Boolean).join(', ')
@@ -63,7 +66,10 @@ function labRequest(form: RepairForm, known: FaultCode[] | undefined): LabSendin
   }
 }
 
-/** Makes the job, sends it to its lab, prints its slip and opens it. Once the job is `made`, a further try only sends. */
+/**
+ * Saves a new repair, sends the phone to its lab, prints the slip and opens the repair's page. `made` is the saved repair: if
+ * sending failed, another try only repeats that step.
+ */
 export function useSaveNewRepair(unit: string | null, faults: FaultCode[] | undefined) {
   const navigate = useNavigate()
   const isMounted = useIsMounted()
@@ -82,11 +88,11 @@ export function useSaveNewRepair(unit: string | null, faults: FaultCode[] | unde
     try {
       const { id } = create.data ?? (await create.mutateAsync(jobRequest(form, unit)))
       if (form.who === 'lab') await send.mutateAsync({ id, trip: labRequest(form, faults) })
-      // The job is saved whatever the printer does, and its page offers the slip again.
+      // Ignore printing errors. The repair is saved, and the slip can be printed again on its page.
       if (!unit) printDocument(`/api/v1/repairs/${id}/job-sheet`).catch(() => {})
       if (isMounted.current) navigate(`/repairs/${id}`, { replace: true })
     } catch {
-      // The write that failed keeps its error, and the form shows it.
+      // Nothing to do here: the returned `error` contains the failure, and the form shows it.
     }
   }
   return { saveNewRepair, made: create.data, isPending, error: create.error ?? send.error }

@@ -7,18 +7,18 @@ import { Badge, ButtonLink } from '../foundation/kit/index.ts'
 import type { TextValue } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 
-/* How a repair job is shown on all its screens. */
+/* Components and texts that all screens with repairs use. */
 
 export const useFaultCodesQuery = () => useShopQuery('/api/v1/repairs/fault-codes')
 
-/** One that the list doesn't know is called by its code. */
+/** Returns the names of a fault. If the list doesn't contain the fault, its code is shown. */
 export const faultOf = (code: string, known: FaultCode[] = []): FaultCode =>
   known.find((fault) => fault.code === code) ?? { code, en: code, ur: code }
 
 export const statusLabel = (status: RepairStatus): TextValue =>
   status === 'cancelled' ? 'sale.status.void' : `repair.status.${status}`
 
-/** A job that could not be fixed may still be deleted. */
+/** Whether the repair can still be edited or deleted. This includes repairs that failed, because they can be deleted. */
 export const isChangeable = ({ status }: RepairRow) => status !== 'delivered' && status !== 'cancelled'
 
 export function RepairStatusChip({
@@ -34,7 +34,7 @@ export function RepairStatusChip({
   return <Badge text={`counter.rStage.${stage}`} tone={tone} />
 }
 
-/** The day for which it is promised, and whether that has passed. */
+/** Shows the day for which the repair was promised, and whether that day has passed. */
 export function PromisedDay({ promised_at, overdue }: Pick<RepairRow, 'promised_at' | 'overdue'>) {
   const { pick } = useUiLanguage()
   return (
@@ -62,7 +62,7 @@ export function FaultChips({ faults, typed }: { faults: FaultCode[]; typed: stri
   )
 }
 
-/** Whole rupees, without the currency. */
+/** Shows an amount in whole rupees, without the currency. */
 export function WholeNumber({ value, minus, strong }: { value: number; minus?: boolean; strong?: boolean }) {
   return (
     <span dir="ltr" className={`number ${strong ? 'text-xl font-extrabold' : 'text-sm font-semibold'}`}>
@@ -72,7 +72,7 @@ export function WholeNumber({ value, minus, strong }: { value: number; minus?: b
   )
 }
 
-/** A date, a job's number, a phone number: in one piece, from left to right. */
+/** Shows a date, repair number or phone number from left to right, without line breaks. */
 export const LtrText = ({ children }: { children: string }) => (
   <span dir="ltr" className="number whitespace-nowrap">
     {children}

@@ -9,12 +9,12 @@ import { currentTranslator } from '../foundation/text/translator.ts'
 
 interface Props {
   unit: Pick<Device, 'id' | 'verification_status'>
-  /** Why it is sold all the same. */
+  /** The reason for selling the unit anyway. */
   reason: string
   onReason: (reason: string) => void
 }
 
-/** Stands in the way of a phone that may be stolen, or whose seller was not checked yet. */
+/** Warns that a phone may be stolen, or that its seller wasn't checked yet. The user must enter a reason to sell it anyway. */
 export function IdCheckNotice({ unit, reason, onReason }: Props) {
   const navigate = useNavigate()
   const isOwner = useSession(({ me }) => me?.user.role === 'owner')
@@ -58,7 +58,10 @@ export function IdCheckNotice({ unit, reason, onReason }: Props) {
   )
 }
 
-/** Whether the reason lets this user sell it: a pending check anybody may skip, a phone that may be stolen sells only the owner. */
+/**
+ * Whether this user may sell the unit with the entered reason. Anybody may skip a pending ID check, but only the owner may sell a
+ * phone that is flagged as stolen.
+ */
 export const mayPassIdCheck = (
   { verification_status }: Pick<Device, 'verification_status'>,
   reason: string,

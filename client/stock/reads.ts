@@ -16,13 +16,13 @@ export const useAddDeviceEvent = () =>
     },
   )
 
-/** Reads nothing until the text holds a whole IMEI. */
+/** Finds a unit by its IMEI. Nothing is requested until the text is a complete IMEI. */
 export function useImeiLookupQuery(text: string) {
   const digits = digitsOnly(text)
   return useShopQuery(digits.length === 15 ? `/api/v1/devices/imei/${digits}` : null)
 }
 
-/** Digits alone are an IMEI that is still being typed. */
+/** A text that has only digits is an unfinished IMEI, so don't search for it. */
 export function useSerialLookupQuery(text: string) {
   const serial = serialKey(text)
   const isSerial = serial.length >= 4 && /\D/.test(serial)

@@ -2,15 +2,15 @@ import { Notice, Text } from '../foundation/kit/index.ts'
 import type { HelpTerm } from '../help/terms.ts'
 
 interface Props {
-  /** Above 0 the customer owes the shop. */
+  /** Positive: the customer owes the shop. */
   balance: number
   format: (size: number) => string
   help?: HelpTerm
-  /** The balance is that of one bill: the customer may owe on others. */
+  /** The balance of one bill, not of the whole khata. */
   ofBill?: boolean
 }
 
-/** Who owes whom once a return or an exchange is done, in words. */
+/** Says who owes whom after a return or an exchange. */
 export function BalanceAfter({ balance, format, help, ofBill }: Props) {
   const [text, tone] = balance > 0 ? toGet : balance < 0 ? toGive : settled
   return (

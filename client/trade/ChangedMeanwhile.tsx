@@ -1,7 +1,7 @@
 import { Notice, Text } from '../foundation/kit/index.ts'
 import { withValues } from '../foundation/text/translator.ts'
 
-/** Over a bill that is being edited, after another has changed the saved one. */
+/** Shown above a bill that is being edited, if somebody else has changed the saved bill in the meantime. */
 export function ChangedMeanwhile({ gone }: { gone: string[] }) {
   return (
     <Notice title="sedit.changed">

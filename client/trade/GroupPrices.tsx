@@ -8,17 +8,17 @@ interface Props<Line> {
     line: Line,
   ) => Partial<Record<'brand_name' | 'model_name' | 'storage_id' | 'storage_name', string | null>>
   onSet: (alike: Line[], price: string) => void
-  /** The ground, in the colour of what is done: sold or bought. */
+  /** The background colour: for sold or for bought goods. */
   tone: 'bg-sell-tint' | 'bg-buy-tint'
 }
 
-/** Of each model and storage of which the bill has several, one price for all: nobody types it fifty times. */
+/** Sets one price for all units of the same model and storage, if the bill has several of them. */
 export function GroupPrices<Line>({ lines, unitOf, onSet, tone }: Props<Line>) {
   const groups = new Map<string, { model: string; alike: Line[] }>()
   for (const line of lines) {
     const { brand_name, model_name, storage_id, storage_name } = unitOf(line)
     const model = [brand_name, model_name, storage_name].filter(Boolean).join(' ')
-    // The names of the storages may still be on their way.
+    // Group by id, because the names of the storages may not be loaded yet.
     const key = `${model} ${storage_id}`
     groups.set(key, { model, alike: [...(groups.get(key)?.alike ?? []), line] })
   }
@@ -62,10 +62,10 @@ function GroupPrice({ model, count, tone, onSet }: GroupProps) {
         label="sale.priceEach"
         value={typed}
         onChange={setTyped}
-        // Saved now, the goods would keep their old prices.
+        // Block saving while a typed price hasn't been applied: the goods would keep their old prices.
         unread={typed !== ''}
         hint={typed ? 'field.notTaken' : undefined}
-        // Here it sets the prices: it must not sell at the old ones.
+        // Enter applies the price here. It must not complete the sale with the old prices.
         onKeyDown={onEnter(set)}
         right={
           <Button

@@ -1,6 +1,9 @@
 import type { ReactNode } from 'react'
 
-/** The goods of a form. On a phone they scroll in themselves: under two hundred rows the money would be out of reach. */
+/**
+ * The goods of a form. On a phone this list scrolls by itself, so that the payment below stays within reach even with two hundred
+ * rows.
+ */
 export const LinesBox = ({ children }: { children: ReactNode }) => (
   <div className="max-h-[45vh] overflow-y-auto rounded-card @3xl:max-h-none">{children}</div>
 )

@@ -5,28 +5,28 @@ import { CardList, ListRow } from '../foundation/kit/index.ts'
 
 interface Props<Line> {
   lines: Line[]
-  /** All that tells a line from others but its own number. */
+  /** Everything that distinguishes a line from others, except its own number. Lines with equal results become one row. */
   likeness: (line: Line, at: number) => unknown
   titleOf: (line: Line) => string | null
-  /** Of one piece. A salesman has none of what another bought. */
+  /** The price of one piece. `undefined`: a salesman may not see the prices of purchases that somebody else has entered. */
   priceOf: (line: Line) => number | undefined
   isVoided: (line: Line) => boolean
-  /** The figures of all of them. */
+  /** The totals of all lines in the row. */
   sumOf: (lot: Line[]) => ReactNode
   children: (line: Line) => ReactNode
 }
 
-/** So many alike are seen at a glance. */
+/** Up to this many identical lines are shown one by one. */
 const mostInSight = 3
 
-/** A discount may leave them a rupee apart: then no price times their number is what they came to. */
+/** "50 × 41,000", or only "× 50" if a discount was split unevenly and the prices differ by a rupee. */
 function timesPrice(prices: (number | undefined)[]) {
   const [price, ...others] = new Set(prices)
   const count = prices.length
   return price === undefined || others.length ? `× ${count}` : `${count} × ${formatWhole(price)}`
 }
 
-/** The goods of a bill. Fifty phones alike are one row that opens into them: what the bill comes to stands near its head. */
+/** The goods of a bill. Identical phones share one row that can be expanded, so that the totals stay near the top. */
 export function LotRows<Line extends { id: string }>(props: Props<Line>) {
   const { lines, likeness, titleOf, priceOf, isVoided, sumOf, children } = props
   const [opened, setOpened] = useState<string>()

@@ -2,7 +2,10 @@ import type { Device } from '../../contract/stock/devices.ts'
 import { queryString } from '../foundation/connection/queries.ts'
 import { apiGet } from '../foundation/connection/requests.ts'
 
-/** The units of a saved bill as they are now. Hundreds come with one request, and by itself only what that did not bring. */
+/**
+ * Loads the units of a saved bill in their present state. One request loads up to a thousand; the returned function loads any
+ * others one by one.
+ */
 export async function readBillUnits(bill_id: string): Promise<(id: string) => Promise<Device>> {
   const listed = await apiGet(`/api/v1/devices${queryString({ bill_id, limit: 1000 })}`)
   const known = new Map(listed.map((unit) => [unit.id, unit]))

@@ -1,6 +1,6 @@
 import { useLocation, useSearchParams } from 'react-router'
 
-/** Once another bill has taken the place of the edited one, the address names that: by it a reload finds the draft again. */
+/** Changes the URL to the bill that has replaced the edited one. A reload then finds the draft again. */
 export function useEditedAddress() {
   const { state } = useLocation()
   const [, setParams] = useSearchParams()

@@ -2,7 +2,7 @@ import type { SaleRules } from '../../contract/settings/settings.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../foundation/connection/session.ts'
 
-/** The shop's price rules, as far as they bind this user. An owner or manager may sell at any price. */
+/** Returns the shop's price rules for this user. Owners and managers may sell at any price. */
 export function useSaleRules(): SaleRules {
   const shop = useShopQuery('/api/v1/shops/current').data
   return useIsOwnerOrManager() || !shop ? noRules : shop.sale_rules
@@ -10,7 +10,7 @@ export function useSaleRules(): SaleRules {
 
 const noRules: SaleRules = { below_asking: 'allow', asking_change: 'allow' }
 
-/** What the field of a price says where a rule does not let this user sell at it, and whom he can ask. */
+/** The note under a price field if the user may not sell at that price: whose approval it needs. */
 export const approvalNotes = {
   allow: undefined,
   manager: 'confirm.priceNotAllowed',

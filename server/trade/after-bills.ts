@@ -10,8 +10,8 @@ import { writeBillMessages } from './bill-messages.ts'
 import { queueForAuthority } from './tax-authority/sending.ts'
 
 /*
- * What follows every new bill, whichever way it came, in the bill's own transaction. The tax authority's queue and the
- * automatic messages belong here. Nothing here may wait for another server: leave a job for that.
+ * Runs after every new bill, in the bill's own transaction: queues it for the tax authority and writes the automatic messages.
+ * Nothing here may wait for another server; queue a job for that.
  */
 
 export interface BookedBill {
@@ -19,9 +19,9 @@ export interface BookedBill {
   no: string
   party_id: string | null
   total_paisa: Paisa
-  /** The day on which it counts, where its form named one. */
+  /** The day on which the bill counts, if its form has one. */
   day?: Day
-  /** The deleted bill that it corrects. */
+  /** The voided bill that this one replaces. */
   replaces_id: string | null
 }
 
@@ -48,8 +48,9 @@ async function afterBill(tx: Transaction, asker: Asker, kind: BillKind, bill: Bo
 }
 
 /**
- * An edited bill can let goods go while its total stays. What is on only one of the two bills is written down at once: lines that
- * come back later go over to later bills. Those that had come back already are no change.
+ * Records the goods that are on only one of the two bills, because an edit can change the goods without changing the total. This
+ * must be saved now: goods that are returned later move to later bills. Goods that had been returned before the edit don't count
+ * as changed.
  */
 const keepChangedGoods = (tx: Transaction, shop: string, table: BillKind, id: string) => {
   const goodsOf = (bill: string) => sql`

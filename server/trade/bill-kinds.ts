@@ -1,14 +1,14 @@
 /**
- * In what a sale and a purchase differ, where they are else alike. What only has the other name in it, such as `sale_line` and
- * `purchase_line`, is written with the kind itself.
+ * The names and columns in which a sale and a purchase differ. Names that only contain the other kind, such as `sale_line` and
+ * `purchase_line`, are built from the kind itself.
  */
 export const billKinds = {
   sale: {
-    /** As debts and the activity log call it. */
+    /** The name in debts and in the activity log. */
     document: 'invoice',
     people: 'receivable',
     owedOfBox: 'owed_to_buyer',
-    /** Of a line, in columns: how many, at what price, and what it is worth on its bill and when it comes back. */
+    /** Columns of a line: its quantity, its price, its part of the bill's total, and its value when it is returned. */
     pieces: 'qty',
     price: 'unit_price_paisa',
     worth: 'net_total_paisa',

@@ -16,28 +16,28 @@ import { type BillKind, billKinds } from './bill-kinds.ts'
 import { duePaisa, pricedBy } from './bill-sql.ts'
 import { listPlans, onKhata } from './installments/plans.ts'
 
-/* What the owner, the customer and the seller are told of a new bill, as far as the owner wants it. */
+/* Messages to the owner, the customer and the supplier about a new bill, as far as the owner's settings allow them. */
 
 interface Told {
   no: string
-  /** Of what has not come back, like the lines. */
+  /** Without returned goods, like `lines`. */
   total_paisa: Paisa
   due_paisa: Paisa
-  /** What his khata holds of it. */
+  /** The part of `due_paisa` that isn't covered by free money on the khata. */
   khata_paisa: Paisa
   due_date: Day | null
   party_id: string | null
   name: string | null
   name_ur: string | null
   phone: string | null
-  /** The number of the bill that it corrects. */
+  /** The number of the bill that this one replaces. */
   replaces: string | null
   lines: string[]
   by_id: string
   by: string
 }
 
-/** `only`: those of these topics and channels. */
+/** Writes the messages about a bill. `only`: just those with these topics and channels. */
 export async function writeBillMessages(
   tx: Transaction,
   asker: Asker,
@@ -115,7 +115,7 @@ export async function writeBillMessages(
   if (wanted.length) await writeMessages(tx, asker.shop, wanted)
 }
 
-/** By when a customer pays what he owes on a bill: on the day that he has promised, or with the next installment. */
+/** Says when the customer will pay: with the next installment, or on the day that he has promised. */
 async function sayWhen(
   tx: Transaction,
   asker: Asker,
@@ -129,8 +129,8 @@ async function sayWhen(
 }
 
 /**
- * A bill was corrected and keeps its number, or goods of it came back: what still waits to be sent about it goes as it is now, to
- * whom it is about. Once it is no news, it is taken back.
+ * Rewrites the messages about a bill that haven't been sent yet, after the bill was edited or goods were returned. Messages that
+ * are no longer news are deleted.
  */
 export async function rewriteBillMessages(tx: Transaction, asker: Asker, kind: BillKind, id: string) {
   const waiting = await tx.list<Required<Pick<NewMessage, 'topic' | 'channel'>> & { is_news: boolean }>(sql`
@@ -142,7 +142,7 @@ export async function rewriteBillMessages(tx: Transaction, asker: Asker, kind: B
   if (news.length) await writeBillMessages(tx, asker, kind, id, news)
 }
 
-/** Nobody is told of a bill that was deleted before its message went. */
+/** Cancels the messages about a deleted bill that haven't been sent yet. */
 export async function cancelBillMessages(tx: Transaction, shop: string, bill: string) {
   for (const topic of ['bill_to_owner', 'bill_to_party']) await cancelMessages(tx, shop, topic, bill)
 }
@@ -158,7 +158,7 @@ function readTold(tx: Transaction, shop: string, kind: BillKind, id: string) {
       coalesce(party.whatsapp, party.phone) as phone,
       (select no from ${table} where shop_id = bill.shop_id and id = bill.replaces_id) as replaces,
       array(
-        -- Fifty phones alike are named once.
+        -- Combines lines with the same text: "50 × …".
         select case when sum(pieces) > 1 then sum(pieces) || ' × ' else '' end || label
         from (select label, position, ${rawSql(billKinds[kind].pieces)} as pieces from ${table}_line
           where shop_id = bill.shop_id and ${table}_id = bill.id and return_id is null) line

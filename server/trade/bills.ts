@@ -16,22 +16,22 @@ import type { BillKind } from './bill-kinds.ts'
 import { cancelBillMessages } from './bill-messages.ts'
 import type { Carried } from './carried-returns.ts'
 
-/* What sales and purchases do alike. */
+/* The rules that sales and purchases share. */
 
-/** How a bill comes about when it is not simply made at the counter. */
+/** Options for bills that replace another one or belong to an exchange. */
 export interface BillOptions {
-  /** Where it was needed beforehand. */
+  /** Set if the caller needed the id or the number beforehand. */
   document?: { id: string; no: string }
-  /** The bill that it corrects, taken back just before. The new one counts on the old one's day, and stays with who made that. */
+  /** The bill that this one replaces. It must be reversed already. The new bill keeps its day and its maker. */
   replaces?: LiveBill & { books: Corrected; carried?: Carried | undefined }
-  /** One half of an exchange. `set_off_paisa` of it is paid by the other phone. */
+  /** Set if the bill is one half of an exchange. `set_off_paisa` is the part that the other phone pays. */
   exchange?: { id: string; set_off_paisa: Paisa }
 }
 
-/** A screen's sum may differ from ours by a few paisa. */
+/** Allows a few paisa of difference between the total on the screen and ours. */
 export const isSameSum = (ours: Paisa, shown: Paisa) => Math.abs(ours - shown) <= 5
 
-/** What was paid with a bill that leaves so much to pay. */
+/** Checks what was paid with a bill, and returns it. A difference of a few paisa is rounded away. */
 export function checkPaid(total: Paisa, setOff: Paisa, paid: Paisa): Paisa {
   if (total <= 0) throw new Refusal('empty_bill')
   const toPay = total - setOff
@@ -40,7 +40,10 @@ export function checkPaid(total: Paisa, setOff: Paisa, paid: Paisa): Paisa {
   return paid
 }
 
-/** The account that a bill's money moves. An edit that names the same way to pay leaves it where it is, whatever was opened since. */
+/**
+ * Returns the cash account that the bill's money moves. If an edit doesn't change the method of payment, the money stays in its
+ * account, even if the shop has opened others since.
+ */
 export async function accountOfBill(
   tx: Transaction,
   asker: Asker,
@@ -49,7 +52,7 @@ export async function accountOfBill(
   { replaces }: BillOptions,
 ) {
   if (!paid) return null
-  // What was paid only for goods that came back is named by no screen.
+  // No screen shows money that was paid only for returned goods, so the request can't name its method.
   const isSameWay =
     (!request.paid && replaces?.carried) || wayOf(replaces?.payment) === wayOf(request.payment)
   return (isSameWay && replaces?.cash_account_id) || accountFor(tx, asker.shop, asker.day, request.payment)
@@ -58,14 +61,17 @@ export async function accountOfBill(
 const wayOf = (payment: PaymentDetails | null | undefined) =>
   payment ? [payment.method, 'bank' in payment && payment.bank].join() : 'cash'
 
-/** An amount as a refusal names it. */
+/** Formats an amount for a refusal. */
 export const formatRupees = (paisa: Paisa) => toRupees(paisa).toLocaleString('en')
 
 export function refuseTooLarge(rupees: number) {
   if (rupees > maxRupees) throw new Refusal('amount_too_large')
 }
 
-/** A bill and its lines. The names are the code's own, never the request's; every line has those of the first. */
+/**
+ * Inserts a bill with its lines. The column names come from the keys of `bill` and of the first line, so they must never come
+ * from a request.
+ */
 export function insertBill(tx: Transaction, shop: string, table: BillKind, bill: object, lines: object[]) {
   const columns = rawSql(Object.keys(lines[0]!).join(', '))
   return tx.run(sql`
@@ -84,7 +90,7 @@ export interface LiveBill {
   total_paisa: Paisa
   exchange_id: string | null
   user_id: string
-  /** Of the money that moved with it: how much, how, and which account. */
+  /** The money that moved with the bill: amount, method and account. */
   paid_paisa: Paisa
   payment: PaymentDetails | null
   cash_account_id: string | null
@@ -105,7 +111,10 @@ export async function readLiveBill(
   return bill
 }
 
-/** Its exchange, its returns and what was paid on it later. Returns hold no edit: they go over to the new bill. */
+/**
+ * Lists what prevents deleting a bill: its exchange, its returns and later payments. Returns don't prevent an edit, because they
+ * move to the new bill.
+ */
 export async function listBillBlockers(
   tx: Transaction,
   shop: string,
@@ -124,8 +133,8 @@ export async function listBillBlockers(
 }
 
 /**
- * Which moves of a bill's units ended when these came back, or went back to their seller. An edit may have put such a unit on
- * the bill once more: that move stands.
+ * Returns a test for whether a move of the bill's units ended with their return. After an edit, the bill may contain a returned
+ * unit again; that later move still counts.
  */
 export async function findReturnedMoves(tx: Transaction, shop: string, table: BillKind, bill: string) {
   const returned = await tx.list<{ id: string; seq: number }>(sql`
@@ -136,12 +145,12 @@ export async function findReturnedMoves(tx: Transaction, shop: string, table: Bi
     returned.some(({ id, seq }) => id === move.unit.id && seq > move.seq)
 }
 
-/** Only the exchange itself deletes its two bills. */
+/** Set by the exchange, because its two bills can only be deleted together. */
 export interface ReverseBillOptions {
   withItsExchange?: true
 }
 
-/** Goods, money and khata are as before the bill, and it stays as deleted. Answers what `reverseEntries` does. */
+/** Undoes a bill's effect on goods, money and khata, and marks it as deleted. Returns the result of `reverseEntries`. */
 export async function reverseBill(
   tx: Transaction,
   asker: Asker,
@@ -155,7 +164,7 @@ export async function reverseBill(
   await undoUnitMoves(tx, asker, bill.id, why)
   await undoItemMoves(tx, asker, bill.id, why)
   const books = await reverseEntries(tx, asker, bill.id, why)
-  // The one that takes its place takes over its debt.
+  // A replacement takes over the debt.
   if (why.cause === 'void') await deleteDebt(tx, asker, bill.id)
   await cancelBillMessages(tx, asker.shop, bill.id)
   await tx.run(sql`

@@ -11,16 +11,16 @@ import { paidForRestPaisa, withDebt } from './bill-sql.ts'
 import { sumUpReturns } from './returns/sums.ts'
 
 /*
- * What came back of a bill before the bill was edited. These lines go over to the new bill as they are, with their return:
- * no goods move for it, wherever they are by now. `carryGoods` before the old bill is taken back, `carryLines` once the new
- * one is there, and between the two they are booked anew with the rest.
+ * Moves returned goods from a bill to the one that replaces it. These lines and their returns stay as they are, and no goods
+ * move, wherever they are by now. Call `carryGoods` before the old bill is reversed and `carryLines` after the new one is saved.
+ * In between, the new bill posts their money again.
  */
 
 interface CarriedLine {
   device_id: string | null
   item_id: string | null
   movement_id: string | null
-  /** Quantity times price, and its share of the discount. */
+  /** The quantity times the price, and the line's share of the discount. */
   amount_paisa: Paisa
   discount_paisa: Paisa
   tax_rate: number
@@ -28,16 +28,16 @@ interface CarriedLine {
   tax_paisa: Paisa
   /** Its part of the bill's total. */
   worth_paisa: Paisa
-  /** What the books have of its goods. */
+  /** The value of its goods in the books. */
   cost_paisa: Paisa
 }
 
 export interface Carried {
   lines: CarriedLine[]
-  /** The part of the counter's money that was theirs. */
+  /** The part of the money paid with the bill that paid for these lines. */
   paid_paisa: Paisa
   returns: { id: string; at: Date; to_khata_paisa: Paisa; cleared_paisa: Paisa }[]
-  /** These stand as long as the return does. */
+  /** These can't be changed while the return exists. */
   no: string
   party_id: string | null
   day: Day
@@ -50,7 +50,7 @@ const columns = {
     0 as tax_rate, false as tax_inclusive, 0 as tax_paisa, landed_cost_paisa as worth_paisa, landed_cost_paisa as cost_paisa`,
 }
 
-/** From now on the history of the returned goods names the new bill, so that taking back the old one leaves them alone. */
+/** Makes the history of the returned goods refer to the new bill, so that reversing the old one doesn't move them. */
 export async function carryGoods(
   tx: Transaction,
   shop: string,
@@ -71,7 +71,7 @@ export async function carryGoods(
     where shop_id = ${shop} and ${rawSql(table)}_id = ${old} and voided_at is null order by at, no`)
 
   const units = lines.flatMap((line) => line.device_id ?? [])
-  // What an edit has put on the bill once more goes with the old one.
+  // If an earlier edit has put a returned unit on the bill again, that later move is reversed with the old bill.
   const isCarried = sql`document_id = ${old} and exists (
     select from device_event back where back.shop_id = device_event.shop_id and back.device_id = device_event.device_id
       and back.document_id = any(${returns.map(({ id }) => id)}::uuid[]) and back.seq > device_event.seq)`
@@ -82,7 +82,7 @@ export async function carryGoods(
     update device_event set
       document_no = case when ${isCarried} then ${next.no} else document_no end,
       document_id = case when ${isCarried} then ${next.id} else document_id end,
-      -- A unit that was bought again keeps its earlier purchase here.
+      -- A unit that the shop has bought again refers to its earlier purchase here.
       before = case before ->> 'source_id' when ${old} then before || ${JSON.stringify({ source_id: next.id })}::jsonb else before end
     where shop_id = ${shop} and device_id = any(${units}::uuid[]) and (document_id = ${old} or before ->> 'source_id' = ${old})`)
   await tx.run(sql`
@@ -90,7 +90,7 @@ export async function carryGoods(
   return { ...bill, lines, returns }
 }
 
-/** The return stands in the books of that day and on that khata. */
+/** Refuses an edit that changes the party or the day: the return is already posted for them. */
 export function refuseOtherTerms(carried: Carried, party: string | null, day: Day) {
   if (carried.party_id !== party || carried.day !== day)
     throw new Refusal('returned_holds_terms', { no: carried.no })
@@ -106,17 +106,17 @@ export const carriedTotals = ({ lines }: Carried): LineTotals[] =>
     net_total: toRupees(line.worth_paisa),
   }))
 
-/** The old bill's entry is reversed with them, and the new one's holds them again. */
+/** Journal lines for the returned goods. Reversing the old bill has reversed them, so the new bill posts them again. */
 export const carriedGoods = (way: 'in' | 'out', carried: Carried | undefined): Line[] =>
   (carried?.lines ?? []).map(({ device_id: unit, item_id: item, cost_paisa }) =>
     debit(unit ? { unit } : item ? { item } : 'purchases', way === 'in' ? cost_paisa : -cost_paisa),
   )
 
-/** What the returns left on the khata: so much less is owed of the bill. */
+/** The part of the returns that was credited to the khata, and that reduces what is owed on the bill. */
 export const returnedToKhata = (carried: Carried | undefined): Paisa =>
   sumOf(carried?.returns ?? [], (back) => back.to_khata_paisa)
 
-/** The edited bill's debt becomes that of the new one, if it has one. */
+/** Moves the debt from the edited bill to the new one, or deletes it if the new bill has none. */
 export async function transferDebt(
   tx: Transaction,
   asker: Asker,
@@ -124,13 +124,13 @@ export async function transferDebt(
   debt: NewDebt | null,
 ) {
   if (!debt) return deleteDebt(tx, asker, id)
-  // What came back has left its credit then, and not now.
+  // The credit of a return dates from the return, not from the edit.
   const at = carried?.returns.at(-1)?.at ?? asker.at
   const due = await replaceDebt(tx, { ...asker, at }, id, debt)
   if (carried) await carryCleared(tx, asker.shop, carried, due)
 }
 
-/** How much of what came back cleared the bill itself, the first return before the next. */
+/** Saves how much of each return reduced the debt of the bill itself, oldest return first. */
 async function carryCleared(tx: Transaction, shop: string, { returns }: Carried, due: Paisa) {
   let left = due + sumOf(returns, (back) => back.cleared_paisa)
   for (const { id, to_khata_paisa } of returns) {
@@ -142,7 +142,10 @@ async function carryCleared(tx: Transaction, shop: string, { returns }: Carried,
   }
 }
 
-/** Hands the lines and their returns to the new bill. The deleted one keeps a copy in words, so that it still adds up. */
+/**
+ * Moves the lines and their returns to the new bill. The deleted bill keeps a copy as text, so that its lines still add up to its
+ * total.
+ */
 export async function carryLines(tx: Transaction, shop: string, table: BillKind, old: string, next: string) {
   const bill = rawSql(`${table}_id`)
   const lines = rawSql(`${table}_line`)

@@ -5,17 +5,18 @@ import { readVoice } from '../money/letters.ts'
 import { dailyWorker } from '../settings/daily.ts'
 import { listDebtors, writeLetter } from './reminders.ts'
 
-/** Days between two reminders of money that is due. */
+/** The number of days between two reminders about money that is due. */
 const pause = 3
 
 /**
- * Every day, one letter to each who owes the shop something that is due: an installment or len-den every few days, and the
- * rest of his khata once it has sat for the days that the owner has set. A letter that goes out anyway names that, too.
+ * Every day, sends one reminder to each party that owes the shop money that is due. Installments and len-den are reminded of
+ * every few days, and the rest of the khata once it has been unpaid for as many days as the owner has set. A message that is sent
+ * anyway includes that rest too.
  */
 export const remindersWorker = dailyWorker(
   'khata_reminders',
   async (tx, shop, day, { reminder_after_days: patience }) => {
-    // A day that the server slept through is not made up for, perhaps in the middle of the night.
+    // Skip days on which the server was off: catching up could send messages in the middle of the night.
     if (day < shopDay(new Date())) return
     const voice = await readVoice(tx, shop)
     const reminded = await readLastReminders(tx, shop)
@@ -25,7 +26,7 @@ export const remindersWorker = dailyWorker(
       if (daysSince(last?.ever) < 1) return []
       const sinceDue = daysSince(last?.of_due)
       const plans = debtor.plans.filter(({ overdue_count, next_due }) =>
-        // On the day itself only if the server was off on the day before.
+        // Remind on the day before an installment is due. On the day itself only if the server was off the day before.
         overdue_count ? sinceDue >= pause : next_due === addDays(day, 1) || sinceDue > 1,
       )
       const lending_paisa = sinceDue >= pause ? debtor.lending_paisa : 0
@@ -41,7 +42,10 @@ export const remindersWorker = dailyWorker(
   },
 )
 
-/** When each party was last reminded, by hand too. A reminder that never left is none, nor is one dated by a clock that ran ahead. */
+/**
+ * Reads when each party was last reminded, automatically or by a user. Reminders that weren't sent don't count, nor do those
+ * dated in the future by a wrong clock.
+ */
 async function readLastReminders(tx: Transaction, shop: string) {
   const rows = await listAsJson<{ party_id: string; ever: string; of_due: string | null }>(
     tx,

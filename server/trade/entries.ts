@@ -5,13 +5,13 @@ import { credit, debit, type Line } from '../books/ledger.ts'
 import type { AccountPayment } from './purchases/money.ts'
 
 /*
- * What each document of the trade posts. Nothing here touches the database. `goods` are the lines of the units and items
- * that the document has moved, at cost: above 0 they came in.
+ * The journal lines of each kind of document. Nothing here uses the database. `goods` are the lines for the units and items that
+ * the document has moved, at cost; positive amounts came in.
  */
 
 interface Document {
   party: string | null
-  /** The account that its money moves. */
+  /** The cash account that the money moves. */
   cash: string | null
   goods: Line[]
 }
@@ -43,11 +43,11 @@ export function saleEntry(sale: Document & { totals: SaleTotals; paid: Paisa }):
   ]
 }
 
-/** The books take sales and discounts without the tax that a price holds. */
+/** Sales and discounts are posted without the tax that their prices include. */
 const withoutTax = ({ amount, rate, inclusive }: LineTotals): Paisa =>
   toPaisa(amount) - (inclusive ? toPaisa(roundTax((amount * rate) / (100 + rate))) : 0)
 
-/** It may be paid from several accounts. */
+/** A purchase may be paid from several accounts. */
 export function purchaseEntry(purchase: {
   party: string
   goods: Line[]
@@ -63,7 +63,10 @@ export function purchaseEntry(purchase: {
   ]
 }
 
-/** From a customer. Of the value, some is handed back and some kept; the rest goes to the khata. */
+/**
+ * A return from a customer. Of the goods' value, `refund` is paid out and `kept` stays with the shop. The rest is credited to the
+ * khata.
+ */
 export function saleReturnEntry(back: Document & Record<'value' | 'tax' | 'refund' | 'kept', Paisa>): Line[] {
   const { party, cash, goods, value, tax, refund, kept } = back
   const khata = party && ({ party, movement: 'sale_returns' } as const)
@@ -78,7 +81,10 @@ export function saleReturnEntry(back: Document & Record<'value' | 'tax' | 'refun
   ]
 }
 
-/** To the seller. What he does not give for the goods is a loss: his cut, freight, repairs. */
+/**
+ * A return to the supplier. The difference between the goods' cost and what he gives for them is a loss: his cut, freight,
+ * repairs.
+ */
 export function purchaseReturnEntry(
   back: Document & { party: string } & Record<'value' | 'cut' | 'refund' | 'typed', Paisa>,
 ): Line[] {

@@ -24,7 +24,7 @@ import { listPurchaseBlockers, reversePurchase } from './purchases/void.ts'
 import { bookSale } from './sales/book.ts'
 import { listSaleBlockers, reverseSale } from './sales/void.ts'
 
-/** An old phone for a new one: a purchase and a sale on one khata, which pay each other as far as they can. */
+/** An old phone for a new one: a purchase and a sale on the same khata, which pay each other as far as possible. */
 export const exchanges = defineRoutes((on) => {
   on.post('/exchanges', { who: shopStaff, once: true }, bookExchange)
   on.post('/exchanges/:id/void', { who: ownerOrManager, once: true }, voidExchange)
@@ -38,7 +38,7 @@ async function bookExchange(tx: Transaction, asker: Asker, request: RequestTo<'P
   const { shop } = asker
   const { trade_in, devices, paid, refund, payment } = request
   const party_id = (await readKhata(tx, shop, request.party_id)).id
-  // The sale would ask him for a tick that this form does not have.
+  // The sale would ask a manager to confirm a price below cost, and this form has no checkbox for that.
   const unit = await readUnit(tx, shop, devices[0]!.device_id)
   if (canManage(asker) && toPaisa(devices[0]!.price) < unit.cost_paisa)
     throw new Refusal('exchange_below_cost', { what: nameOf(unit) })
@@ -48,7 +48,8 @@ async function bookExchange(tx: Transaction, asker: Asker, request: RequestTo<'P
     values (${shop}, ${no}, ${party_id}, ${asker.day}, ${asker.user.id}) returning id`)
   const exchange = { id, set_off_paisa: toPaisa(Math.min(trade_in[0]!.cost, devices[0]!.price)) }
 
-  // The old phone first: were it the new one itself, the sale would free its IMEI and the shop would buy it back.
+  // Book the purchase first. If both phones were the same one, the sale would free its IMEI, and the shop could buy back what it
+  // has just sold.
   const buying = PurchaseRequest.parse({ kind: 'walk_in', party_id, paid: refund, payment })
   const purchase = await bookPurchase(
     tx,

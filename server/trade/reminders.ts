@@ -13,7 +13,7 @@ import { partyKnownBy } from '../parties/parties.ts'
 import { askedPaisa, describePlan } from './installments/installments.ts'
 import { isRunning, listPlans, type StandingPlan } from './installments/plans.ts'
 
-/** Whom the shop reminds of its money, and of which: by hand here, and every day by itself (daily-reminders.ts). */
+/** Reminds parties of what they owe. Users send reminders here; `daily-reminders.ts` sends them automatically. */
 export const reminders = defineRoutes((on) => {
   on.get('/notifications/reminders', { who: shopStaff }, async (tx, asker, query) =>
     (await listDebtors(tx, asker, query)).map(toRow),
@@ -24,13 +24,13 @@ export const reminders = defineRoutes((on) => {
 
 type Today = Pick<Asker, 'shop' | 'day'>
 
-/** What he may be asked for. */
+/** What a party may be reminded of. */
 interface Claims {
-  /** With an installment that is late, or due by tomorrow. */
+  /** Plans with an installment that is late, or due by tomorrow. */
   plans: StandingPlan[]
-  /** Len-den that should be back. */
+  /** Len-den that is due. */
   lending_paisa: Paisa
-  /** All that has no day of its own, or whose day is over. */
+  /** Everything without a due date, or whose due date is over. */
   khata_paisa: Paisa
 }
 
@@ -43,14 +43,14 @@ interface Owing {
   days_since: number | null
   last_reminded_at: string | null
   owed_paisa: Paisa
-  /** The next day on which he has promised more. */
+  /** The next day for which the party has promised a further payment. */
   promised_on: Day | null
 }
 export type Debtor = Owing & Claims
 
 /**
- * Who owes the shop, those who were quiet longest first. Nobody is asked for what isn't due: an installment is from the day
- * before on, what was promised by a day once that day is over, and everything else at any time.
+ * Lists the parties that owe the shop money, those without a payment for longest first. Only money that is due counts: an
+ * installment from the day before, a promised payment once its day is over, and everything without a date at any time.
  */
 export async function listDebtors(
   tx: Transaction,
@@ -99,30 +99,30 @@ export async function listDebtors(
     const his = plansOf.get(debtor.party_id) ?? []
     const { owed_paisa: owed } = debtor
     const [next] = his.flatMap((plan) => plan.next_due ?? [])
-    // Copying each of thousands into a larger record would take longer than the query.
+    // Don't copy the objects: with thousands of parties, that takes longer than the query.
     return Object.assign(debtor, {
       promised_on: [debtor.promised_on ?? [], next ?? []].flat().sort()[0] ?? null,
       plans: his.filter((plan) => plan.next_due && plan.next_due <= tomorrow),
-      // Money of his that the shop holds has paid no bill yet, and still he is asked for no more than he owes.
+      // Don't ask for more than the khata's balance, because free money on it hasn't paid any bill yet.
       lending_paisa: Math.min(lent_paisa, owed),
       khata_paisa: Math.max(
         0,
         owed - dated_paisa - sumOf(his, (plan) => plan.khata_paisa),
-        // What the shop owes him is set against his bills, never against len-den.
+        // Credit on the khata reduces what is due on bills, never len-den.
         Math.min(undated_paisa, owed - lent_paisa),
       ),
     })
   })
 }
 
-/** What was promised by a day may still come on that day. */
+/** A payment promised for a day may still arrive on that day. */
 const isStillTime = (day: Day) => sql`due_date >= ${day}`
 
 interface Dated {
-  /** With a day of its own: of len-den also when that is over. */
+  /** With a due date. Len-den counts here even if that day is over. */
   dated_paisa: Paisa
   lent_paisa: Paisa
-  /** Len-den without a day. */
+  /** Len-den without a due date. */
   undated_paisa: Paisa
 }
 
@@ -144,7 +144,7 @@ const toRow = ({
   })
 }
 
-/** One letter that names all of these claims, or none where there are none or he has no number. */
+/** Writes one reminder that lists all claims. Returns none if there are no claims or the party has no phone number. */
 export function writeLetter(
   voice: Voice,
   { party_id, phone, owed_paisa: owed, ...person }: Debtor,
@@ -174,7 +174,7 @@ async function remindDebtors(
   return writeMessages(tx, asker.shop, letters)
 }
 
-/** Len-den alone. Before its day he is told of the next day, and of what is to come by then. */
+/** Reminds a party of len-den only. Before it is due, the message names the next due date and the amount. */
 async function remindOfLending(
   tx: Transaction,
   asker: Asker,
@@ -201,7 +201,10 @@ async function remindOfLending(
   })
 }
 
-/** Whom to write to, and for how much: never more than he owes in all. Who owes nothing, or has no number, is refused. */
+/**
+ * Returns the party's phone number and the amount for a reminder, which is never more than the khata's balance. Refuses if the
+ * party owes nothing or has no number.
+ */
 async function readReachable(tx: Transaction, shop: string, id: string, open: Paisa) {
   const party = await readKhata(tx, shop, id)
   const owed = Math.min(open, party.balance_paisa)

@@ -13,7 +13,7 @@ import { heldSales } from './sales/held.ts'
 import { sales } from './sales/sales.ts'
 
 export const tradeRoutes = [
-  // One line a story.
+  // One line per topic.
   purchases,
   purchaseCorrections,
   purchasesExport,

@@ -6,21 +6,21 @@ import { laterPayments, shareDue } from '../money/debts.ts'
 import { type BillKind, billKinds } from './bill-kinds.ts'
 
 /*
- * Money per phone. Bills are paid as a whole, but people ask what is still owed on one phone: the unit's page, a party's
- * phones and the open balances all take their answer from here.
+ * Splits bills and their payments by unit. Bills are paid as a whole, but people ask what is still owed on one phone. The unit's
+ * page, a party's phones and the open balances all use this.
  */
 
 /** One unit on one live bill. */
 export interface UnitDeal extends Omit<Line, 'device_id'> {
   device_id: string
   bill: Omit<Bill, 'lines' | 'payments'> & { is_shared: boolean }
-  /** With the bill, or set off in an exchange. With `payments` it makes `paid_paisa`. */
+  /** Paid with the bill or by an exchanged phone. Together with `payments`, this makes `paid_paisa`. */
   upfront_paisa: Paisa
-  /** Of a unit that came back: what had been paid of it by then. */
+  /** For a returned unit: what had been paid for it until then. */
   paid_paisa: Paisa
-  /** Nothing is owed on a unit that came back. Over all lines of a bill, these make its due. */
+  /** `0` for a returned unit. The lines of a bill add up to what is due on it. */
   remaining_paisa: Paisa
-  /** Oldest first, each with as much as fell to this unit. */
+  /** Oldest first, each with the amount that this unit got. */
   payments: Omit<LaterPayment, 'device_id'>[]
 }
 
@@ -46,7 +46,7 @@ interface Line {
   label: string
   /** Its part of the bill's total: after the discount, with tax or freight. */
   agreed_paisa: Paisa
-  /** `refund_paisa` and `cleared_paisa` are this line's part of the return's. */
+  /** `refund_paisa` and `cleared_paisa` are this line's part of the return. */
   returned: {
     id: string
     no: string
@@ -65,11 +65,11 @@ interface LaterPayment {
   at: string
   method: PaymentMethod | 'other'
   amount_paisa: Paisa
-  /** The phone that it was meant for. */
+  /** The phone for which the customer has paid. `null`: he named none. */
   device_id: string | null
 }
 
-/** Every unit on the live sales or purchases that `which` picks, oldest bill first. It speaks of rows named `bill` and `debt`. */
+/** Lists all units on live sales or purchases, oldest bill first. `which` is a condition on rows named `bill` and `debt`. */
 export async function listUnitDeals(
   tx: Transaction,
   shop: string,
@@ -127,7 +127,8 @@ export function splitBill({ lines, payments, ...bill }: Bill): UnitDeal[] {
     if (!line.device_id) return []
     const paid_paisa = Math.max(0, line.agreed_paisa - (line.returned?.cleared_paisa ?? remaining[at]!))
     const meant = meantFor(line)
-    // Beyond its share of the counter's money it was paid later: first by what named it, then by what named no phone.
+    // What the unit's share of the first payment didn't cover was paid later: first by payments for this unit, then by payments
+    // that named no phone.
     const later = Math.max(
       paid_paisa - (line.agreed_paisa - owedAtFirst[at]!),
       Math.min(paid_paisa, sumPaid(meant)),
@@ -147,7 +148,7 @@ export function splitBill({ lines, payments, ...bill }: Bill): UnitDeal[] {
 
 const sumPaid = (payments: { amount_paisa: Paisa }[]) => sumOf(payments, (payment) => payment.amount_paisa)
 
-/** Takes an amount out of payments: out of one group after the other, and within a group by their size. */
+/** Takes an amount out of payments, one group after the other. Within a group, larger payments give more. */
 function drawOn(payments: LaterPayment[], amount: Paisa, groups: LaterPayment[][]): UnitDeal['payments'] {
   const taken = new Map<LaterPayment, Paisa>()
   let left = amount
@@ -161,7 +162,7 @@ function drawOn(payments: LaterPayment[], amount: Paisa, groups: LaterPayment[][
     for (const [at, payment] of fresh.entries()) taken.set(payment, shares[at]!)
     left -= part
   }
-  // One payment may stand on a bill in several parts, one for each phone that it named.
+  // Combine the parts of a payment that named several phones.
   const whole = new Map<string, UnitDeal['payments'][number]>()
   for (const payment of payments) {
     const { device_id, ...named } = payment

@@ -6,7 +6,7 @@ import { Badge, Button, ErrorNote, HelpButton, Text, tints } from '../kit/index.
 import { fill } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 
-/** The user's own day: he checks in when he comes and out when he goes. */
+/** Lets the user check in when he comes to work, and check out when he leaves. */
 export function AttendanceCard() {
   const { pick, cls } = useUiLanguage()
   const { data } = useShopQuery('/api/v1/attendance/today')

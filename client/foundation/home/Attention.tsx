@@ -22,7 +22,7 @@ import { TapCard, wholeCardLinkClass } from './TapCard.tsx'
 
 const uncheckedUnits = '/stock?verification=pending&verification=flagged'
 
-/** What waits for somebody. A quiet shop has no such list. */
+/** Lists what needs somebody's attention. Hidden if there is nothing. */
 export function Attention({ figures }: { figures: DashboardFigures }) {
   const mayManage = useIsOwnerOrManager()
   const { accessories } = useTradeLines()
@@ -51,7 +51,7 @@ export function Attention({ figures }: { figures: DashboardFigures }) {
             to={to}
             icon={icon}
             n={n}
-            // Those that were checked and are suspect are counted too.
+            // The number includes phones that were checked and flagged.
             text={name === 'pendingCheck' ? 'counter.checkOpen' : `counter.${name}`}
             help={`counter.att.${name}`}
           />

@@ -5,7 +5,7 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 import { type GlanceItem, glanceFigure } from './glance.ts'
 import { TapCard, wholeCardLinkClass } from './TapCard.tsx'
 
-/** The same figures in the device's layout. */
+/** Shows the figures in the layout that is chosen on this device. */
 export function GlanceBlock({ items, layout }: { items: GlanceItem[]; layout: Look['dashboardLayout'] }) {
   const name = Object.hasOwn(layouts, layout) ? layout : 'classic'
   return (
@@ -15,10 +15,10 @@ export function GlanceBlock({ items, layout }: { items: GlanceItem[]; layout: Lo
   )
 }
 
-// An odd last card fills its line.
+// If the number of cards is odd, the last one fills the whole row.
 const grid = 'grid two-across gap-2.5 *:odd:last:col-span-full'
 
-// Label, figure and sub line of cards side by side stand level, however many lines their words take.
+// Aligns the labels, figures and notes of cards in a row, even if some texts need more lines.
 const levelled = 'row-span-3 grid grid-cols-1 grid-rows-subgrid'
 
 const layouts = {
@@ -148,7 +148,7 @@ const Label = ({ item, className = '' }: PartProps) => (
   </div>
 )
 
-/** It shrinks before it breaks: crores find room on a narrow phone. */
+/** Reduces the font size before it wraps, so that very large amounts fit on a narrow phone. */
 function Amount({ item, className }: PartProps) {
   const text = glanceFigure(item)
   return (

@@ -9,7 +9,7 @@ import { stockLink } from '../shell/jobs.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { dayLink, stockWorth } from './glance.ts'
 
-/** The week's sales, and where the shop's money sits. */
+/** Charts of the week's sales and of where the shop's money is. */
 export function HomeCharts({ figures, range }: { figures: DashboardFigures; range: DateRange }) {
   const { pick, ur } = useUiLanguage()
   const navigate = useNavigate()
@@ -32,7 +32,7 @@ export function HomeCharts({ figures, range }: { figures: DashboardFigures; rang
         />
       </Card>
       <Card testid="home-donut" title="home.moneySplit" help="counter.chart.moneySplit">
-        {/* What the shop owes is none of its money, so it has no share of the ring. */}
+        {/* What the shop owes isn't part of its money, so it isn't in this chart. */}
         <DonutChart
           size={6.5}
           empty="audit.noData"

@@ -40,11 +40,11 @@ export function HomePage() {
   const isProvider = useSession(({ me }) => me?.user.is_superuser)
   const shop = useActiveShop()
   if (shop || !isProvider) return <Counter />
-  // He has opened no shop yet: every figure would be a zero that means nothing.
+  // The provider has no active shop, so all figures would be zero.
   return <Door to="/control" icon={ShieldCheck} title="admin.title" hint="admin.newShop" />
 }
 
-/** What a shopkeeper opens the app for, one tap away, and how the shop stands. */
+/** The home screen of a shop: its main screens one tap away, and its most important figures. */
 function Counter() {
   const layout = useAppearance((look) => look.dashboardLayout)
   const mayManage = useIsOwnerOrManager()
@@ -59,7 +59,7 @@ function Counter() {
     <div className="flex flex-col gap-4">
       <Greeting />
       <HomeSearch />
-      {/* At a desk the side panel lists them. */}
+      {/* On a wide screen, the side panel contains these links. */}
       <div className="flex flex-col gap-4 wide:hidden">
         <MainJobs jobs={jobs.slice(0, 2)} layout={layout} />
         <FastActions jobs={jobs.slice(2)} layout={layout} />
@@ -156,10 +156,10 @@ function HomeSearch() {
   const { devices, mobiles } = useTradeLines()
   const [text, setText] = useState('')
   async function find(words: string) {
-    // A bill's number, or what the code on its receipt holds: an address, or the number and a mark.
+    // Matches the number of a bill, or the content of a receipt's QR code: a link, or a number with a part of the bill's id.
     const isOfBill = /^\s*(#\s*\d+|\p{L}+[\s-]*\d+(\.[\da-f]{6})?|https?:\S+)\s*$/iu.test(words)
     const isWaiting = createStillHereCheck()
-    // A slow answer is no lost connection.
+    // Use a timeout, because the connection may be slow.
     const lookUp = () => lookupBarcode(words.trim()).catch(() => undefined)
     const bill = isOfBill && (await withTimeout(3, lookUp()))?.sale
     if (!isWaiting()) return
@@ -195,7 +195,7 @@ function HomeSearch() {
   )
 }
 
-/** What only the owner can answer. */
+/** Questions that only the owner can answer. */
 function OwnerAsks() {
   const { pick, cls } = useUiLanguage()
   const isOwner = useSession((session) => session.me?.user.role === 'owner')
@@ -233,12 +233,12 @@ interface DoorProps {
   hint: TextValue
   help?: HelpTerm
   tone?: Tone
-  /** One of two side by side: on a phone its icon stands above its words. */
+  /** For two cards side by side: on a phone, the icon is above the text. */
   half?: boolean
   testid?: string
 }
 
-/** The way to a larger report, or to the assistant. */
+/** A card that links to a larger report or to the assistant. */
 const Door = ({ to, icon: Icon, title, hint, help, tone = 'ok', half = false, testid }: DoorProps) => (
   <TapCard
     {...(testid && { testid })}

@@ -7,7 +7,7 @@ import { TapCard, wholeCardLinkClass } from './TapCard.tsx'
 
 const boldColours = ['bg-emerald text-white', 'bg-night text-white']
 
-/** Selling and buying: the two largest things under a thumb. */
+/** The two largest buttons: selling and buying. */
 export function MainJobs({ jobs, layout }: { jobs: ShopJob[]; layout: Look['dashboardLayout'] }) {
   const { pick, cls } = useUiLanguage()
   return (
@@ -33,7 +33,7 @@ export function MainJobs({ jobs, layout }: { jobs: ShopJob[]; layout: Look['dash
   )
 }
 
-/** The other jobs, smaller: a grid, a row of round icons, or pills. */
+/** The buttons for the other main screens: as a grid, a row of round icons, or pills. */
 export function FastActions({ jobs, layout }: { jobs: ShopJob[]; layout: Look['dashboardLayout'] }) {
   const { pick, cls, ur } = useUiLanguage()
   const design = actionDesigns[layout] ?? pills
@@ -83,7 +83,7 @@ const actionDesigns: Record<Look['dashboardLayout'], ActionDesign> = {
   },
   bold: {
     list: '-mx-4 flex gap-1 overflow-x-auto px-4 pb-2',
-    // On every phone half a job is seen at the edge: there are more.
+    // The width shows half an icon at the edge of every phone, so that the user notices that the row can be scrolled.
     job: () => 'flex w-[min(20vw,5rem)] shrink-0 flex-col items-center gap-2.5 text-center',
     icon: ({ tile }) => `grid size-14 place-items-center rounded-full ${tile}`,
   },

@@ -1,18 +1,21 @@
 import type { ReactNode } from 'react'
 
-/** For the one link of a `TapCard`: it takes the taps of the whole card. */
+/** Classes for the link in a `TapCard`. They extend its tap area to the whole card. */
 export const wholeCardLinkClass =
   'outline-none after:absolute after:inset-0 after:rounded-[inherit] focus-visible:after:outline-2 focus-visible:after:-outline-offset-2'
 
 interface Props {
   className: string
-  /** It brings a ground of its own, and its "?" takes the colour of its words. */
+  /** The card has its own background colour, and its "?" has the colour of its text. */
   tinted?: boolean
   testid?: string
   children: ReactNode
 }
 
-/** A card that opens a screen and still holds a "?", which no link may: a `wholeCardLinkClass` link stands beside it. */
+/**
+ * A card that opens a screen and also contains a "?" button. Buttons aren't allowed inside links, so the link
+ * (`wholeCardLinkClass`) is next to the button.
+ */
 export const TapCard = ({ className, tinted = false, testid, children }: Props) => (
   <div
     data-testid={testid}

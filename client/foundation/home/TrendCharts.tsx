@@ -12,12 +12,12 @@ import { dayLink } from './glance.ts'
 
 const chart = { height: 130, empty: 'audit.noData' } as const
 
-/** The last 7 or 30 days: sales against purchases, profit by day, to get against to give. */
+/** Charts of the last 7 or 30 days: sales and purchases, daily profit, and money to receive and to pay. */
 export function TrendCharts() {
   const { pick, cls, ur } = useUiLanguage()
   const navigate = useNavigate()
   const [days, setDays] = useState<7 | 30>(7)
-  // The last span stays until the other has come: the page must not fold up under the finger.
+  // Keep showing the previous data until the new data has arrived, so that the page doesn't collapse.
   const [last, setLast] = useState<TrendSeries>()
   const { data } = useShopQuery(`/api/v1/reports/trends?days=${days}`, {
     readPlaceholder: () => last,

@@ -34,32 +34,32 @@ export interface GlanceItem {
   label: TextKey
   figure: number | null | undefined
   sub?: string | undefined
-  /** Written with a minus, in the colour of what is to give. */
+  /** Shown with a minus, in the colour for money to pay. */
   negative?: boolean
   /** A count, not an amount. */
   plain?: boolean
 }
 
-/** One that isn't known is no zero: it is on its way, or its read has failed. */
+/** Formats a figure. Shows "—" instead of zero if it is unknown, because it is loading or couldn't be loaded. */
 export const glanceFigure = ({ figure, negative, plain }: GlanceItem) =>
   figure == null ? '—' : withSign(Boolean(negative), plain ? `${figure}` : formatWhole(figure))
 
 export const dayLink = (range: DateRange) => withPeriod('/hisaab', range)
 
-/** The audit's week and month are not the picker's, so only single days go by name. */
+/** The audit defines "week" and "month" differently, so only single days are passed by name. */
 function namedOr(range: DateRange, days: string) {
   const preset = presetOfRange(range)
   return preset === 'today' || preset === 'yesterday' ? `preset=${preset}` : `preset=custom&${days}`
 }
 
-/** The period as the addresses of the audit's screens hold it. */
+/** The period in the format of the audit's URLs. */
 export const auditLinkPeriod = (range: DateRange) => namedOr(range, `from=${range.from}&to=${range.to}`)
 
-/** Of all goods, at cost for those who may see it. */
+/** The value of all goods: at cost for managers, at the asking price for others. */
 export const stockWorth = (dashboard?: DashboardFigures) =>
   dashboard?.stock_value_cost ?? dashboard?.stock_value_asking ?? 0
 
-/** The figures of a period, in the order in which they are shown, and the read among them that has failed. */
+/** Returns the figures of a period in their order on the screen, and the first request that has failed. */
 export function useGlance(range: DateRange) {
   const { pick } = useUiLanguage()
   const mayManage = useIsOwnerOrManager()
@@ -77,8 +77,8 @@ export function useGlance(range: DateRange) {
   ]
   const failed = [now, ofDay, compared, stock].find(({ data, error }) => error && !data)
 
-  // A loss before, or more paid out than taken, must not read as money that came.
-  // The blank after the minus must not break: at a line's end the minus would belong to nothing.
+  // Show losses with a minus, so that they don't look like income. The space after the minus must not break, or the minus would
+  // be alone at the end of a line.
   const told = (label: TextKey, amount = 0) =>
     fill(`${pick(label)} {{n}}`, { n: formatReportNumber(amount).replace(' ', '\u00a0') })
   const signed = (figure?: number | null) => ({ figure, negative: (figure ?? 0) < 0 })

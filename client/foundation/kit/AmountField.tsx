@@ -8,23 +8,23 @@ import { type FieldProps, LabelledInput } from './LabelledInput.tsx'
 import { useTypedText } from './typedText.ts'
 
 interface Props extends FieldProps {
-  /** None for pieces, more than two for exchange rates. */
+  /** The number of decimal places: 0 for pieces, more than 2 for exchange rates. */
   decimals?: number
-  /** It may be below 0. A phone's number pad may have no minus, so a button beside it turns the sign. */
+  /** Allows negative numbers. Adds a button that changes the sign, because a phone's numeric keyboard may have no minus. */
   signed?: boolean
-  /** Without commas: a year has no thousands. */
+  /** Shows no thousands separators, for example for a year. */
   plain?: boolean
-  /** What counts while nothing is typed. It stands there, can be erased, and is back when the field is left empty. */
+  /** The default value. The field shows it, the user can delete it, and it returns if the field is left empty. */
   usual?: string | undefined
-  /** More doesn't count, and the field says so. Once it is left it shows this, and not under the fingers. */
+  /** The highest value. A higher number is reported, and lowered to this when the user leaves the field, not while he types. */
   most?: number | undefined
-  /** Stands under the field when what was typed can't be read. */
+  /** The message under the field if the text can't be read as a number. */
   unclear?: TextValue
 }
 
 /**
- * A count, a rate or a percentage. Its value is the bare number, so `Number(value)` is what was meant, or empty. What can't be
- * read stays its value as it was typed, and the form is not sent with it. No mouse wheel changes it.
+ * A field for a count, a rate or a percentage. Its value is the plain number as text, or empty. Text that isn't a number stays in
+ * the value, and blocks the form. The mouse wheel doesn't change the number.
  */
 export function NumberField({
   value,
@@ -63,7 +63,7 @@ export function NumberField({
   return (
     <LabelledInput
       inputMode={decimals ? 'decimal' : 'numeric'}
-      // No scanned code is meant for it.
+      // Scanned barcodes aren't meant for this field.
       data-figure
       autoComplete="off"
       right={
@@ -89,7 +89,7 @@ export function NumberField({
       }}
       onMouseDown={typed.tap}
       onFocus={(event) => {
-        // Without its commas: whoever puts a digit into the middle would have to move them.
+        // Remove the separators while the field has the focus, because somebody who inserts a digit would have to move them.
         typed.begin(event.target, bare)
         onFocus?.(event)
       }}
@@ -109,12 +109,15 @@ export function NumberField({
   )
 }
 
-/** Unseen, behind what could not be read: "25.000" must be a 25 to nobody. */
+/** An invisible character that marks text which isn't a number. It ensures that no caller reads "25.000" as 25. */
 const noNumber = '\u2060'
 
 const grouped = (value: string) => value.replace(/\d+/, (whole) => whole.replace(/\B(?=(\d{3})+$)/g, ','))
 
-/** Money: large and with its currency, so that a zero too many is seen. `compact` is for two side by side. */
+/**
+ * A field for money, with large digits and the currency, so that an extra zero is noticed. `compact` fits two of them side by
+ * side.
+ */
 export function AmountField({ compact = false, className = '', ...rest }: Props & { compact?: boolean }) {
   const side = withCurrency('0').startsWith('0') ? 'suffix' : 'prefix'
   return (

@@ -30,16 +30,19 @@ interface Props {
 }
 
 /**
- * A sheet that rises over the page. Once something was filled in, a tap beside it no longer closes it: half a sale is
- * not lost to a slipped thumb.
+ * A sheet that slides up over the page. Once the user has entered something, a tap outside no longer closes it, so that a slip of
+ * the thumb doesn't lose his work.
  */
 export const BottomSheet = ({ open, ...sheet }: Props) =>
   open ? createPortal(<Sheet {...sheet} />, document.body) : null
 
-/** Whether something was filled in, in the sheet around. */
+/** Whether the user has entered something in the surrounding sheet. */
 const Touched = createContext<RefObject<boolean> | undefined>(undefined)
 
-/** For a form that others fill in, too: a scanner, a button, or the draft that comes back after a reload. */
+/**
+ * Marks the sheet as filled in, for values that weren't typed: from a scanner, from a button, or from a draft that was restored
+ * after a reload.
+ */
 export function MarkSheetTouched({ when }: { when: boolean }) {
   const touched = useContext(Touched)
   useEffect(() => {
@@ -58,7 +61,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
   const panel = useRef<HTMLDivElement>(null)
   const touched = useRef(false)
   const [keeping, setKeeping] = useState(false)
-  // A second "back" is meant: nobody is locked into a sheet.
+  // The second "back" closes the sheet anyway, so that nobody gets stuck.
   useOnTop(layer, panel, {
     close: onClose,
     back: () => (touched.current && !keeping ? setKeeping(true) : onClose()),
@@ -71,7 +74,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
     return () => clearTimeout(timer)
   }, [keeping])
 
-  // React also tells of events in sheets opened from this one; only what happens in this panel counts.
+  // React also passes on events from sheets that this one has opened. Only events inside this panel count.
   const noteInput = ({ target }: SyntheticEvent) => {
     if (panel.current?.contains(target as Node)) touched.current = true
   }
@@ -87,7 +90,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
       data-sheet
       dir={dir}
       className="fixed inset-0 z-50 flex items-end justify-center"
-      // The row or form that opened the sheet must not take the sheet's taps for its own.
+      // Stop events from reaching the row or form that has opened the sheet.
       onClick={(event) => event.stopPropagation()}
       onSubmit={(event) => event.stopPropagation()}
     >
@@ -102,13 +105,13 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
       <div
         ref={panel}
         role="dialog"
-        // Not `aria-modal`: the page is inert anyway, and what is said beside it (screenReader.ts) would be cut off as well.
+        // Don't set `aria-modal`: the page is `inert` already, and it would also silence the announcements of `screenReader.ts`.
         aria-labelledby={titleId}
         tabIndex={-1}
         onInputCapture={noteInput}
         onChangeCapture={noteInput}
         onClickCapture={noteClick}
-        // With a search it has its full height from the start, or the field would sink away from the thumb with each letter.
+        // A sheet with a search always has its full height. Otherwise the search field would move with every typed letter.
         className="relative flex max-h-[92dvh] has-[.stays-on-top]:h-full w-full max-w-md flex-col rounded-t-sheet bg-surface text-ink shadow-sheet ring-1 ring-line outline-none transition-transform duration-200 ease-out starting:translate-y-1/3"
       >
         <div className="flex items-center gap-3 px-5 pt-4 pb-2">
@@ -131,7 +134,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
           </div>
         )}
         <div className="min-h-0 flex-1 scroll-pb-28 overflow-y-auto overscroll-contain px-5 pt-1 pb-[max(1.25rem,env(safe-area-inset-bottom))]">
-          {/* Opened from a row, it is no part of it. */}
+          {/* Don't name the sheet's buttons after the row that has opened the sheet. */}
           <RowName value={undefined}>
             <SheetLayer value={layer}>
               <Touched value={touched}>{children}</Touched>
@@ -149,19 +152,20 @@ let sheetsDrawn = 0
 
 type Box = React.RefObject<HTMLDivElement | null>
 
-/** Holds the keyboard inside the sheet while it is the topmost one, and gives the focus back afterwards. */
+/** Keeps the keyboard focus inside the topmost sheet, and restores it when the sheet closes. */
 function useOnTop(layer: Box, panel: Box, ways: { close: () => void; back: () => void }) {
   const latest = useRef(ways)
   useEffect(() => {
     latest.current = ways
   })
-  // Asked while drawing: a field of the sheet may take the focus before the effect runs.
+  // Read these during the first render, because a field of the sheet may take the focus before the effect runs.
   const [opener] = useState(() => document.activeElement)
   const [moveOn] = useState(() => createFocusFallback(opener))
   const [began] = useState(findBeginning)
   const [rank] = useState(() => ++sheetsDrawn)
   const leave = useRef<() => void>(undefined)
-  // Together with the last drawing: an alert that the page shows now would not be heard under a sheet.
+  // Use a layout effect, so that the page is accessible again before it shows an alert. A screen reader wouldn't read an alert
+  // under an open sheet.
   useLayoutEffect(() => () => leave.current?.(), [])
   useEffect(() => {
     leave.current = stackSheet({
@@ -178,7 +182,8 @@ function useOnTop(layer: Box, panel: Box, ways: { close: () => void; back: () =>
       const isLost = () => isPassiveFocus(document.activeElement)
       if (isLost() && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
       if (!isLost()) return
-      // It is gone with its form: after a sale Enter prints the receipt, which could not take the focus under the sheet.
+      // The element that opened the sheet is gone, for example because the sale is complete. Focus the first action of the new
+      // screen: Enter then prints the receipt.
       const begins = findBeginning()
       if (begins && begins !== began) begins.focus({ preventScroll: true })
       else moveOn()

@@ -17,7 +17,7 @@ const variants = {
   primary: 'border-transparent bg-emerald text-white shadow-cta',
   secondary: 'border-line bg-surface text-ink',
   danger: 'border-transparent bg-payable text-surface',
-  /** Opens the way to a delete. The button that then deletes is `danger`. */
+  /** For a button that starts a deletion. The button that confirms it is `danger`. */
   quietDanger: 'border-transparent text-payable',
   ghost: 'border-line bg-surface text-emerald-deep',
   gold: 'border-transparent bg-gold text-black/85',
@@ -27,15 +27,15 @@ interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   text: TextValue
   variant?: keyof typeof variants
   size?: SizeStep
-  /** Takes the whole width. */
+  /** Uses the full width. */
   full?: boolean
   loading?: boolean
   icon?: ReactNode
-  /** The label of the field, or the `data-part`, that keeps it off: it is grey, and a tap leads there. */
+  /** The label or `data-part` of the field that prevents this action. The button is grey, and a tap moves to that field. */
   missing?: string | undefined
 }
 
-/** The button of forms and sheets. In a form it submits, unless told `type="button"`. */
+/** The button for forms and sheets. In a form it submits, unless `type="button"` is set. */
 export function Button({
   text,
   variant = 'primary',
@@ -70,7 +70,7 @@ export function Button({
       className={`inline-flex min-h-14 items-center justify-center gap-2 rounded-control border px-5 py-2 font-semibold transition enabled:hover:shade active:scale-[0.985] *:[svg]:shrink-0 disabled:scale-100 disabled:opacity-40 disabled:shadow-none aria-disabled:scale-100 aria-disabled:opacity-40 aria-disabled:shadow-none ${variants[variant]} ${full ? 'w-full' : ''} ${className}`}
     >
       {icon}
-      {/* The label keeps its width while the dots stand in for it, or everything beside the button would jump. */}
+      {/* The label keeps its space while the loading dots are shown, so that nothing next to the button moves. */}
       <span
         dir={dir}
         lang={lang}
@@ -85,13 +85,13 @@ export function Button({
 
 interface LinkProps extends Pick<ButtonProps, 'text' | 'variant' | 'size' | 'full' | 'icon'> {
   href: string
-  /** Saves the file, instead of opening the address in a new window. */
+  /** Downloads the file instead of opening the URL in a new tab. */
   download?: boolean
   onClick?: (tap: MouseEvent) => void
   testid?: string
 }
 
-/** Looks like a button and leads out of the app: to a chat, another site, a file. */
+/** A link that looks like a button, to something outside the app: a chat, another website, a file. */
 export function ButtonLink({
   text,
   href,
@@ -122,7 +122,7 @@ export function ButtonLink({
   )
 }
 
-/** A button that can't be pressed loses the keyboard's focus: it gets it back for the next try. */
+/** Restores the focus to a button after loading, because a disabled button loses it. */
 function useKeptFocus(loading: boolean) {
   const ref = useRef<HTMLButtonElement>(null)
   const hasLostIt = useRef(false)
@@ -131,7 +131,7 @@ function useKeptFocus(loading: boolean) {
     hasLostIt.current = false
     if (document.activeElement === document.body) ref.current?.focus()
   }, [loading])
-  // Not by `onBlur`: often the browser takes it while React draws, and React hears nothing then.
+  // Don't use React's `onBlur`: the browser often removes the focus during a render, and React misses that event.
   useEffect(() => {
     const button = ref.current!
     const heedBlur = () => {
@@ -148,13 +148,13 @@ interface ChipProps {
   icon?: ReactNode
   text: TextValue
   onClick?: () => void
-  /** Classes for border, ground and text. */
+  /** Classes for the border, background and text. */
   tone?: string
   disabled?: boolean
   testid?: string
 }
 
-/** A small action beside others: call, WhatsApp, print. */
+/** A small button next to others: call, WhatsApp, print. */
 export function ChipButton({
   icon,
   text,
@@ -183,20 +183,20 @@ export function ChipButton({
 interface SquareProps {
   icon: ReactNode
   text: TextValue
-  /** What it does in full, for those who hear the screen. */
+  /** The full name of the action, for screen readers. */
   label?: TextValue
   onClick: () => void
-  /** Classes for ground and text. */
+  /** Classes for the background and text. */
   tone?: string
-  /** Smaller, and without its word. */
+  /** Smaller, and without the caption. */
   compact?: boolean
-  /** It turns something on and off, and that is on now. */
+  /** For a button that switches something on and off: whether it is on. */
   pressed?: boolean
   disabled?: boolean
   testid?: string
 }
 
-/** A square with its word under the icon, as at the end of a page's header. */
+/** A square button with a caption under its icon, for page headers. */
 export function SquareButton({
   icon,
   text,
@@ -218,7 +218,7 @@ export function SquareButton({
       disabled={disabled}
       data-testid={testid}
       onClick={onClick}
-      // Beside others it takes its word in two lines before they would need two rows.
+      // Next to other buttons, the caption wraps to two lines before the buttons need a second row.
       className={`flex flex-col items-center gap-0.5 rounded-control transition active:scale-95 enabled:hover:shade disabled:opacity-40 ${compact ? 'size-10 shrink-0 justify-center' : 'min-h-14 max-w-max grow basis-14 px-1 pt-2 *:last:min-w-12'} ${pressed ? 'choice' : tone}`}
     >
       {compact ? <Tip text={pick(label)}>{icon}</Tip> : icon}
@@ -227,7 +227,7 @@ export function SquareButton({
   )
 }
 
-/** A button's name for those who hear the screen or speak to it: what it does, and always the word that it shows. */
+/** A button's name for screen readers and voice control. It always includes the visible caption. */
 export const accessibleName = (does: string, shows: string) =>
   ` ${does} `.toLowerCase().includes(` ${shows} `.toLowerCase()) ? does : `${does} · ${shows}`
 
@@ -235,7 +235,7 @@ interface IconProps extends Omit<SquareProps, 'text' | 'compact' | 'pressed'> {
   label: TextValue
 }
 
-/** A quiet action at the end of a row: edit, print, delete. */
+/** An icon button at the end of a row: edit, print, delete. */
 export function IconButton({ icon, label, onClick, tone = 'text-muted', disabled, testid }: IconProps) {
   const name = useUiLanguage().pick(label)
   return (
@@ -253,14 +253,14 @@ export function IconButton({ icon, label, onClick, tone = 'text-muted', disabled
   )
 }
 
-/** Its name, for who points at it. On the button itself it would be heard again behind the name of the row. */
+/** The tooltip. If `title` were set on the button itself, a screen reader would read it again after the row's name. */
 const Tip = ({ text, children }: { text: string; children: ReactNode }) => (
   <span title={text} className="grid size-full place-items-center">
     {children}
   </span>
 )
 
-/** The word under an icon button. It brings the room below it: Nastaliq letters hang far under their line. */
+/** The caption under an icon button. It has extra space below, because letters of the Urdu font reach far below their line. */
 export function IconCaption({ k }: { k: TextValue }) {
   const { ur, pick } = useUiLanguage()
   return (
@@ -272,7 +272,7 @@ export function IconCaption({ k }: { k: TextValue }) {
   )
 }
 
-/** Points where a tap leads: onwards in the direction of reading. */
+/** An arrow in the reading direction, which shows that a tap opens something. */
 export function DirChevron({ className = '' }: { className?: string }) {
   const { ur } = useUiLanguage()
   const Chevron = ur ? ChevronLeft : ChevronRight

@@ -16,7 +16,7 @@ interface Props {
   title?: TextValue
   icon?: ReactNode
   tone?: Tone
-  /** A help term. */
+  /** The term that the "?" button explains. */
   help?: HelpTerm
   children?: ReactNode
   testid?: string
@@ -25,17 +25,17 @@ interface Props {
 interface CardProps extends Props {
   title: TextValue
   hint?: TextValue
-  /** At the other end of its head. */
+  /** Shown at the other end of the card's heading. */
   right?: ReactNode
-  /** One of several of its kind: its buttons are heard with its title. */
+  /** Set if the page has several such cards. Screen readers then read each button together with the title of its card. */
   alike?: boolean
-  /** On a phone the card is closed at first, and says this instead of its hint: what is set in it. */
+  /** Collapses the card on a phone. The heading then shows this summary of what is set, instead of the hint. */
   folded?: ReactNode
-  /** A card that folds is open from the start. */
+  /** Shows a collapsible card open at first. */
   opened?: boolean
 }
 
-/** A part of a page with a name of its own. The tone is that of its icon. */
+/** A section of a page with a title. `tone` colours its icon. */
 export function Card({
   title,
   icon,
@@ -83,12 +83,12 @@ export function Card({
         </div>
         <RowName value={inside}>{right}</RowName>
         {folds && (
-          // A tap anywhere on the head reaches it.
+          // The button's tap area covers the whole heading.
           <button
             type="button"
             aria-labelledby={name}
             aria-expanded={isOpen}
-            // A field that can't be read holds the saving back, and must be found.
+            // Don't collapse a card that contains an invalid field: the field blocks saving, so the user must find it.
             onClick={() => (isOpen && focusInvalidField(card.current!)) || setOpen(!isOpen)}
             className="-m-2 grid size-11 shrink-0 place-items-center text-muted before:absolute before:-inset-2 before:rounded-control"
           >
@@ -96,7 +96,7 @@ export function Card({
           </button>
         )}
       </div>
-      {/* What was typed outlasts the closing. */}
+      {/* Hide the content instead of removing it, so that typed values are kept. */}
       <div hidden={isClosed} className="mt-4 space-y-4 empty:hidden">
         <RowName value={inside}>{children}</RowName>
       </div>
@@ -104,7 +104,7 @@ export function Card({
   )
 }
 
-/** A tinted box for what should be noticed: a warning, a state, a sum. What just happened is an `Alert`. */
+/** A coloured box for a warning, a state or a total. For the result of an action, use `Alert`. */
 export function Notice({ title, icon, tone = 'gold', help, children, testid }: Props) {
   const { cls } = useUiLanguage()
   return (
@@ -121,26 +121,26 @@ export function Notice({ title, icon, tone = 'gold', help, children, testid }: P
 
 interface DoneProps {
   title: TextValue
-  /** What it came to, written out. */
+  /** The amount, formatted. */
   figure?: string
-  /** Its number, or whom it was for. */
+  /** The number of the document, or the person. */
   note?: ReactNode
-  /** Gold: it waits for the connection, or wants another look. */
+  /** `gold`: the entry is waiting for a connection, or needs attention. */
   tone?: Tone
-  /** Instead of the tick, where saved doesn't mean that all is well. */
+  /** Replaces the check mark if something needs attention although the entry was saved. */
   icon?: LucideIcon
-  /** What else there is to know, and the ways on. */
+  /** Further information, and the next actions. */
   children?: ReactNode
 }
 
-/** A finished job: a sale, a payment, a closed day. */
+/** Shown after something was completed: a sale, a payment, a closed day. */
 export function DonePanel({ title, figure, note, tone = 'ok', icon: Icon = Check, children }: DoneProps) {
   const { cls } = useUiLanguage()
   const panel = useRef<HTMLDivElement>(null)
   useEffect(() => {
     cancelAnnouncements()
     blockTapsBriefly()
-    // The form has taken the focus along.
+    // The form that had the focus is gone.
     if (document.activeElement === document.body)
       panel.current!.closest<HTMLElement>('[role=dialog]')?.focus({ preventScroll: true })
   }, [])

@@ -9,15 +9,15 @@ import { FieldLabel } from './LabelledInput.tsx'
 import { blockTapsBriefly } from './sheetStack.ts'
 import { Text } from './Text.tsx'
 
-// What is chosen looks the same everywhere: the class `choice` of theme.css fills it with ink.
+// Selected choices look the same everywhere, through the class `choice` in `theme.css`.
 
 interface Choice<Value> {
   value: Value
   text: TextValue
   icon?: ReactNode
-  /** How many there are of it. */
+  /** The number of entries behind this choice. */
   count?: number
-  /** A help term, for a "?" behind this one pill. */
+  /** The term for a "?" button after this choice. */
   help?: HelpTerm | undefined
   disabled?: boolean
   testid?: string
@@ -25,12 +25,12 @@ interface Choice<Value> {
 
 interface Props<Value, Option = Choice<Value>> {
   label?: TextValue
-  /** A help term, for the "?" after the label or, without one, after the last choice. */
+  /** The term for a "?" button after the label or, without a label, after the last choice. */
   help?: Help
   options: readonly Option[]
-  /** A list, where several may be chosen: see `toggleValue`. */
+  /** A list allows several choices: see `toggleValue`. */
   value: Value | readonly Value[] | undefined
-  /** Gets the one that was tapped. */
+  /** Called with the tapped value. */
   onChange: (value: Value) => void
 }
 
@@ -39,16 +39,16 @@ type Plain = string | number | boolean
 const isChosen = (option: Plain, value: unknown) =>
   Array.isArray(value) ? value.includes(option) : option === value
 
-/** A list of chosen values after a tap on one. */
+/** Adds the tapped value to a list, or removes it. */
 export const toggleValue = <Value,>(chosen: readonly Value[], tapped: Value) =>
   chosen.includes(tapped) ? chosen.filter((other) => other !== tapped) : [...chosen, tapped]
 
 interface ChipsProps<Value> extends Props<Value> {
-  /** Only so many stand there until the user asks for all of them, and only the chosen one once there is one. */
+  /** Shows only the first choices until the user asks for all of them. After a choice, shows only that one. */
   few?: number
 }
 
-/** One or some of many, as pills that flow over several lines. Its children follow the last one. */
+/** Chooses one or several values, shown as pills that wrap over several lines. `children` follow the last pill. */
 export function ChoiceChips<Value extends Plain>({
   label,
   help,
@@ -64,7 +64,7 @@ export function ChoiceChips<Value extends Plain>({
   const shown = !isFolded ? options : chosen.length ? chosen : options.slice(0, few)
   function choose(tapped: Value) {
     if (isLong) {
-      // What stands under the finger now was not there when it came down.
+      // The choices have moved under the finger, so ignore a second tap.
       blockTapsBriefly()
       setWhole(isFolded && chosen.length > 0)
       if (isFolded && chosen.length) return
@@ -96,7 +96,7 @@ export function ChoiceChips<Value extends Plain>({
   )
 }
 
-/** The parts of a page or the kinds of a list, in one line. */
+/** Tabs in a single line, for parts of a page or kinds of a list. */
 export const Tabs = <Value extends Plain>({ help, ...choice }: Omit<Props<Value>, 'label'>) => (
   <ChipLine chosen={String(choice.value)}>
     <Chips {...choice} />
@@ -104,12 +104,12 @@ export const Tabs = <Value extends Plain>({ help, ...choice }: Omit<Props<Value>
   </ChipLine>
 )
 
-/** What chips of any kind stand in: one line, which a phone pushes sideways. Whichever is chosen comes into sight. */
+/** A single line of chips that can be scrolled sideways on a phone. It scrolls to the selected chip. */
 export function ChipLine({ chosen, children }: { chosen: string; children: ReactNode }) {
   const line = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another one is chosen
   useEffect(() => {
-    // Several lines may stand in one that is pushed as a whole.
+    // Several lines may be inside one container that scrolls sideways.
     const box = line.current!.parentElement!.closest('.sideways') ?? line.current!
     const chip = line
       .current!.querySelector('[aria-pressed=true], [aria-current=page]')
@@ -139,7 +139,7 @@ function Chips<Value extends Plain>({ options, value, onChange }: Props<Value>) 
       className={`${pill} ${ur ? cls('sm') : 'text-[0.8125rem]'}`}
     >
       {option.icon}
-      {/* Of its own direction: "S24+" would read "+S24" on the Urdu screens. */}
+      {/* Isolate the text direction: on Urdu screens, "S24+" would be shown as "+S24". */}
       <bdi>{pick(option.text)}</bdi>
       {option.count !== undefined && (
         <>
@@ -161,7 +161,7 @@ function Chips<Value extends Plain>({ options, value, onChange }: Props<Value>) 
   )
 }
 
-/** A filter that is on. A tap takes it off. */
+/** An active filter. A tap removes it. */
 export function FilterChip({ text, onRemove }: { text: TextValue; onRemove: () => void }) {
   const { ur, pick, cls } = useUiLanguage()
   return (
@@ -179,11 +179,11 @@ export function FilterChip({ text, onRemove }: { text: TextValue; onRemove: () =
 }
 
 interface CardChoice<Value> extends Omit<Choice<Value>, 'count'> {
-  /** Says more about it. */
+  /** An explanation of the choice. */
   hint?: TextValue
-  /** Stands under the hint. */
+  /** Shown under the explanation. */
   more?: ReactNode
-  /** A help term. */
+  /** The term for a "?" button. */
   help?: HelpTerm
 }
 
@@ -195,7 +195,7 @@ const grids = {
   5: 'grid-cols-2 wide:grid-cols-5',
 }
 
-/** A few choices that need an icon or a sentence: wide cards in one or two columns, small tiles in three to five. */
+/** Choices with an icon or an explanation: wide cards in one or two columns, or small tiles in three to five. */
 export function ChoiceCards<Value extends Plain>({
   label,
   help,

@@ -21,7 +21,7 @@ export function CnicField({
   return (
     <LabelledInput
       inputMode="numeric"
-      // No `maxLength`: the browser would cut one that is pasted with its label.
+      // Don't set `maxLength`: the browser would cut off a number that is pasted together with its label.
       placeholder="33100-1234567-1"
       {...rest}
       help={help}
@@ -42,7 +42,7 @@ export function CnicField({
   )
 }
 
-/** Complains about a number that is begun but not complete, once its field was left. */
+/** Reports an incomplete number after the user has left the field. */
 export function useDigitCheck(value: string, length: number, message: TextValue) {
   const [left, setLeft] = useState(false)
   const digits = digitsOnly(value).length

@@ -4,7 +4,10 @@ import { useSession } from '../connection/session.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { Button } from './Button.tsx'
 
-/** An entry was once saved under a later date, and nothing is booked until then: the owner ends that where it holds him up. */
+/**
+ * Lets the owner confirm the server's clock. If an entry was once saved with a future date, nothing can be booked before that
+ * date, unless the owner confirms that the clock is right now.
+ */
 export function ConfirmClockButton() {
   const { pick } = useUiLanguage()
   const isOwner = useSession(({ me }) => me?.user.role === 'owner')

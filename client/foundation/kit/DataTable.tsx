@@ -10,26 +10,26 @@ export interface TableColumn<Row> {
   key: string
   head: TextValue
   cell: (row: Row, index: number) => ReactNode
-  /** Amounts and counts: their last digits stand under each other. */
+  /** For amounts and counts, which are right-aligned. */
   figure?: boolean
-  /** Its cell of the last line. */
+  /** The column's cell in the row of totals. */
   total?: ReactNode
-  /** A tap on its head asks `onSort`. */
+  /** A tap on the column's heading calls `onSort`. */
   sortable?: boolean
 }
 
 interface Props<Row> {
-  /** Names the table for those who hear the screen. */
+  /** The table's name for screen readers. */
   label: TextValue
   columns: TableColumn<Row>[]
   rows: Row[]
   keyOf: (row: Row, index: number) => string | number
-  /** A tap anywhere on a row but on its own buttons. */
+  /** Called for a tap on a row, except on its own buttons. */
   onOpen?: (row: Row) => void
-  /** How the caller has ordered the rows. */
+  /** The present order, in which the caller has sorted the rows. */
   sort?: { key: string; desc?: boolean } | null
   onSort?: (key: string) => void
-  /** Such rows are tinted. */
+  /** Selected rows are highlighted. */
   isPicked?: (row: Row) => boolean
 }
 
@@ -39,8 +39,8 @@ export const numberAlignClass = 'text-right'
 const sideOf = ({ figure }: { figure?: boolean }) => (figure ? numberAlignClass : 'text-start')
 
 /**
- * Figures in columns, for hundreds of rows. It scrolls inside seven tenths of the window: its head, its totals and its first
- * column stay in sight.
+ * A table for hundreds of rows. It scrolls within 70% of the window's height; the headings, the totals and the first column stay
+ * visible.
  */
 export function DataTable<Row>({ label, columns, rows, keyOf, onOpen, sort, onSort, isPicked }: Props<Row>) {
   const { ur, pick, cls } = useUiLanguage()
@@ -65,7 +65,7 @@ export function DataTable<Row>({ label, columns, rows, keyOf, onOpen, sort, onSo
           {above > 0 && <tr style={{ height: above }} />}
           {inSight.map((i) => (
             <KeptRow
-              // In another order the rows only get new words, which is quicker than making them anew.
+              // Use the index as key: after sorting, changing the text of rows is faster than creating them again.
               key={i}
               ref={measure}
               row={rows[i]!}
@@ -151,7 +151,7 @@ function TableRow<Row>({ ref, row, index, id, columns, onOpen, picked }: RowProp
             id={i ? undefined : name}
             className={`h-12 py-1.5 first:font-semibold ${cellBox} ${sideOf(column)}`}
           >
-            {/* A long name breaks, or the column that stays would cover a phone's whole width. */}
+            {/* Long names wrap, or the fixed first column would fill a phone's whole width. */}
             <div
               className={column.figure ? '' : 'w-max max-w-36 whitespace-normal wide:w-auto wide:max-w-xs'}
             >
@@ -164,12 +164,12 @@ function TableRow<Row>({ ref, row, index, id, columns, onOpen, picked }: RowProp
   )
 }
 
-/** While a table scrolls, only the rows that come into sight are drawn. */
+/** Memoized, so that scrolling renders only new rows. */
 const KeptRow = memo(TableRow) as typeof TableRow
 
 const rowsReady = 16
 
-/** Only the rows near the table's window are drawn. */
+/** Returns the rows to render: only those near the visible part of the table. */
 function useRowsInSight(count: number) {
   const box = useRef<HTMLElement>(null)
   const ahead = useOverscan(rowsReady)
@@ -179,12 +179,12 @@ function useRowsInSight(count: number) {
     estimateSize: () => 56,
     overscan: ahead,
     ...virtualizerOptions,
-    // It is as high as its rows: without some to begin with, it would never have room for any.
+    // Start with an estimated height. The table is as high as its rows, so without any it would never have room for one.
     initialRect: { width: 0, height: window.innerHeight * 0.7 },
   })
-  // A row has a dozen cells: even those in sight are too many for one frame.
+  // Each row has a dozen cells, so even the visible rows are too many for one frame.
   const items = rows.getVirtualItems().slice(0, ahead < rowsReady ? 3 + 2 * ahead : undefined)
-  // A column keeps the width that its widest row has asked for, or all would jump while rows come and go.
+  // Keep each column as wide as its widest row so far, so that nothing moves while rows are added and removed.
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever other rows are drawn
   useLayoutEffect(() => {
     if (box.current!.scrollWidth <= box.current!.clientWidth) return

@@ -2,7 +2,7 @@ import { Laptop, type LucideIcon, Smartphone } from 'lucide-react'
 import { forwardRef } from 'react'
 import { useTradeLines } from '../connection/session.ts'
 
-/** Stands for the shop's devices: a phone, or a laptop where it trades no phones. */
+/** The icon for the shop's devices: a phone, or a laptop if the shop sells no phones. */
 export const DeviceIcon: LucideIcon = forwardRef((look, ref) => {
   const Icon = useTradeLines().mobiles ? Smartphone : Laptop
   return <Icon ref={ref} {...look} />

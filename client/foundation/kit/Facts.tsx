@@ -1,9 +1,9 @@
 import { Children, Fragment, type ReactNode } from 'react'
 
-/** Also when its first word is "PTA" or "IMEI", by which a browser would take it for English. */
+/** Check for Urdu letters, because a browser takes a text that starts with "PTA" or "IMEI" for English. */
 const isUrdu = (fact: ReactNode) => typeof fact === 'string' && /[\u0600-\u06FF]/.test(fact)
 
-/** A line ends beside "PUR-000073", "R-000218" or "19-12-2026", never in it. */
+/** Prevents line breaks inside "PUR-000073", "R-000218" or "19-12-2026". */
 const withWholeNumbers = (fact: ReactNode) =>
   typeof fact !== 'string'
     ? fact
@@ -17,7 +17,7 @@ const withWholeNumbers = (fact: ReactNode) =>
         ),
       )
 
-/** What is known of a row, on one line with dots between. What is missing is left out, and each keeps its direction. */
+/** Joins details in one line, separated by dots. Empty ones are left out, and each keeps its own text direction. */
 export const Facts = ({ children }: { children: ReactNode }) =>
   Children.toArray(children)
     .filter(Boolean)

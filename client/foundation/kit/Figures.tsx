@@ -9,31 +9,33 @@ import { type Tone, tints } from './tones.ts'
 interface Props {
   label: TextValue
   icon?: ReactNode
-  /** Written out already, by `formatMoney` or `formatNumber`. Undefined while it is on its way. */
+  /** Formatted by `formatMoney` or `formatNumber`. `undefined` while it is loading. */
   value: string | undefined
-  /** A small line under it. */
+  /** A small line under the figure. */
   note?: ReactNode
-  /** A help term. */
+  /** The term for a "?" button. */
   help?: HelpTerm
   tone?: Tone
-  /** The figure that people came for: larger, and across the whole grid. */
+  /** The most important figure: larger, and as wide as the whole grid. */
   main?: boolean
-  /** Its name, figure and note stand in one line. */
+  /** Shows the label, figure and note in one line. */
   flat?: boolean
   onClick?: () => void
-  /** It narrows a list, and does so now. */
+  /** For a figure that filters a list: whether its filter is active. */
   pressed?: boolean
   testid?: string
 }
 
-/** It shrinks before it breaks: crores with paisa find room on a narrow phone. It takes the width that it is given. */
+/**
+ * Reduces the font size before it wraps, so that very large amounts fit on a narrow phone. It fills the width of its container.
+ */
 export const FittingNumber = ({
   className = '',
   unit,
   children,
 }: {
   className?: string
-  /** What is counted, after the figure. */
+  /** The unit after the number. */
   unit?: string | undefined
   children: string
 }) => (
@@ -45,7 +47,7 @@ export const FittingNumber = ({
   </span>
 )
 
-/** A figure with its name. */
+/** A figure with its label. */
 export function Figure({
   label,
   icon,
@@ -104,14 +106,14 @@ const grids = {
   5: 'two-across @lg:grid-cols-3 @3xl:grid-cols-5',
 }
 
-/** `Figure`s, two across on a phone and up to `columns` where there is room. */
+/** A grid of `Figure`s: two columns on a phone, up to `columns` on wider screens. */
 export const Figures = ({ columns = 4, children }: { columns?: keyof typeof grids; children: ReactNode }) => (
   <div className="@container w-full">
     <div className={`grid gap-2.5 ${grids[columns]}`}>{children}</div>
   </div>
 )
 
-/** How much of a whole is reached, from 0 to 1. It only shows what a figure beside it says. */
+/** A progress bar, from 0 to 1. Hidden from screen readers, because a figure next to it says the same. */
 export const ShareBar = ({ share, tone = 'ok' }: { share: number; tone?: Tone }) => (
   <span aria-hidden className={`block h-2 overflow-hidden rounded-full ${tints[tone]}`}>
     <span

@@ -6,13 +6,13 @@ import { ErrorNote } from './LoadState.tsx'
 
 interface FormProps {
   onSubmit: () => unknown
-  /** At a desk its first field takes the focus, unless it is only a small part of its page. */
+  /** On a computer, the first field gets the focus. Set `false` for a form that is only a small part of its page. */
   focus?: boolean
   testid?: string
   children: ReactNode
 }
 
-/** Fields that are sent together: by the form's last button, or by the Enter key in any of them. */
+/** A form that is submitted by its last button, or by Enter in any field. */
 export function Form({ onSubmit, focus = true, testid, children }: FormProps) {
   const form = useRef<HTMLFormElement>(null)
   useEffect(() => {
@@ -25,15 +25,15 @@ export function Form({ onSubmit, focus = true, testid, children }: FormProps) {
       className="flex flex-col gap-4"
       onKeyDown={(event) => {
         const { key, target } = event
-        // In a search it looks for its match.
+        // In a search field, Enter has another effect.
         if (event.isDefaultPrevented()) return
-        // The browser does nothing then, without a word.
+        // The browser ignores Enter silently if the submit button is disabled.
         const isOff = form.current!.querySelector('[type=submit]:disabled:not([aria-busy])')
         if (key === 'Enter' && target instanceof HTMLInputElement && isOff)
           announceToScreenReader('field.missing')
       }}
       onSubmit={(event) => {
-        // Else the browser would load the page anew.
+        // Otherwise the browser would reload the page.
         event.preventDefault()
         onSubmit()
       }}
@@ -43,7 +43,7 @@ export function Form({ onSubmit, focus = true, testid, children }: FormProps) {
   )
 }
 
-/** As much of a `useShopMutation` as a button needs to know. */
+/** The part of a `useShopMutation` that a button needs. */
 export interface Write {
   isPending: boolean
   error: unknown
@@ -53,7 +53,7 @@ interface SaveProps extends Partial<ComponentProps<typeof Button>> {
   write: Write
 }
 
-/** Sends its form, or does what `onClick` says. Above it stands why the last try failed. */
+/** Submits its form, or calls `onClick`. The error of the last try is shown above it. */
 export const SaveButton = ({ write, text = 'common.save', ...button }: SaveProps) => (
   <>
     <ErrorNote error={write.error} />

@@ -15,7 +15,7 @@ import {
 import { LoadState } from './LoadState.tsx'
 import { useTitleFromNeighbour } from './titleFromNeighbour.ts'
 
-/** The "?" beside a field or title. It is quiet, and the same everywhere: `size` is only the room that it takes. */
+/** The "?" button next to a field or title. `size` changes only the space around it. */
 export function HelpButton({ term, size = 'md' }: { term: HelpTerm; size?: 'md' | 'sm' }) {
   const { pick } = useUiLanguage()
   const screenLanguage = useLanguage()
@@ -33,10 +33,10 @@ export function HelpButton({ term, size = 'md' }: { term: HelpTerm; size?: 'md' 
         type="button"
         data-help={term}
         onClick={(event) => {
-          // It often stands inside a row, a label or a form that has a tap of its own.
+          // The button may be inside a row, a label or a form that reacts to taps too.
           event.preventDefault()
           event.stopPropagation()
-          // Another "?" may have changed the language since.
+          // Read the language again: another "?" may have changed it.
           setChosen(readHelpLanguage() ?? chosen)
           setOpen(true)
         }}
@@ -55,11 +55,11 @@ export function HelpButton({ term, size = 'md' }: { term: HelpTerm; size?: 'md' 
   )
 }
 
-/** What a field or page is given as `help`: of a term its "?", else an element that stands in its place. */
+/** Renders the `help` property of a field or page: a "?" button for a term, or the given element. */
 export const HelpMark = ({ help }: { help: Help }) =>
   typeof help === 'string' ? <HelpButton term={help} /> : help
 
-/** A button or a choice with a "?" at its end. */
+/** Adds a "?" button after a button or a choice. */
 export const WithHelp = ({ help, children }: { help: HelpTerm; children: ReactNode }) => (
   <div className="flex items-center gap-1">
     <div className="min-w-0 flex-1">{children}</div>
@@ -122,7 +122,7 @@ function HelpText({ term, language }: Omit<NoteProps, 'onChoose'>) {
   )
 }
 
-/** Loads the notes of a language and draws again once they are there. */
+/** Loads the help texts of a language, and renders again when they have arrived. */
 function useHelpTexts(language: Language) {
   const [{ error }, setOutcome] = useState<{ error?: unknown }>({})
   const load = useCallback(() => {

@@ -4,8 +4,9 @@ import { type KeyboardEvent, type ReactNode, useEffect, useState } from 'react'
 export const earlyTapMs = 700
 
 /**
- * Stands around what opens by itself after a tap or an Enter: what comes at once was meant for the screen before, and would hand
- * over a phone or take money that nobody has looked at. Where the user opens a thing to confirm it, he is quicker than this.
+ * Ignores taps and Enter right after its content has appeared. Use it for content that opens by itself: an early tap was meant
+ * for the previous screen, and could confirm an amount that nobody has read. Don't use it for dialogs that the user opens
+ * himself, because he confirms them faster than this.
  */
 export function IgnoreEarlyTaps({ children }: { children: ReactNode }) {
   const [isFresh, setFresh] = useState(true)

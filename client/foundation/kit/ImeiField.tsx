@@ -5,9 +5,9 @@ import { type FieldProps, LabelledInput } from './LabelledInput.tsx'
 
 interface ImeiProps extends Omit<FieldProps, 'right'> {
   scan?: boolean
-  /** An IMEI that a scan must not give: the phone's other one. */
+  /** The phone's other IMEI, which a scan must not enter here. */
   exclude?: string
-  /** It is the phone's second IMEI. */
+  /** For the phone's second IMEI. */
   second?: boolean
 }
 
@@ -27,7 +27,7 @@ export function ImeiField({
   return (
     <LabelledInput
       inputMode="numeric"
-      // No `maxLength`: the browser would cut an IMEI that is pasted with blanks.
+      // Don't set `maxLength`: the browser would cut off an IMEI that is pasted with spaces.
       {...rest}
       help={help}
       className={`number ${className}`}

@@ -11,26 +11,26 @@ export interface LabelledInputProps extends ComponentPropsWithRef<'input'> {
   label: TextValue
   error?: TextValue
   hint?: TextValue
-  /** A unit inside the field, before or after what is typed. */
+  /** A unit shown inside the field, before or after the text. */
   prefix?: string
   suffix?: string
-  /** Stands beside the field. */
+  /** Shown next to the field. */
   right?: ReactNode
-  /** A help term, for the "?" after the label. */
+  /** The term for a "?" button after the label. */
   help?: Help
-  /** What is typed, as it was understood. */
+  /** Shows how the typed text was understood. */
   readAs?: string | undefined
-  /** What is typed could not be understood: its form is not sent. */
+  /** The typed text couldn't be understood, so the form can't be submitted. */
   unread?: boolean
 }
 
-/** What all fields take that are made of it. They give their value, not the browser's event. */
+/** The properties of all fields that are based on `LabelledInput`. `onChange` receives the value instead of the event. */
 export interface FieldProps extends Omit<LabelledInputProps, 'value' | 'onChange'> {
   value: string
   onChange: (value: string) => void
 }
 
-/** What every text field is made of. Forms take the field for their kind of value: `TextField`, `AmountField` and so on. */
+/** The base of all text fields. Forms use the specific ones: `TextField`, `AmountField` and so on. */
 export function LabelledInput({
   label,
   error,
@@ -47,7 +47,7 @@ export function LabelledInput({
 }: LabelledInputProps) {
   const own = useId()
   const { en: name } = resolveText(label)
-  // The English texts may come after the reader's own.
+  // A text may be English on an Urdu screen, because the translation may not be loaded yet.
   const inputId = id ?? (name ? `in-${name.replace(/\W+/g, '-').toLowerCase()}` : own)
   const { ur, dir } = useUiLanguage()
   const isWords = ur && input.dir === 'auto'
@@ -57,7 +57,7 @@ export function LabelledInput({
   const wrong = error || message
   const box = fieldBoxClass(Boolean(wrong))
   const hasUnit = Boolean(prefix || suffix)
-  // Two dates or times stand side by side on a phone.
+  // Use less padding, so that two dates or times fit side by side on a phone.
   const room = input.type === 'date' || input.type === 'time' ? 'px-3 text-[0.9375rem]!' : 'px-4'
   const field = (
     <input
@@ -68,12 +68,12 @@ export function LabelledInput({
         input.onInvalid?.(event)
       }}
       {...(unread && { pattern: neverMatches })}
-      // Nothing typed yet has no direction of its own.
+      // With `dir="auto"`, an empty field has no direction, so set the screen's.
       {...(isWords && !input.value && { dir })}
-      // In a field for figures an Urdu hint keeps its own direction: "15 digits" would stand at its end.
+      // Isolate an Urdu placeholder in a field for numbers: otherwise a number at its start would move to its end.
       {...(!isWords && isUrdu(input.placeholder) && { placeholder: `\u2067${input.placeholder}\u2069` })}
       id={inputId}
-      // By its own id as well: a sheet may show a field of the same name as the page beneath.
+      // Refer to the label by its id, because a sheet may contain a field with the same name as the page under it.
       aria-labelledby={`${own}label`}
       aria-invalid={wrong ? true : undefined}
       aria-describedby={wrong || hint ? `${own}note` : undefined}
@@ -94,7 +94,7 @@ export function LabelledInput({
           ) : (
             field
           )}
-          {/* On the frame: nothing moves while somebody types. */}
+          {/* Positioned on the border, so that nothing moves while the user types. */}
           {readAs && (
             <span
               data-testid="read-as"
@@ -114,7 +114,7 @@ export function LabelledInput({
 export const fieldTextClass =
   'text-lg font-semibold text-ink placeholder:font-normal placeholder:text-muted/85'
 
-/** The frame of a field, coloured by what is wrong with it. */
+/** The border of a field, red if its value is wrong. */
 export const fieldBoxClass = (wrong: boolean) =>
   `min-h-14 rounded-control border bg-surface outline-none transition-colors focus-within:ring-2 focus:ring-2 disabled:opacity-60 ${
     wrong ? 'border-payable ring-payable/25' : 'border-edge ring-emerald/25 focus-within:border-emerald-deep'
@@ -122,7 +122,7 @@ export const fieldBoxClass = (wrong: boolean) =>
 
 interface LabelProps {
   id?: string
-  /** None: the label names a group of buttons. */
+  /** Absent: the label belongs to a group of buttons. */
   htmlFor?: string
   label: TextValue
   help?: Help

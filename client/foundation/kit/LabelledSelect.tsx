@@ -7,20 +7,20 @@ import { FieldLabel, FieldNote, fieldBoxClass, fieldTextClass } from './Labelled
 
 interface Props<Value> {
   label: TextValue
-  /** A help term, for the "?" after the label. */
+  /** The term for a "?" button after the label. */
   help?: Help
   options: readonly { value: Value; text: TextValue }[]
   value: Value | ''
-  /** An empty text: nothing is chosen any more. */
+  /** Called with an empty text if nothing is selected anymore. */
   onChange: (value: Value | '') => void
-  /** What the empty choice reads; `null` where one must be chosen. */
+  /** The text of the empty choice. `null`: the user must choose one. */
   none?: TextValue | null
   error?: TextValue
   hint?: TextValue
   disabled?: boolean
 }
 
-/** One of a long list, chosen in the device's own way. */
+/** Selects one value of a long list, with the browser's own control. */
 export function LabelledSelect<Value extends string>({
   label,
   help,

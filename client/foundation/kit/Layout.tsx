@@ -6,7 +6,7 @@ const splits = {
   'wide-narrow': '@3xl:grid-cols-[minmax(0,1.9fr)_minmax(0,1fr)]',
 }
 
-/** A long page: two `Column`s, one under the other on a phone and side by side at a desk. */
+/** The layout for long pages: two `Column`s, side by side on a wide screen and below each other on a phone. */
 export const Columns = ({
   split = 'even',
   children,
@@ -24,8 +24,8 @@ export const Columns = ({
 )
 
 /**
- * `stays`: a short column that remains in sight while the other one scrolls. On a phone it is no box of its own, so that its
- * search can stay in reach over the whole length of the page.
+ * A column of a page. `stays`: a short column that remains visible while the other one scrolls. On a phone it has no box of its
+ * own, so that its search field can stay at the top of the whole page.
  */
 export const Column = ({ stays = false, children }: { stays?: boolean; children: ReactNode }) => (
   <div
@@ -36,9 +36,8 @@ export const Column = ({ stays = false, children }: { stays?: boolean; children:
 )
 
 /**
- * The last child of a page, wizard or sheet: its buttons stay in reach of the thumb, however long it is. On a phone's page
- * it stands above the navigation; in a sheet its shadow covers the lower margin. In the middle of a page it holds the main
- * button, which waits at the lower edge until the page is scrolled to its place.
+ * Keeps buttons visible at the bottom, however long the page, wizard or sheet is. On a phone's page it is above the navigation.
+ * Use it as the last child. In the middle of a page, it stays at the lower edge until the user has scrolled to its position.
  */
 export function BottomBar({ onCard = false, children }: { onCard?: boolean; children: ReactNode }) {
   const bar = useRef<HTMLDivElement>(null)
@@ -46,7 +45,7 @@ export function BottomBar({ onCard = false, children }: { onCard?: boolean; chil
   return (
     <div
       ref={bar}
-      // A sheet scrolls a field with the focus out from under this bar. Its own button is in sight: the sheet begins at its top.
+      // In a sheet, this margin keeps a focused field from being hidden by this bar.
       className={`in-data-sheet:**:-scroll-mb-28 no-print bottom-[calc(4rem+env(safe-area-inset-bottom))] z-10 -mx-1 flex items-center gap-2 px-1 py-1.5 *:min-w-0 in-data-sheet:bottom-0 in-data-sheet:bg-surface in-data-sheet:pb-0 in-data-sheet:shadow-[0_2.2rem_var(--surface)] wide:bottom-0 wide:py-2.5 ${stays ? 'sticky' : ''} ${onCard ? 'bg-surface' : 'bg-ground'}`}
     >
       {children}
@@ -54,7 +53,10 @@ export function BottomBar({ onCard = false, children }: { onCard?: boolean; chil
   )
 }
 
-/** A bar may cover a fifth of the screen. With large text, in a low window or over an open keyboard it would take more. */
+/**
+ * Whether the bar may stay visible. With large text, in a low window or above an open keyboard, it would cover more than a fifth
+ * of the screen.
+ */
 function useRoomFor(bar: RefObject<HTMLElement | null>) {
   const [hasRoom, setRoom] = useState(true)
   useLayoutEffect(() => {

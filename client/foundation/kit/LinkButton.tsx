@@ -8,7 +8,7 @@ interface Props extends ButtonHTMLAttributes<HTMLButtonElement> {
   tone?: string
 }
 
-/** A small action inside a row or form, where a button with a frame would shout. */
+/** A small text button for rows and forms, where a framed button would draw too much attention. */
 export function LinkButton({ text, tone = 'text-emerald-deep', ...rest }: Props) {
   const { pick, cls } = useUiLanguage()
   return (

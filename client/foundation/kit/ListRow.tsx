@@ -8,30 +8,30 @@ import { RowName } from './rowName.ts'
 import { Text } from './Text.tsx'
 
 interface Props {
-  /** Shown as given: a name, or a text that is already picked. */
+  /** Shown as it is: a name, or a text that was translated already. */
   title: ReactNode
   sub?: ReactNode
-  /** The row's figure or state. No buttons: those are `actions`. */
+  /** The amount or state of the row. Buttons belong into `actions`. */
   right?: ReactNode
   onClick?: () => void
   icon?: ReactNode
-  /** Classes for the ground and the colour of the icon. */
+  /** Classes for the background and the colour of the icon. */
   iconTone?: string
-  /** One or two `IconButton`s, or `RowActions`: at the far end, where no thumb lands that meant to open the row. */
+  /** One or two `IconButton`s, or `RowActions`. They are at the far end, so that a tap to open the row doesn't hit them. */
   actions?: ReactNode
-  /** Title and sub take the lines they need, where they are otherwise cut to one: names of people are read to their end. */
+  /** Wraps `title` and `sub` instead of cutting them off, for example for people's names. */
   whole?: boolean
-  /** On a phone the sub runs under the figure too: for one that holds badges. */
+  /** On a phone, `sub` also uses the space under the amount. Use it if `sub` contains badges. */
   across?: boolean
-  /** It stays in the list, but no longer counts. Where the row has no word for that, this one is heard. */
+  /** The entry was deleted but stays in the list. A text is read by screen readers if the row itself doesn't say so. */
   voided?: boolean | TextKey
-  /** A tap picks it instead of opening it, and it is picked now or not. */
+  /** For rows that a tap selects instead of opening: whether the row is selected. */
   pressed?: boolean
-  /** A tap shows or hides the rows that stand below for it. */
+  /** For rows that show or hide the rows below them: whether those are shown. */
   isOpen?: boolean
 }
 
-/** The row of every list. Where the list is wide, its sub stands beside the title and leads the eye to the figure. */
+/** A row of any list. In a wide list, `sub` is next to the title. */
 export function ListRow({
   title,
   sub,
@@ -65,7 +65,7 @@ export function ListRow({
         className={`flex min-h-16 min-w-0 flex-1 items-center gap-x-2 px-3 py-1.5 -outline-offset-2 @xl/list:gap-x-3 @xl/list:px-4 @max-[13rem]/list:flex-wrap group-has-data-actions/list:pe-1 @xl/list:min-h-14 @xl/list:py-2 ${across ? `@max-xl/list:flex-wrap ${dir === 'rtl' ? 'gap-y-1' : ''}` : ''}`}
       >
         {icon && (
-          // Where letters are large, a name needs its room.
+          // Hide the icon if the text is so large that the name needs its space.
           <span
             className={`flex size-10 shrink-0 items-center justify-center rounded-control @max-[19rem]/list:hidden ${iconTone}`}
           >
@@ -112,18 +112,18 @@ export function ListRow({
           />
         )}
         {pressed === undefined && isOpen === undefined && (
-          // A row that leads nowhere keeps its room beside others that do, so that all figures end in one line.
+          // Reserve the arrow's space in rows that open nothing, so that all amounts are aligned.
           <DirChevron
             className={`text-muted @max-[19rem]/list:hidden ${onClick ? '' : 'invisible hidden group-has-data-opens/list:block'}`}
           />
         )}
       </Body>
-      {/* A row without buttons keeps their room, so that all figures of a list end in one line. */}
+      {/* Reserve the space for buttons in rows that have none, so that all amounts are aligned. */}
       <div
         data-actions={actions ? '' : undefined}
         className={`min-w-12 shrink-0 flex-col items-center justify-center px-1 @max-xl/list:*:flex-col @max-xl/list:*:gap-0 @xl/list:min-w-23 @xl/list:flex-row @xl/list:justify-end @xl/list:pe-2 ${actions ? 'flex' : 'hidden group-has-data-actions/list:flex'}`}
       >
-        {/* Many a customer has several bills: only the second line tells them apart. */}
+        {/* Include `sub` in the name, because a customer may have several bills that only it tells apart. */}
         <RowName value={sub ? `${name}title ${name}sub` : `${name}title`}>{actions}</RowName>
       </div>
     </div>
@@ -141,10 +141,10 @@ const holdsFacts = (line: ReactNode): boolean =>
   isValidElement<PropsWithChildren>(line) &&
   (line.type === Facts || (line.type === Fragment && Children.toArray(line.props.children).some(holdsFacts)))
 
-/** In the direction of its own words, at the side where the screen's language begins. */
+/** A line of text in the direction of its own language, aligned with the screen's language. */
 function Line({ id, whole, className, children }: LineProps) {
   const { ur, dir } = useUiLanguage()
-  // Each of its facts keeps its direction to itself, and a browser would run the whole from left to right.
+  // `Facts` isolate the direction of each detail, and then `auto` would order them from left to right.
   const runs = holdsFacts(children) ? dir : 'auto'
   const face = `${ur ? 'urdu leading-[1.8]' : ''} ${className}`
   if (whole) {
@@ -156,7 +156,7 @@ function Line({ id, whole, className, children }: LineProps) {
   }
   return (
     <span className="flex min-w-0">
-      {/* With large letters too little of a name would be left. */}
+      {/* Wrap large text, because too little of a name would remain otherwise. */}
       <span id={id} dir={runs} className={`min-w-0 one-line @max-[19rem]/list:whitespace-normal ${face}`}>
         {children}
       </span>
@@ -164,10 +164,10 @@ function Line({ id, whole, className, children }: LineProps) {
   )
 }
 
-/** A card of `ListRow`s with lines between them. */
+/** A card that contains `ListRow`s with lines between them. */
 export function CardList({ children }: { children: ReactNode }) {
   return (
-    // A search may stay above its rows: going backwards, the focus must not come to lie under it.
+    // The scroll margin keeps a focused row from being hidden by a search field that stays at the top.
     <div className="card group/list @container/list max-wide:**:scroll-mt-16 w-full divide-y divide-line overflow-hidden">
       {children}
     </div>

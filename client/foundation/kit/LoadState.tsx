@@ -14,7 +14,7 @@ import { Button } from './Button.tsx'
 import { ConfirmClockButton } from './ConfirmClockButton.tsx'
 import { Text } from './Text.tsx'
 
-/** What stands in the place of data that isn't there yet, or couldn't be loaded. */
+/** Shown while data is loading, or if it couldn't be loaded. */
 export function LoadState({ error, retry }: { error?: unknown; retry?: () => unknown }) {
   const isOutdated = useIsOutdated()
   if (!error) return <LoadingRows />
@@ -28,7 +28,7 @@ export function LoadState({ error, retry }: { error?: unknown; retry?: () => unk
   )
 }
 
-/** Without internet nothing is on its way: then it says so. */
+/** A placeholder for rows that are loading. Without a connection, says so instead. */
 export function LoadingRows({ rows = 3 }: { rows?: number }) {
   const online = useOnline()
   if (!online) return <Text text="offline.comesLater" size="sm" tone="muted" className="py-3" />
@@ -41,13 +41,13 @@ export function LoadingRows({ rows = 3 }: { rows?: number }) {
   )
 }
 
-/** Where the first entry of an empty list is made. */
+/** The page on which the first entry of an empty list is created. */
 export interface EmptyListAction {
   to: string
   label: TextValue
 }
 
-/** An empty list. One that is empty because the shop is new has a way on. */
+/** Shown for an empty list. In a new shop, it links to the page that creates the first entry. */
 export const EmptyNote = ({
   text,
   icon = <Inbox />,
@@ -74,7 +74,10 @@ function WayButton({ to, label }: EmptyListAction) {
 
 const isOwnFault = (error: unknown) => !(error instanceof ApiError)
 
-/** Why what the user has just done failed. It often stands last in a long form, under the bar with its button. */
+/**
+ * The error of the user's last action. It scrolls into view, because it may be at the end of a long form, hidden by the bar with
+ * the buttons.
+ */
 export function ErrorNote({ error }: { error?: unknown }) {
   const note = useRef<HTMLDivElement>(null)
   useEffect(() => {
@@ -89,7 +92,7 @@ export function ErrorNote({ error }: { error?: unknown }) {
   )
 }
 
-/** The shop server's own words, or that something went wrong. */
+/** The server's message, or a general one. */
 function ErrorWords({ error }: { error: unknown }) {
   const { cls, dir, pick } = useUiLanguage()
   const isOutdated = useIsOutdated()
@@ -119,7 +122,9 @@ function ErrorWords({ error }: { error: unknown }) {
   )
 }
 
-/** The way to what an earlier try has saved. Only the user knows whether the form holds another entry by now. */
+/**
+ * Links to the record that an earlier try has saved. Only the user knows whether the form contains the same entry or a new one.
+ */
 function WhatWasSaved({ error: { path, saved, treatAsNew: isAnother } }: { error: AlreadySavedError }) {
   const navigate = useNavigate()
   const [isTold, setTold] = useState(false)

@@ -5,16 +5,16 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 
 const sizes = { sm: 'text-sm', md: 'text-base', lg: 'text-2xl' }
 
-/** The colour of who owes whom: to get, to give, or even. */
+/** The colour of a balance: to receive, to pay, or settled. */
 export const balanceTone = (value: number) =>
   value > 0 ? 'text-receivable' : value < 0 ? 'text-payable' : 'text-muted'
 
 interface Props {
   value: Amount
-  /** A fixed colour; without one, the colour says who owes whom. */
+  /** A fixed colour. `auto`: the colour of a balance. */
   tone?: 'ink' | 'muted' | 'auto'
   size?: keyof typeof sizes | undefined
-  /** Writes the minus sign, where the colour alone doesn't say enough. */
+  /** Shows the minus sign, where the colour alone isn't clear enough. */
   signed?: boolean
 }
 
@@ -28,7 +28,7 @@ export function MoneyAmount({ value, tone = 'auto', size = 'md', signed = false 
   )
 }
 
-/** An amount and which way it goes, which a colour alone doesn't tell everybody. */
+/** An amount with a caption that says who pays whom, because not everybody can tell that from the colour. */
 export function DirectedAmount({
   value,
   caption,
@@ -49,7 +49,7 @@ export function DirectedAmount({
   )
 }
 
-/** What a party owes the shop, or the shop him. */
+/** The balance of a party's khata, with who owes whom. */
 export function PartyBalance({ value }: { value: Amount }) {
   const amount = toNumber(value)
   const caption = amount > 0 ? 'party.receivable' : amount < 0 ? 'party.payable' : 'party.clear'

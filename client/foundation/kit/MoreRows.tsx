@@ -2,7 +2,7 @@ import { useEffect, useRef } from 'react'
 import type { More } from '../connection/paginatedLists.ts'
 import { LoadState } from './LoadState.tsx'
 
-/** Stands below a long list while the server has more, and asks for it when it comes near the screen. */
+/** The end of a paginated list. It loads the next page when the user scrolls near it. */
 export function MoreRows({ more: { load, isBusy, error } }: { more: More }) {
   const end = useRef<HTMLDivElement>(null)
   useEffect(() => {
@@ -14,7 +14,8 @@ export function MoreRows({ more: { load, isBusy, error } }: { more: More }) {
     return () => watcher.disconnect()
   }, [load, isBusy, error])
   return (
-    // The browser must not keep it in sight when rows come above it: it would ask for ever more.
+    // Turn off scroll anchoring: otherwise the browser would keep this element in view when rows are added above it, and it would
+    // load page after page.
     <div ref={end} className="min-h-px" style={{ overflowAnchor: 'none' }}>
       {(isBusy || Boolean(error)) && <LoadState error={isBusy ? undefined : error} retry={load} />}
     </div>

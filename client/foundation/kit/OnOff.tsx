@@ -8,19 +8,19 @@ import { Text } from './Text.tsx'
 interface Props {
   text: TextValue
   hint?: TextValue
-  /** A help term. */
+  /** The term for a "?" button. */
   help?: HelpTerm
   value: boolean
   onChange: (on: boolean) => void
-  /** A box to tick instead of a switch: for what only opens more of a form. */
+  /** Shows a checkbox instead of a switch. Use it if it only reveals more of the form. */
   box?: boolean
 }
 
-/** What is either on or off. The whole row can be tapped. */
+/** A setting that is on or off. The whole row can be tapped. */
 export function OnOff({ text, hint, help, value, onChange, box = false }: Props) {
   const id = useId()
   return (
-    // Named, or the label would belong to the first button in it: the "?".
+    // Set `htmlFor`, or the label would belong to the first button inside it, which is the "?".
     <label
       htmlFor={id}
       className="flex min-h-14 cursor-pointer items-center gap-3 rounded-control border border-line bg-surface px-4 py-2 transition-colors hover:border-edge"
@@ -51,12 +51,12 @@ const switchLook =
   'h-7 w-12 shrink-0 cursor-pointer appearance-none rounded-full bg-edge p-0.5 transition-colors before:block before:size-6 before:rounded-full before:bg-white before:shadow-card before:transition-[margin] checked:bg-emerald checked:before:ms-5'
 
 interface SwitchProps extends Pick<Props, 'value' | 'onChange'> {
-  /** For those who hear the screen. */
+  /** The name for screen readers. */
   label: TextValue
   busy?: boolean
 }
 
-/** The switch alone, for the head of a card whose title says what it does. */
+/** A switch without a text, for the heading of a card whose title explains it. */
 export function Switch({ label, value, onChange, busy = false }: SwitchProps) {
   const { pick } = useUiLanguage()
   return (
@@ -77,12 +77,12 @@ export function Switch({ label, value, onChange, busy = false }: SwitchProps) {
 
 interface CheckboxProps extends Omit<Props, 'box' | 'hint'> {
   disabled?: boolean
-  /** The box alone, as in a table: its text is only for those who hear the screen. */
+  /** Shows only the box, for example in a table. The text is for screen readers. */
   bare?: boolean
   testid?: string
 }
 
-/** A tick without a frame: for lists of ticks, and for rows that are picked. */
+/** A checkbox without a frame, for lists and for selecting rows. */
 export function Checkbox({ text, help, value, onChange, disabled, bare = false, testid }: CheckboxProps) {
   return (
     <span className="flex items-center gap-1">

@@ -5,21 +5,21 @@ import { TextField } from './TextField.tsx'
 
 interface Props {
   help: HelpTerm
-  /** The last try had a wrong one. */
+  /** The PIN of the last try was wrong. */
   wasWrong: boolean
   value: string
   onChange: (pin: string) => void
   autoFocus?: boolean
 }
 
-/** Where the owner approves a price at somebody else's till. */
+/** The field in which the owner approves a price on somebody else's device. */
 export const OwnerPinField = ({ wasWrong, onChange, ...rest }: Props) => (
   <TextField
     autoFocus
     dir="ltr"
     type="password"
     inputMode="numeric"
-    // No browser is to offer the owner's PIN to the next salesman.
+    // Keeps the browser from saving the owner's PIN and offering it to the next salesman.
     autoComplete="one-time-code"
     maxLength={maxPinLength}
     label="confirm.ownerPin"

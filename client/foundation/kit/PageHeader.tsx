@@ -12,14 +12,14 @@ import { Text } from './Text.tsx'
 
 interface Props {
   title: TextValue
-  /** Which of several pages with this title it is: heard, and read in the browser's tab. */
+  /** Distinguishes pages with the same title, for screen readers and in the browser's tab. */
   part?: TextValue | undefined
   back?: boolean
-  /** In place of one step back in the browsing history. */
+  /** Replaces going back in the browser's history. */
   onBack?: () => void
-  /** A help term, for the "?" after the title. */
+  /** The term for a "?" button after the title. */
   help?: Help
-  /** At the other end of the bar. */
+  /** Shown at the other end of the header. */
   right?: ReactNode
 }
 
@@ -59,7 +59,7 @@ export function PageHeader({ title, part, back = true, onBack, help, right }: Pr
   )
 }
 
-/** The page of a record that isn't there yet, or not at all: under the title of its list, with a way back. */
+/** The page of a record that is loading or couldn't be loaded, with the title of its list. */
 export const LoadPage = ({ title, ...loading }: { title: TextValue } & ComponentProps<typeof LoadState>) => (
   <>
     <PageHeader title={title} />

@@ -24,16 +24,19 @@ import {
 import { useTypedText } from './typedText.ts'
 
 interface Props extends Omit<LabelledInputProps, 'value' | 'onChange' | 'hint' | 'right'> {
-  /** The stored form: 03001234567, +971501234567 or nothing. */
+  /** The stored format: 03001234567, +971501234567 or empty. */
   value: string
   onChange: (phone: string) => void
-  /** `null` shows no "?". */
+  /** `null` hides the "?" button. */
   help?: Help
-  /** A shop's own phone may stand on its counter. */
+  /** Also accepts landline numbers, for a shop's own phone. */
   landline?: boolean
 }
 
-/** A mobile number with its country. Understands what is pasted, and says what is wrong only after the field was left. */
+/**
+ * A field for a mobile number with its country. It understands pasted numbers in any format, and reports errors only after the
+ * user has left the field.
+ */
 export function PhoneField({
   label,
   value,
@@ -60,13 +63,13 @@ export function PhoneField({
     const text = foldDigits(field.value).trim()
     const abroad = parseInternational(text)
     if (abroad) setCountry(abroad.country)
-    // "+3" and "00" only begin a number: of which country, the next digits tell.
+    // After "+3" or "00", the country isn't known yet.
     const phone = abroad
       ? composePhone(abroad.country, abroad.national)
       : /^(\+|00)/.test(text)
         ? ''
         : composePhone(country, text)
-    // Of what is no number, or too long for one, the field shows what is left.
+    // If the text contains other characters or too many digits, show what was kept of it.
     const isWhole = /^[+\d\s().-]*$/.test(text) && digitsOnly(text).endsWith(nationalPart(phone))
     if (isWhole) typed.keep(field, phone)
     else typed.end()
@@ -120,7 +123,10 @@ export function PhoneField({
   )
 }
 
-/** The chosen country. It follows a number that comes from outside, but not from Canada to the United States. */
+/**
+ * The selected country. It changes with a value from outside, except between countries that share a calling code, such as Canada
+ * and the United States.
+ */
 function useCountry(value: string) {
   const [country, setCountry] = useState(() => countryOfNumber(value))
   const [known, setKnown] = useState(value)
@@ -133,14 +139,14 @@ function useCountry(value: string) {
 }
 
 interface ChoiceProps {
-  /** The id of the field's label: a form may ask for several numbers. */
+  /** The id of the field's label, because a form may contain several phone numbers. */
   of: string
   country: Country
   onChange: (country: Country) => void
   disabled?: boolean
 }
 
-/** The calling code, with the device's own list lying over it unseen. */
+/** Shows the calling code, with an invisible browser select on top of it. */
 function CountryChoice({ of, country, onChange, disabled }: ChoiceProps) {
   const { ur, pick } = useUiLanguage()
   return (
@@ -170,12 +176,12 @@ function CountryChoice({ of, country, onChange, disabled }: ChoiceProps) {
 
 const lists = new Map<string, { iso: string; name: string }[]>()
 
-/** The countries that customers call from, then all others by their names. */
+/** Lists the countries from which customers often call, then all others by name. */
 function countryList(language: 'ur' | 'en') {
   const known = lists.get(language)
   if (known) return known
   const often = 17
-  // The mark keeps the code readable after a name in Urdu letters.
+  // A left-to-right mark keeps the code readable after an Urdu name.
   const mark = language === 'ur' ? '\u200e' : ''
   const all = countries.map(({ iso, dial }) => ({
     iso,

@@ -10,18 +10,18 @@ import { Text } from './Text.tsx'
 import { TextField } from './TextField.tsx'
 
 interface Props {
-  /** Of the button and of the field. */
+  /** The label of the button and of the field. */
   label: TextValue
   placeholder?: TextValue
-  /** What the field opens with. */
+  /** The initial text of the field. */
   initial?: string
-  /** Asked of the trimmed text. Unless given, anything but nothing will do. */
+  /** Checks the trimmed text. Default: any text that isn't empty. */
   valid?: (text: string) => boolean
-  /** Gets the trimmed text. What it fails with is shown, and the field stays open. */
+  /** Called with the trimmed text. If it fails, the error is shown and the field stays open. */
   onAdd: (text: string) => unknown
 }
 
-/** Adds what a list lacks, on the spot: a brand, a colour. */
+/** Adds a missing entry to a list, such as a brand or a colour, without leaving the page. */
 export function QuickAdd(props: Props) {
   const [open, setOpen] = useState(false)
   if (open) return <AddLine {...props} onClose={() => setOpen(false)} />
@@ -61,7 +61,7 @@ function AddLine({
         onChange={setTyped}
         unread={typed.trim() !== ''}
         hint={typed ? 'field.notTaken' : undefined}
-        // No form of its own: it often stands in one, which this Enter must not send.
+        // Not a `<form>`: the field is often inside another form, which Enter must not submit.
         onKeyDown={onEnter(() => {
           if (maySave) save()
         })}
@@ -70,7 +70,7 @@ function AddLine({
         <Button
           type="button"
           size="sm"
-          // A main button would wait for the field that this one is to take.
+          // Not a main button: that would be disabled until the surrounding form is complete.
           variant="ghost"
           text="common.save"
           loading={add.isPending}

@@ -13,19 +13,22 @@ interface Props {
   value: string
   onChange: (text: string) => void
   placeholder: TextValue
-  /** Offers the camera beside the field: for an IMEI, or for the codes of counted items. */
+  /** Adds a camera button that scans an IMEI, or barcodes of items. */
   scan?: boolean | 'items'
-  /** A help term. */
+  /** The term for a "?" button. */
   help?: HelpTerm
-  /** Of a label that says whom or what it chooses. */
+  /** The id of a label that says what is being chosen. */
   labelId?: string
-  /** Enter takes what was found. */
+  /** Called for Enter, to choose what was found. */
   onTake?: () => void
 }
 
-/** The search field above lists. On a phone it stays at the top while its list scrolls, but not in a sheet, on a card or beside a button. */
+/**
+ * The search field above a list. On a phone it stays at the top while the list scrolls, except in a sheet, on a card or next to a
+ * button.
+ */
 export function SearchBox({ value, onChange, placeholder, scan = false, help, labelId, onTake }: Props) {
-  // An Urdu hint is half as long again as the same in English, and would lose its last words on a phone.
+  // Long Urdu placeholders would be cut off on a phone, so use a smaller font.
   const { ur, pick, cls, dir } = useUiLanguage()
   const id = useId()
   return (
@@ -46,9 +49,9 @@ export function SearchBox({ value, onChange, placeholder, scan = false, help, la
           aria-label={pick(placeholder)}
           aria-labelledby={labelId && `${labelId} ${id}`}
           onChange={({ target }) => {
-            // What it finds would stand behind the phone's keyboard.
+            // Scroll up on a phone, or the keyboard would hide the results.
             if (!value && !isWideScreen()) target.scrollIntoView?.({ block: 'start' })
-            // An IMEI is often copied with what its box or a message has around it.
+            // Remove the text around a pasted IMEI.
             onChange(bareCode(target.value))
           }}
           onKeyDown={onTake && onEnter(onTake)}

@@ -8,10 +8,10 @@ import { Text } from './Text.tsx'
 
 interface SectionProps {
   title: TextValue
-  /** A help term. */
+  /** The term for a "?" button. */
   help?: HelpTerm
   right?: ReactNode
-  /** One of several of its kind: its buttons are heard with its title. */
+  /** Set if the page has several such sections. Screen readers then read each button together with the title of its section. */
   alike?: boolean
   children?: ReactNode
 }
@@ -40,7 +40,7 @@ export function Section({ title, help, right, alike, children }: SectionProps) {
   )
 }
 
-/** A label and its value on one line. */
+/** A label and its value in one line. */
 export function KeyValueRow({ k, v, help }: { k: TextValue; v: ReactNode; help?: HelpTerm }) {
   const { pick, cls, dir } = useUiLanguage()
   const name = useId()
@@ -50,7 +50,7 @@ export function KeyValueRow({ k, v, help }: { k: TextValue; v: ReactNode; help?:
         <span id={name}>{pick(k)}</span>
         {help && <HelpButton term={help} size="sm" />}
       </span>
-      {/* A figure with its sign has no direction of its own, and "84%" would read "%84" in Urdu. */}
+      {/* Numbers with a sign need a fixed direction: in Urdu, "84%" would be shown as "%84". */}
       <span
         dir={typeof v === 'string' && !/\p{L}/u.test(v) ? 'ltr' : 'auto'}
         className="ms-auto min-w-0 text-end font-semibold break-words text-ink"

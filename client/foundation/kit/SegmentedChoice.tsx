@@ -6,15 +6,15 @@ import { FieldLabel } from './LabelledInput.tsx'
 
 interface Props<Value> {
   label?: TextValue
-  /** A help term, for the "?" after the label. */
+  /** The term for a "?" button after the label. */
   help?: HelpTerm
-  /** `spoken`: its name in full, where many rows have the same choices. */
+  /** `spoken`: the full name for screen readers, if many rows have the same choices. */
   options: readonly { value: Value; text: TextValue; spoken?: string }[]
   value: Value | undefined
   onChange: (value: Value) => void
 }
 
-/** One of a few, all in sight. */
+/** Chooses one of a few values that are all visible. */
 export function SegmentedChoice<Value extends string | number | boolean>({
   label,
   help,

@@ -4,13 +4,13 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 
 interface Props {
   steps: TextValue[]
-  /** Counted from 0. */
+  /** The index of the present step. */
   current: number
-  /** Lets the user go back to a step he has done. */
+  /** Called when the user goes back to a completed step. */
   onStep?: (step: number) => void
 }
 
-/** How far a wizard has come. */
+/** Shows the progress of a wizard. */
 export function StepsBar({ steps, current, onStep }: Props) {
   const { pick, cls, dir } = useUiLanguage()
   const caption = (step: number) => `${step + 1}/${steps.length} · ${pick(steps[step]!)}`
@@ -19,7 +19,8 @@ export function StepsBar({ steps, current, onStep }: Props) {
   useEffect(() => {
     if (last.current === current) return
     last.current = current
-    // What was tapped is gone with its step, or below all that is new. Unless a field of it has the focus.
+    // Move the focus here after a change of the step, because the tapped button is gone. Not if a field of the new step has the
+    // focus already.
     if (!document.activeElement?.matches('input, textarea')) line.current!.focus({ preventScroll: true })
   }, [current])
   return (

@@ -12,7 +12,7 @@ const tones = {
   receivable: 'text-receivable',
   payable: 'text-payable',
   gold: 'text-gold',
-  /** The colour of whatever it stands on. */
+  /** The colour of the surrounding text. */
   inherit: '',
 }
 
@@ -25,7 +25,7 @@ interface Props {
   className?: string
 }
 
-/** A block of text in the screen's language. It is a span, so that it may also stand in labels and buttons. */
+/** A block of text in the screen's language. It renders a `span`, so that it can be used inside labels and buttons. */
 export function Text({
   text,
   size = 'md',

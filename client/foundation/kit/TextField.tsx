@@ -4,12 +4,14 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 import { useFieldMessage } from './fieldMessages.ts'
 import { FieldLabel, FieldNote, type FieldProps, fieldBoxClass, LabelledInput } from './LabelledInput.tsx'
 
-/** Words: names, notes, reasons. They run in the direction of their own script; `dir="ltr"` is for codes. */
+/** A field for text: names, notes, reasons. The direction follows its language; use `dir="ltr"` for codes. */
 export const TextField = ({ onChange, ...rest }: FieldProps) => (
   <LabelledInput dir="auto" {...rest} onChange={(event) => onChange(event.target.value)} />
 )
 
-/** A day, written YYYY-MM-DD, or nothing. Once chosen it stands in words under the field, in the hint's place. */
+/**
+ * A field for a date in the format YYYY-MM-DD, or empty. The chosen date is written out under the field, in place of the hint.
+ */
 export function DateField({ onChange, hint, ...rest }: FieldProps) {
   const { ur } = useUiLanguage()
   const note = rest.value ? { en: formatLongDate(rest.value.slice(0, 10), ur) } : hint
@@ -23,14 +25,14 @@ export function DateField({ onChange, hint, ...rest }: FieldProps) {
   )
 }
 
-/** `HH:MM` of the 24-hour clock. */
+/** A field for a time in the format `HH:MM`, with 24 hours. */
 export const TimeField = (props: FieldProps) => <TextField type="time" dir="ltr" {...props} />
 
 interface AreaProps
   extends Omit<ComponentProps<'textarea'>, 'value' | 'onChange'>,
     Pick<FieldProps, 'label' | 'help' | 'hint' | 'error' | 'value' | 'onChange'> {}
 
-/** Words over several lines. It grows with them. */
+/** A field for several lines of text. Its height grows with the text. */
 export function TextArea({ label, help, hint, error, value, onChange, className = '', ...rest }: AreaProps) {
   const id = useId()
   const { ur, dir } = useUiLanguage()

@@ -18,26 +18,28 @@ import { MoreRows } from './MoreRows.tsx'
 
 interface RowsProps<Row> {
   rows: Row[]
-  /** Tells the rows apart, also when their order changes. */
+  /** Identifies a row, even if the order changes. */
   keyOf: (row: Row, index: number) => string | number
   children: (row: Row) => ReactNode
 }
 
 interface Props<Row> extends Omit<RowsProps<Row>, 'rows'> {
-  /** Undefined until they have arrived. */
+  /** `undefined` while they are loading. */
   rows: Row[] | undefined
-  /** Why they have not, and how to ask again. */
+  /** Why loading has failed, and a function that tries again. */
   error?: unknown
   retry?: () => unknown
-  /** Of a long list: what the server still has. */
+  /** Loads the next page of a paginated list. */
   more?: More
-  /** Said when there are none. */
+  /** The text for an empty list. */
   empty?: TextValue
-  /** To the first one, in a new shop. */
+  /** The page that creates the first entry in a new shop. */
   way?: EmptyListAction | false | undefined
 }
 
-/** A `CardList` of any length, or what stands in its place. Only the rows near the screen are drawn. */
+/**
+ * A `CardList` of any length, with its loading, error and empty states. Only rows near the visible part of the page are rendered.
+ */
 export function VirtualRows<Row>({ rows, error, retry, more, empty, way, ...list }: Props<Row>) {
   if (!rows) return <LoadState error={error} retry={retry} />
   if (!rows.length) return empty && <EmptyNote text={empty} way={way} />
@@ -59,7 +61,7 @@ export function VirtualRows<Row>({ rows, error, retry, more, empty, way, ...list
 }
 
 interface TilesProps<Row> extends RowsProps<Row> {
-  /** A tile's least width and usual height, in pixels. */
+  /** The minimum width and usual height of a tile, in pixels. */
   width: number
   height: number
   mostAcross: number
@@ -67,10 +69,13 @@ interface TilesProps<Row> extends RowsProps<Row> {
 
 const gap = 8
 
-/** By the tiles' width. Going back, the page must have its height at once, or its place can't be scrolled to. */
+/**
+ * The last number of columns for each tile width. When the user goes back, the page must have its full height immediately, or the
+ * browser can't restore the scroll position.
+ */
 const lastAcross = new Map<number, number>()
 
-/** Cards or tiles, as many side by side as have room. Only those near the screen are drawn. */
+/** A grid of cards with as many columns as fit. Only those near the visible part of the page are rendered. */
 export function VirtualTiles<Row>({ rows, keyOf, children, width, height, mostAcross }: TilesProps<Row>) {
   const box = useRef<HTMLDivElement>(null)
   const [across, setAcross] = useState(lastAcross.get(width) ?? 0)
@@ -120,13 +125,13 @@ export function VirtualTiles<Row>({ rows, keyOf, children, width, height, mostAc
 }
 
 interface DrawnProps<Row> extends RowsProps<Row> {
-  /** The key of what the list begins with. */
+  /** The key of the first row. */
   first: unknown
-  /** Of a row's height: each is measured when it is drawn. */
+  /** The estimated height of a row. Each row is measured once it is rendered. */
   guess: number
-  /** So many rows are kept ready, from the first in sight on. */
+  /** The number of rows to render, from the first visible one. */
   ahead: number
-  /** Classes for every row but the first. */
+  /** Classes for every row except the first. */
   between: string
 }
 
@@ -134,7 +139,7 @@ function DrawnRows<Row>({ rows, keyOf, children, first, guess, ahead, between }:
   const list = useRef<HTMLDivElement>(null)
   const [top, setTop] = useState(0)
   const visit = useLocation().key
-  // With another function all rows would be counted anew: thousands, while a thumb scrolls.
+  // A new function would make the virtualizer measure all rows again while the user scrolls.
   // biome-ignore lint/correctness/useExhaustiveDependencies: `keyOf` may be written anew, but always says the same
   const getItemKey = useCallback((i: number) => keyOf(rows[i]!, i), [rows])
   const drawn = useWindowVirtualizer<HTMLDivElement>({
@@ -147,7 +152,7 @@ function DrawnRows<Row>({ rows, keyOf, children, first, guess, ahead, between }:
     initialMeasurementsCache: heights.get(visit),
   })
 
-  // Whatever stands above the list may have grown.
+  // The content above the list may have changed its height.
   useLayoutEffect(() => setTop(list.current!.getBoundingClientRect().top + window.scrollY))
   useLayoutEffect(() => () => void heights.set(visit, drawn.takeSnapshot()), [drawn, visit])
 
@@ -155,7 +160,8 @@ function DrawnRows<Row>({ rows, keyOf, children, first, guess, ahead, between }:
   const above = (items[0]?.start ?? top) - top
   const below = drawn.getTotalSize() + top - (items.at(-1)?.end ?? top)
   return (
-    // The rows that are not drawn leave their room. The browser must not correct the scrolling for it as well.
+    // The padding replaces rows that aren't rendered. Turn off scroll anchoring, because the browser would correct the scroll
+    // position a second time.
     <div ref={list} style={{ paddingTop: above, paddingBottom: below, overflowAnchor: 'none' }}>
       {items.map(({ key, index }) => (
         <div
@@ -173,8 +179,8 @@ function DrawnRows<Row>({ rows, keyOf, children, first, guess, ahead, between }:
 }
 
 /**
- * The rows that are kept ready, and a third as many behind the screen. Both ends move together, for with
- * each change the browser lays out and paints the page anew.
+ * Returns the indexes of the rows to render: `overscan` rows from the first visible one, and a third as many before it. Both ends
+ * change together, because the browser lays out the page again for each change.
  */
 function nearSight({ startIndex, endIndex, overscan: ready, count }: Range): number[] {
   const first = Math.max(0, startIndex - Math.floor(ready / 3))
@@ -182,15 +188,18 @@ function nearSight({ startIndex, endIndex, overscan: ready, count }: Range): num
   return Array.from({ length: end - first }, (_, i) => first + i)
 }
 
-/** Rounded, the room of a row that goes would move all others by a hair, and each would be painted again. */
+/**
+ * Returns the exact height of a row. With rounded heights, all following rows would shift slightly when a row is removed, and be
+ * painted again.
+ */
 const exactHeight = (row: HTMLElement, seen?: ResizeObserverEntry) =>
   seen?.borderBoxSize[0]?.blockSize || row.getBoundingClientRect().height || row.offsetHeight
 
-/** What every long list tells its virtualizer. */
+/** The options that all long lists share. */
 export const virtualizerOptions = {
   rangeExtractor: nearSight,
   measureElement: exactHeight,
-  // The row that comes near is still out of sight: it is made between two frames, not inside the one that scrolls.
+  // New rows aren't visible yet, so render them between two frames instead of during scrolling.
   useFlushSync: false,
 }
 
@@ -201,13 +210,12 @@ interface KeptProps<Row> {
 
 const DrawnRow = <Row,>({ row, draw }: KeptProps<Row>) => draw(row)
 
-/** While a list scrolls, only the row that comes near is drawn. */
+/** Memoized, so that scrolling renders only new rows. */
 const KeptRow = memo(DrawnRow) as typeof DrawnRow
 
 /**
- * How many rows are kept ready. At first only those in sight, so that a tap is answered at once; then one more with
- * every frame, which is what a cheap phone can do without a hitch. With another `first` row the list is in another order,
- * and it begins again.
+ * Returns how many rows to render ahead. It starts with 0, so that a tap is answered quickly, and adds one per frame, which even
+ * a cheap phone can do smoothly. It starts again when the first row changes, because the list then has another order.
  */
 export function useOverscan(most: number, first?: unknown) {
   const [ready, setReady] = useState({ first, ahead: 0 })
@@ -220,5 +228,5 @@ export function useOverscan(most: number, first?: unknown) {
   return ahead
 }
 
-/** What was measured on each visit to a list, so that going back to it finds the same rows at the same place. */
+/** The measured row heights of each visit to a list, to restore the scroll position when the user goes back. */
 const heights = new Map<string, VirtualItem[]>()

@@ -1,8 +1,8 @@
 import { type ChangeEvent, useLayoutEffect, useState } from 'react'
 
 /**
- * Dashes and commas come and go while a number is typed: the caret stays behind the digit it stood at. `bare` gives a
- * text without them.
+ * Keeps the caret after the same digit while separators are added to a number or removed from it. `bare` removes the separators
+ * from a text.
  */
 export function useKeptCaret(bare: (text: string) => string) {
   const [typed, setTyped] = useState<{ input: HTMLInputElement; kept: number }>()

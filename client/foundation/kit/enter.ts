@@ -1,7 +1,7 @@
 import type { KeyboardEvent } from 'react'
 import { topmostScope } from './focusMissingField.ts'
 
-/** The `onKeyDown` of a field whose Enter does something of its own, instead of sending the form around it. */
+/** The `onKeyDown` of a field in which Enter calls `act` instead of submitting the form. */
 export const onEnter = (act: () => unknown) => (event: KeyboardEvent) => {
   if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
   event.preventDefault()
@@ -9,12 +9,15 @@ export const onEnter = (act: () => unknown) => (event: KeyboardEvent) => {
 }
 
 /**
- * Where no form stands around the fields, Enter presses the page's or sheet's button with `data-main`. It calls nothing
- * itself: what holds the button back would not hold the key.
+ * Clicks the main button (`data-main`) of the page or sheet, for fields outside a form. It clicks instead of calling a function,
+ * so that a disabled button also blocks the key.
  */
 export const clickMainButton = () => topmostScope().querySelector<HTMLElement>('[data-main]')?.click()
 
-/** A key that is held down counts once: else each repetition saves again, or answers what has opened meanwhile. */
+/**
+ * Ignores the repetitions of an Enter key that is held down. Otherwise each one would save again, or confirm a dialog that has
+ * just opened.
+ */
 export function ignoreRepeatedEnter() {
   const heed = (event: globalThis.KeyboardEvent) => {
     if (event.key !== 'Enter' || !event.repeat || event.target instanceof HTMLTextAreaElement) return

@@ -6,8 +6,8 @@ import { type TextValue, withValues } from '../text/translator.ts'
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
 
 /**
- * What a field still wants when its form is sent (`required`, `minLength`, `min`, `max`). The browser would tell it in a
- * bubble, in its own language and face; this is told under the field, until its value changes.
+ * Shows what is wrong with a field (`required`, `minLength`, `min`, `max`) under the field, until its value changes. The
+ * browser's own message would be in the browser's language.
  */
 export function useFieldMessage(value: unknown) {
   const [told, setTold] = useState<{ message: TextValue; value: unknown }>()
@@ -25,8 +25,8 @@ export function useFieldMessage(value: unknown) {
 }
 
 /**
- * A number takes no more digits than it can have. Whoever typed one of them twice has another number before him, which looks
- * right: the field says so, until it changes.
+ * Reports that digits were cut off because the number was too long, until the value changes. A digit typed twice would otherwise
+ * leave a wrong number that looks right.
  */
 export function useTruncationNote(value: string) {
   const [cut, setCut] = useState<string>()

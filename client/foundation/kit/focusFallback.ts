@@ -1,8 +1,8 @@
 const frames = 'main, [role=dialog]'
 
 /**
- * Remembers where something stands. Once it is gone with what it did (a deleted row, a list in which a customer was chosen),
- * the answer moves the focus to what has come in its place, to be heard, and the Tab key goes on from there.
+ * Remembers the position of an element. If the element is removed, for example a deleted row, the returned function moves the
+ * focus to what has taken its place, so that a screen reader reads it and the Tab key continues from there.
  */
 export function createFocusFallback(one: Element | null) {
   const page = location.pathname
@@ -11,7 +11,7 @@ export function createFocusFallback(one: Element | null) {
     places.push({ box: part.parentElement, at: [...part.parentElement.children].indexOf(part) })
 
   return () => {
-    // A new page says for itself where it begins.
+    // A new page sets the focus itself.
     if (location.pathname !== page) return
     for (const { box, at } of places) {
       if (!box.isConnected) continue
@@ -21,12 +21,12 @@ export function createFocusFallback(one: Element | null) {
   }
 }
 
-/** In letters. */
+/** In characters. */
 const mostHeard = 150
 
 function hear(whole: Element) {
   let part = whole
-  // All of it is read out: of a long list only what stands over it.
+  // A screen reader reads the whole element, so focus only the heading of a long list.
   while (part.textContent.length > mostHeard && part.firstElementChild?.textContent)
     part = part.firstElementChild
   if (!(part instanceof HTMLElement)) return
@@ -37,10 +37,13 @@ function hear(whole: Element) {
   part.focus({ preventScroll: true })
 }
 
-/** Whoever knows better where it goes on says so while the page is drawn. */
+/** In milliseconds. Leaves time for components that set the focus themselves. */
 const pause = 100
 
-/** Or who hears the screen is at its top again, and doesn't know what came of his choice. */
+/**
+ * Moves the focus to a nearby element whenever the focused one is removed. Otherwise screen readers would start again at the top
+ * of the page.
+ */
 export function restoreLostFocus() {
   let focused: Element | undefined
   let moveOn = createFocusFallback(null)

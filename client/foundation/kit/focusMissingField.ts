@@ -3,8 +3,8 @@ import { announceToScreenReader } from '../text/screenReader.ts'
 const fields = 'input:not([type=file], [readonly]), textarea, select'
 
 /**
- * Leads to what a form still wants, by the label of its field or the `data-part` of its place: there, screens away from the
- * button, the cursor stands in the first field that is empty or wrong.
+ * Moves to a field that still needs a value, by its label or by the `data-part` of its section, and focuses the first one that is
+ * empty or wrong.
  */
 export function focusMissingField(part: string) {
   const scope = topmostScope()
@@ -25,17 +25,20 @@ export function focusMissingField(part: string) {
   lead(target)
 }
 
-// What lies under a sheet can't be reached.
+// Returns the topmost sheet, or else the page. Anything under a sheet can't be reached.
 export const topmostScope = () => [...document.querySelectorAll('[data-sheet]')].at(-1) ?? document
 
-/** The `pattern` of a field that holds what could not be understood: nothing fits it, so the browser doesn't send its form. */
+/** The `pattern` of a field whose text couldn't be understood. No text matches it, so the browser doesn't submit the form. */
 export const neverMatches = '(?!)'
 
-/** Leads to such a field, if there is one. Without a form around it, nothing else would hold it back. */
+/**
+ * Moves to such a field, and returns whether there is one. Fields outside a form need this check, because the browser doesn't
+ * check them.
+ */
 export function focusInvalidField(scope: ParentNode = topmostScope()): boolean {
   const field = scope.querySelector<HTMLInputElement>(`input[pattern="${neverMatches}"]`)
   if (!field) return false
-  // Only once it was left it says what is wrong.
+  // The field shows its error only after it has lost the focus.
   field.blur()
   lead(field)
   return true
@@ -45,7 +48,7 @@ function lead(target: HTMLElement | undefined) {
   target?.focus({ preventScroll: true })
   target?.scrollIntoView({ block: 'center' })
   announceToScreenReader('field.missing')
-  // The focus alone is easily missed, and a button that got it by a tap elsewhere shows none. The frame may hold a unit too.
+  // Highlight the field, because the focus alone is easily overlooked.
   const glow = (colour: string) => ({ outline: `3px solid ${colour}`, outlineOffset: '4px' })
   const frame = target?.closest('.rounded-control') ?? target
   frame?.animate?.([glow('var(--gold)'), glow('var(--gold)'), glow('transparent')], 1_800)

@@ -2,8 +2,8 @@ import { readText, writeText } from '../connection/localStorage.ts'
 import { type Language, languageNames, translator, uiLanguages } from '../text/translator.ts'
 
 /*
- * The explanations behind every "?": long texts, so each language is a file of its own, loaded when the first of its
- * notes is opened. They join the dictionary under `help.`.
+ * Loads the texts behind the "?" buttons when the first of them is opened. Each language has its own file, and its texts are
+ * added to the dictionary under `help.`.
  */
 
 const glossaries: Record<Language, () => Promise<{ default: Record<string, unknown> }>> = {
@@ -16,7 +16,7 @@ export const helpLanguages = uiLanguages.map((code) => ({ code, name: languageNa
 
 const storageKey = 'veltora.helpLang'
 
-/** The language that the reader last chose for explanations, whatever the screens speak. */
+/** The language that the user has last chosen for explanations, independent of the screen's language. */
 export const readHelpLanguage = (): Language | undefined =>
   helpLanguages.find(({ code }) => code === readText(storageKey))?.code
 
@@ -40,14 +40,13 @@ function addNotes(language: Language, path: string, notes: unknown) {
   for (const [key, value] of Object.entries(notes as object)) addNotes(language, `${path}.${key}`, value)
 }
 
-// Amounts, phone numbers, codes to dial and sums without words run left to right in an Urdu sentence too.
+// Amounts, phone numbers, codes to dial and calculations, which run from left to right inside Urdu sentences.
 const figures =
   /\*#\d+#|(?:Rs\. )?\d[\d,.]*(?: [+−×] (?:Rs\. )?\d[\d,.]*)+ = −?(?:Rs\. )?\d[\d,.]*|[+−]?Rs\. \d(?:[\d,.]*\d)?|\d+(?:[ -]\d{3,})+(?:-\d)?|[+−]\d[\d,]*/g
 
 /**
- * Marks an Urdu note so that its steps follow each other from the right. Left alone, the browser joins
- * "Rs. 5,000 = Rs. 84,000", or two Latin names around an arrow, into one piece that reads backwards.
- * A line never ends between "Rs." and its figure.
+ * Adds direction marks to an Urdu text. Without them, the browser would join amounts such as "Rs. 5,000 = Rs. 84,000", or two
+ * English names around an arrow, and show them in the wrong order. Also prevents a line break after "Rs.".
  */
 export const addDirectionMarks = (text: string) =>
   text.replace(figures, '\u2066$&\u2069').replace(/[←،]/g, '$&\u200f').replaceAll('Rs. ', 'Rs.\u00a0')

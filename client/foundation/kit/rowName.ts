@@ -1,11 +1,11 @@
 import { createContext, useContext, useId } from 'react'
 
-/** The ids of what names a row, a card or the head of a section, for the buttons in it. */
+/** The ids of the elements that name the surrounding row, card or section, for the buttons inside it. */
 export const RowName = createContext<string | undefined>(undefined)
 
 /**
- * What every button of the kit takes over: "Edit" is heard as "Edit Usman Ghani", not forty times alone. The word that it
- * shows comes first, for those who speak to their phone.
+ * Adds the row's name to a button's name for screen readers: "Edit Usman Ghani" instead of forty times "Edit". The visible text
+ * comes first, for voice control.
  */
 export function useNameInRow() {
   const id = useId()

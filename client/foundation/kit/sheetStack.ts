@@ -2,27 +2,27 @@ import { createContext, type RefObject } from 'react'
 
 interface Sheet {
   layer: HTMLElement
-  /** A sheet that is drawn later lies higher; without a rank it lies on top. */
+  /** Sheets with a higher rank are further up. Without a rank, a sheet is on top. */
   rank?: number
   close: () => void
-  /** Closes it too, but holds on once to what was filled in. */
+  /** Called for "back". It may keep the sheet open once if the user has entered something. */
   back?: () => void
 }
 
 const sheets: Sheet[] = []
 let page: Element[] = []
-/** Ends with the last sheet. */
+/** Removes the event listeners when the last sheet closes. */
 let listening = new AbortController()
 
-/** While a sheet is open, the page's own keys and scans rest. */
+/** While a sheet is open, the page's own keyboard shortcuts and scans are ignored. */
 export const isSheetOpen = () => sheets.length > 0
 
-/** The layer of the sheet that something is drawn in. The page has none. */
+/** The sheet in which a component is rendered. `undefined` on the page. */
 export const SheetLayer = createContext<RefObject<HTMLElement | null> | undefined>(undefined)
 export const isOnTop = (layer: RefObject<HTMLElement | null> | undefined) =>
   sheets.at(-1)?.layer === (layer?.current ?? undefined)
 
-/** Puts a sheet on top of everything until the returned function is called. */
+/** Adds a sheet on top of everything, until the returned function is called. */
 export function stackSheet(sheet: Sheet) {
   if (!sheets.length) {
     page = [...document.body.children].filter(
@@ -34,7 +34,7 @@ export function stackSheet(sheet: Sheet) {
     markHistory()
   }
   sheets.push(sheet)
-  // Of two sheets that open together, the inner one reports first.
+  // If two sheets open together, the inner one is registered first.
   sheets.sort((a, b) => (a.rank ?? Infinity) - (b.rank ?? Infinity))
   settle()
   heedBackKey()
@@ -48,7 +48,7 @@ export function stackSheet(sheet: Sheet) {
   }
 }
 
-// What lies under the topmost sheet can be neither tapped nor reached with Tab.
+// Makes everything under the topmost sheet `inert`, so that it can't be tapped or focused.
 function settle() {
   for (const element of page) element.toggleAttribute('inert', sheets.length > 0)
   sheets.forEach(({ layer }, depth) => {
@@ -58,16 +58,16 @@ function settle() {
   blockTapsBriefly()
 }
 
-/** In milliseconds: longer than a finger or a mouse takes between two quick taps. */
+/** In milliseconds: the longest time between the two taps of a double tap. */
 const doubleTap = 400
 let passing: ReturnType<typeof setTimeout>
 let passingUntil = 0
-/** Whether something else stands there than when the last tap came. */
+/** Whether the page has changed since the last tap. */
 let hasChanged = false
 
 /**
- * The second of two quick taps was meant for what stood there before. It would close what the first has opened, or press what
- * lay beneath: a second tap on an item in a list sold the whole bill.
+ * Ignores taps for a moment after the screen has changed. The second tap of a double tap was meant for the previous content, and
+ * would hit whatever is there now: once, it completed a sale.
  */
 export function blockTapsBriefly(milliseconds = doubleTap) {
   hasChanged = true
@@ -83,15 +83,18 @@ export function blockTapsBriefly(milliseconds = doubleTap) {
   }, milliseconds)
 }
 
-/** So it is where a tap takes away what was tapped: of a deleted row the next one moves up, and would be deleted, too. */
+/**
+ * Ignores the second tap of a double tap if the first has removed the tapped element. When a row is deleted, the next row moves
+ * up and would be deleted too.
+ */
 export function ignoreDoubleTaps() {
   let tapped: Element | null = null
   let tappedAt = -Infinity
   let heardAt = 0
   const heed = (event: MouseEvent) => {
-    // A key, or a click of the app itself.
+    // `detail` is 0 for the keyboard and for clicks by the app itself.
     if (!event.detail) return
-    // A slow phone comes to the second tap when the page can be tapped again: its own time tells.
+    // Use the time of the event, because a slow phone may handle the second tap much later.
     if (hasChanged && event.timeStamp - tappedAt < Math.max(doubleTap, passingUntil - heardAt)) {
       event.preventDefault()
       return event.stopImmediatePropagation()
@@ -106,13 +109,13 @@ export function ignoreDoubleTaps() {
   const look = () => {
     if (!tapped || tapped.isConnected) return
     tapped = null
-    // Whoever knows his way taps on the next page at once.
+    // Block only until the double tap is over, because experienced users tap on the next page quickly.
     blockTapsBriefly(Math.min(doubleTap, tappedAt + doubleTap - performance.now()))
   }
   new MutationObserver(look).observe(document.body, { childList: true, subtree: true })
 }
 
-// The page stands still behind a sheet, and keeps the room of its scroll bar so that nothing shifts.
+// Keeps the page behind a sheet from scrolling, and reserves the space of its scroll bar so that nothing moves.
 function holdPage(hold: boolean) {
   const { style, clientWidth } = document.documentElement
   style.scrollbarGutter = hold && window.innerWidth > clientWidth ? 'stable' : ''
@@ -121,7 +124,7 @@ function holdPage(hold: boolean) {
 
 function heedEscape(event: KeyboardEvent) {
   if (event.key !== 'Escape' || event.isComposing) return
-  // Dealt with: it must not count as a "back" as well.
+  // Mark the event as handled, or it would also count as "back".
   event.preventDefault()
   sheets.at(-1)?.close()
 }
@@ -134,7 +137,7 @@ function goBack() {
 
 let backKey: CloseWatcher | undefined
 
-/** Android's own "back" goes to the topmost sheet, instead of leaving the page with all that was filled in. */
+/** Lets Android's back button close the topmost sheet instead of leaving the page. */
 function heedBackKey() {
   if (!sheets.length) {
     backKey?.destroy()
@@ -149,10 +152,10 @@ function heedBackKey() {
   }
 }
 
-/** The router's number of the history entry on which the sheets were opened. */
+/** The router's index of the history entry on which the sheets were opened. */
 let openedAt = 0
 
-// From the app's first entry "back" leads out of the app, which nothing can stop: that entry gets a twin to stand on.
+// On the first history entry, "back" leaves the app and can't be stopped. So add a copy of that entry.
 function markHistory() {
   const { state } = history
   if (state?.idx === 0) {
@@ -163,9 +166,9 @@ function markHistory() {
 }
 
 /**
- * The browser's "back" goes to the topmost sheet as well: the step is taken back before the router hears of it, so this
- * is called before the router starts. Sheets get no history entries of their own, which every screen that closes one and
- * moves on would have to clear away. A step that the app itself has asked for passes: a sheet may open before it arrives.
+ * Lets the browser's back button close the topmost sheet. It undoes the step before the router notices, so call this before the
+ * router starts. Sheets have no history entries of their own, because every screen that closes a sheet and navigates would have
+ * to remove them. Steps that the app itself has started (`isOwnStep`) are ignored.
  */
 export function handleBrowserBack(isOwnStep: () => boolean) {
   let isReturning = false

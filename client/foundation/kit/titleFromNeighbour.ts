@@ -1,12 +1,12 @@
 import { useLayoutEffect, useRef } from 'react'
 
 /**
- * For a button that is only a sign, and on a page many times: it is heard with the words that it stands beside, "What is
- * this? Udhaar left". They are its `title`, since as a label they would be those of a field as well.
+ * Adds the text next to an icon button to its name for screen readers, such as "What is this? Udhaar left", if the page has many
+ * identical buttons. The text is set as `title`, because a label would also name the field next to it.
  */
 export function useTitleFromNeighbour(does: string) {
   const ref = useRef<HTMLButtonElement>(null)
-  // Before anybody can look: a button is never there without its name.
+  // A layout effect, so that the button always has a name.
   useLayoutEffect(() => {
     const button = ref.current!
     let words = ''
@@ -19,10 +19,10 @@ export function useTitleFromNeighbour(does: string) {
 
 const hasLetters = (text: string) => /\p{L}/u.test(text)
 
-/** In letters. */
+/** In characters. */
 const longestName = 60
 
-/** Of a whole sentence beside it only how it begins. */
+/** Uses only the beginning of a long sentence. */
 const nameOf = (words: string) =>
   words.length > longestName
     ? words
@@ -31,19 +31,19 @@ const nameOf = (words: string) =>
         .trim()
     : words
 
-/** What stands in it by itself, in no element of its own. */
+/** The text of an element without that of its children. */
 const bareWords = (box: Element) =>
   [...box.childNodes].map((node) => (node instanceof Text ? node.data : '')).join('')
 
-/** Before it, else after it. */
+/** Returns the text before the element, or else after it. */
 function wordsBeside(box: Element): string {
   const row = box.parentElement!
   if (hasLetters(bareWords(row))) return bareWords(row).trim()
-  // In a table of facts the value stands between.
+  // In a table, the row's heading names the value.
   const head = row.querySelector(':scope > [role=rowheader]')
   if (head) return head.textContent
   const all = [...row.children]
-  // Behind the last of several choices it explains them all.
+  // A button after several choices explains all of them.
   const choices = all.filter((one) => one.matches('[aria-pressed]'))
   if (choices.length > 1) return choices.slice(0, 3).map(firstWords).join(', ')
   const place = all.indexOf(box)
@@ -52,7 +52,7 @@ function wordsBeside(box: Element): string {
 
 function firstWords(part: Element): string {
   if (part.matches('h1, h2, h3')) return part.textContent
-  // What has a "?" of its own is something else, unless it is a whole part of the page with a heading.
+  // Skip neighbours with a "?" of their own, unless they are a whole section with a heading.
   if (part.querySelector('[data-help]'))
     return [...part.querySelectorAll('h1, h2, h3')].at(-1)?.textContent ?? ''
   const button = 'button[aria-labelledby]'

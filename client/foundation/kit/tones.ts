@@ -1,11 +1,11 @@
-/** A light ground with the text that can be read on it, in every look. */
+/** Light backgrounds with a text colour that is readable on them in every theme. */
 export const tints = {
   ok: 'bg-emerald-tint text-emerald-deep',
-  /** What asks for care. */
+  /** Needs attention. */
   gold: 'bg-gold-tint text-gold',
-  /** Money to get. */
+  /** Money to receive. */
   receivable: 'bg-receivable-tint text-receivable',
-  /** Money to give, and what went wrong. */
+  /** Money to pay, and errors. */
   payable: 'bg-payable-tint text-payable',
   plain: 'bg-ground text-ink',
   sell: 'bg-sell-tint text-sell',

@@ -1,23 +1,23 @@
 import { useRef, useState } from 'react'
 
 /**
- * For a field that writes its value in its own way: while it has the focus, it shows what is typed, letter for letter. To change a
- * text under the fingers takes the keyboards of many phones out of step, and hides what was understood wrong.
+ * Shows the typed text unchanged while a field has the focus, for fields that format their value. Changing the text during typing
+ * confuses the keyboards of many phones, and hides misunderstandings.
  */
 export function useTypedText(value: string) {
   const isTapped = useRef(false)
   const [typed, setTyped] = useState<{ text: string; value: string; isBegun: boolean }>()
-  // What came from elsewhere meanwhile, as by a scan, takes its place.
+  // A new value from elsewhere, for example from a scan, replaces the typed text.
   const now = typed?.value === value ? typed : undefined
   return {
     text: now?.text,
-    /** Somebody is in the midst of it: it is too early to say what is wrong. */
+    /** The user is still typing, so it is too early to report errors. */
     isBegun: now?.isBegun ?? false,
     tap() {
       isTapped.current = true
     },
     begin(field: HTMLInputElement, text: string) {
-      // Another text undoes the marking of what is to be replaced. A tap sets its own cursor.
+      // Changing the text removes the selection, so select it again. After a tap, keep the cursor where the user has placed it.
       if (field.value !== text) {
         field.value = text
         if (!isTapped.current) field.select()

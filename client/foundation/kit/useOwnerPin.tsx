@@ -5,8 +5,8 @@ import type { Write } from './Form.tsx'
 import { OwnerPinField } from './OwnerPinField.tsx'
 
 /**
- * For a write that may need the owner's PIN. Once the server has asked for it the field stays, through the next try and when
- * that fails for another reason.
+ * For a request that may need the owner's PIN. Once the server has asked for it, the field stays visible, even if the next try
+ * fails for another reason.
  */
 export function useOwnerPin({ isPending, error }: Write, help: HelpTerm) {
   const [pin, setPin] = useState('')
@@ -15,12 +15,12 @@ export function useOwnerPin({ isPending, error }: Write, help: HelpTerm) {
   const wantsPin = code === 'pin_required' || code === 'pin_wrong'
   if (wantsPin && !isAsked) setAsked(true)
   return {
-    /** What the request takes along. */
+    /** Add these fields to the request. */
     approval: pin ? { approval_pin: pin } : {},
     field: isAsked && (
       <OwnerPinField help={help} wasWrong={code === 'pin_wrong'} value={pin} onChange={setPin} />
     ),
-    /** For the form's button: what the field says already is not said twice. */
+    /** For the form's button. Errors about the PIN are left out, because its field shows them. */
     write: { isPending, error: wantsPin ? null : error },
   }
 }

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { minReasonLength } from '../../../contract/reasons.ts'
 
-/** Why something is put right or taken back: what its `TextField` needs to know, and what was typed there. */
+/** The state of a field for the reason of a correction or deletion, with the properties for its `TextField`. */
 export function useReason(shortest = minReasonLength) {
   const [value, onChange] = useState('')
   const reason = value.trim()

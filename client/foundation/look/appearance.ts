@@ -4,7 +4,7 @@ import { readRecord, writeRecord } from '../connection/localStorage.ts'
 
 export interface Look {
   theme: 'light' | 'dark' | 'system'
-  /** The design of the dashboard and the side panel. */
+  /** The layout of the dashboard and the side panel. */
   dashboardLayout: 'classic' | 'tiles' | 'simple' | 'bold'
   palette: 'modern' | 'pro' | 'navy' | 'colorful'
   accent: 'auto' | 'emerald' | 'blue' | 'violet' | 'rose' | 'orange' | 'teal'
@@ -23,7 +23,7 @@ export const appearanceDefaults: Look = {
   font: 'auto',
 }
 
-/** The main colours to choose from, with the swatch of each; theme.css gives them their effect. */
+/** The available accent colours. `theme.css` applies them. */
 export const accents: { name: Exclude<Look['accent'], 'auto'>; swatch: string }[] = [
   { name: 'emerald', swatch: '#1e6b45' },
   { name: 'blue', swatch: '#2563eb' },
@@ -35,14 +35,14 @@ export const accents: { name: Exclude<Look['accent'], 'auto'>; swatch: string }[
 
 interface Appearance extends Look {
   setTheme: (theme: Look['theme']) => void
-  /** Changes some fields and leaves the others. */
+  /** Changes some fields and keeps the others. */
   setLook: (changes: Partial<Look>) => void
   reset: () => void
 }
 
 const place = 'veltora.look'
 
-/** How the app looks on this device. Nothing of it is sent to the server. */
+/** The appearance of the app on this device. It isn't sent to the server. */
 export const useAppearance = create<Appearance>()((set) => ({
   ...appearanceDefaults,
   ...readRecord<Partial<Look>>(place),
@@ -62,13 +62,13 @@ const watchDevice = (listener: () => void) => {
 const isDark = (theme: Look['theme']) =>
   theme === 'dark' || (theme === 'system' && Boolean(darkDevice?.matches))
 
-/** Whether the screen is dark right now, by choice or because the device is. */
+/** Whether the screen is dark, because the user or the device has set it. */
 export function useIsDark(): boolean {
   const theme = useAppearance((look) => look.theme)
   return useSyncExternalStore(watchDevice, () => isDark(theme))
 }
 
-/** Puts the look on the page, now and after every change. Called once, before the first screen is drawn. */
+/** Applies the appearance to the page, now and after every change. Called once, before the first render. */
 export function applyAppearance() {
   const apply = () => {
     const { theme, palette, accent, text, corners, font } = useAppearance.getState()

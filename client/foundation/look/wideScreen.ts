@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 
-/** The breakpoint `wide` of theme.css. */
+/** The breakpoint `wide` in `theme.css`. */
 export const isWideScreen = () => window.innerWidth >= 1024
 
 function subscribe(tell: () => void) {
@@ -9,5 +9,5 @@ function subscribe(tell: () => void) {
   return () => done.abort()
 }
 
-/** For screens that are put together differently at a desk. Where classes are enough, take `wide:`. */
+/** For screens with a different structure on wide screens. If different classes are enough, use `wide:`. */
 export const useIsWideScreen = () => useSyncExternalStore(subscribe, isWideScreen)

@@ -14,7 +14,7 @@ const bottomNavItems = (lines: TradeLines) =>
     { to: '/more', label: 'nav.more', icon: Ellipsis },
   ] as const
 
-/** The five places a thumb reaches on a phone. */
+/** The navigation at the bottom of a phone's screen. */
 export function BottomNav() {
   const { pick, ur } = useUiLanguage()
   return (

@@ -1,6 +1,6 @@
 import { type Language, languageNames, switchLanguage, uiLanguages, useLanguage } from '../text/translator.ts'
 
-/** In the same order in every language: whoever can't read the page finds his button where it was. */
+/** Switches the language. The order of the buttons never changes, so that somebody who can't read the page finds his language. */
 export function LanguageSwitch({ labels = languageNames }: { labels?: Record<Language, string> }) {
   const current = useLanguage()
   return (
@@ -12,7 +12,8 @@ export function LanguageSwitch({ labels = languageNames }: { labels?: Record<Lan
           lang={language === 'ur' ? 'ur' : 'en'}
           aria-pressed={language === current}
           onClick={() => switchLanguage(language)}
-          // In the device's own Urdu letters until Urdu is chosen: four of them are not worth loading Nastaliq.
+          // Use the device's own font for the word "اردو" until Urdu is chosen, because the Urdu font is too large to load for
+          // one word.
           className={`choice h-10 rounded-full border-0 px-3 text-[0.8125rem] leading-none font-semibold ${language !== 'ur' ? 'font-sans' : current === 'ur' ? 'font-urdu' : 'font-[system-ui]'}`}
         >
           {labels[language]}

@@ -10,7 +10,7 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 import { barItemClass } from './barItem.ts'
 import { useThemeSwitch } from './themeSwitch.ts'
 
-/** The signed-in user: who he is, his shop, and the way out. */
+/** The menu of the signed-in user: his name, his shop, and signing out. */
 export function ProfileMenu() {
   const { pick } = useUiLanguage()
   const user = useSession((session) => session.me?.user)
@@ -136,7 +136,7 @@ function Initials({ user, className }: { user: MeUser; className: string }) {
     <span
       dir="ltr"
       aria-hidden="true"
-      // A picture of the user, not a word of the button that it stands in.
+      // Drawn by CSS, so that the letters aren't part of the button's name.
       data-initials={initialsOf(user.name || user.phone)}
       className={`grid shrink-0 place-items-center rounded-full bg-emerald font-bold text-white before:content-[attr(data-initials)] ${className}`}
     />
@@ -149,7 +149,7 @@ export function initialsOf(name: string): string {
   return words.map((word) => [...word][0]?.toUpperCase()).join('') || '?'
 }
 
-/** The arrow keys walk through the open menu. Escape, Tab and a press beside it close it. */
+/** Handles the keyboard in the open menu: the arrow keys move through it, and Escape, Tab or a tap outside close it. */
 function useMenu(open: boolean, place: RefObject<HTMLElement | null>, close: () => void) {
   const press = useEffectEvent((event: Event) => {
     if (!place.current?.contains(event.target as Node)) close()

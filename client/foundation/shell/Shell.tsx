@@ -15,7 +15,7 @@ import { LanguageSheet } from './LanguageSheet.tsx'
 import { SidePanel } from './SidePanel.tsx'
 import { TopBar } from './TopBar.tsx'
 
-/** The frame of every signed-in screen. What must live once for the whole app lives here. */
+/** The frame of every screen after signing in. Components that must exist only once in the app belong here. */
 export function Shell() {
   const { pathname } = useLocation()
   const { dir } = useUiLanguage()
@@ -49,21 +49,21 @@ export function Shell() {
   )
 }
 
-/** F2 to F10 open the shop's jobs, also while a field has the focus; an open sheet has the keys to itself. */
+/** The keys F2 to F10 open the main screens, even while a field has the focus. They do nothing while a sheet is open. */
 function useFunctionKeys(main: RefObject<HTMLElement | null>) {
   const navigate = useNavigate()
   const { pathname } = useLocation()
   const jobs = useShopJobs()
   const press = useEffectEvent((event: KeyboardEvent) => {
-    // The browser's autofill sends key events that name no key.
+    // Check `fkey`, because the browser's autofill sends key events without a key.
     const job = jobs.find(({ fkey }) => fkey && fkey === event.key)
     if (!job) return
-    // Also over a sheet, or the browser's own search would jump up.
+    // Also prevent the default while a sheet is open: F3 would open the browser's own search.
     event.preventDefault()
     if (isSheetOpen()) return
     if (job.to === pathname) focusFirstControl(main.current!)
     else bufferTypedKeys(main.current!, job.to)
-    // Also where one is already: on the receipts of a sale, or in the middle of an edit, it means the next one.
+    // Navigate even if this screen is already open: after a sale or during an edit, the key starts a new one.
     navigate(job.to)
   })
   useEffect(() => {
@@ -74,7 +74,7 @@ function useFunctionKeys(main: RefObject<HTMLElement | null>) {
   }, [])
 }
 
-// Lists and wizards need the room; forms and single records read better narrow.
+// Lists and wizards use the full width. Forms and single records are easier to read if they are narrow.
 const widePaths = [
   '/sale/new',
   '/stock',

@@ -7,7 +7,7 @@ import { useVisibilityFilter } from '../visibility.ts'
 import { jobColours, shopSection, useShopJobs } from './jobs.ts'
 import { panelDesign } from './panelDesigns.ts'
 
-/** The way to everything on wide screens: the dashboard, the jobs with their keys, the shop's books. */
+/** The navigation on wide screens: the home screen, the main screens with their keys, and the books. */
 export function SidePanel() {
   const { pick, cls, ur, dir } = useUiLanguage()
   const layout = useAppearance((look) => look.dashboardLayout)

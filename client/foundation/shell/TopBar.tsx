@@ -10,7 +10,7 @@ import { ProfileMenu } from './ProfileMenu.tsx'
 import { useSlidingBar } from './slidingBar.ts'
 import { useThemeSwitch } from './themeSwitch.ts'
 
-/** The shop's name, and what is wanted from anywhere. Very narrow phones get two rows. */
+/** The bar at the top with the shop's name and the global actions. On very narrow phones it has two rows. */
 export function TopBar({ onLanguage }: { onLanguage: () => void }) {
   const bar = useRef<HTMLElement>(null)
   useSlidingBar(bar)
@@ -44,7 +44,7 @@ function ShopName() {
   const shop = useActiveShop()
   return (
     <Link to="/" className="w-full min-w-0 pt-1 @bar:w-auto @bar:flex-1">
-      {/* In its own direction, or a long Latin name would lose its beginning on the Urdu screens. */}
+      {/* The direction follows the name: on Urdu screens, a long English name would otherwise lose its beginning. */}
       <span
         dir="auto"
         className={`line-clamp-2 w-fit max-w-full font-extrabold break-words ${

@@ -1,15 +1,15 @@
 import { focusFirstField, isPassiveFocus } from '../kit/index.ts'
 import { holdScansForNextScreen } from '../scan/index.ts'
 
-/** Longer than a screen takes on a slow line: whoever still types then means something else. */
+/** In milliseconds. If the screen takes longer to open, the typed keys are discarded. */
 const patience = 5000
 
-/** In milliseconds a key. */
+/** In milliseconds per key. Anything faster is a barcode scanner. */
 const fastestHand = 40
 
 let stopEarlier = () => {}
 
-/** Typing can begin at once; where a screen has nothing to type, Enter presses its first button (`data-begins`). */
+/** Focuses the first field of a screen. If it has none, focuses its first button (`data-begins`), so that Enter presses it. */
 export function focusFirstControl(main: HTMLElement) {
   focusFirstField(main)
   const focused = document.activeElement
@@ -18,8 +18,8 @@ export function focusFirstControl(main: HTMLElement) {
 }
 
 /**
- * After a function key the next screen's first field has the focus, and gets what was typed while the screen was on its
- * way. So does the screen with what was scanned.
+ * After a function key, collects what the user types or scans until the new screen has opened, and passes it on: typed text to
+ * the first field, and scans to the screen.
  */
 export function bufferTypedKeys(main: HTMLElement, to: string) {
   stopEarlier()
@@ -37,18 +37,18 @@ export function bufferTypedKeys(main: HTMLElement, to: string) {
   }
   const arrive = () => {
     if (main.firstElementChild === left || main.querySelector('[data-loading]')) return
-    // It had no field, and the user has gone on: what he typed there was not for the search of this one.
+    // The user has opened yet another screen, so the typed text isn't for this one.
     if (window.location.pathname !== to) return giveUp()
-    // A moment later its own listening has begun.
+    // Wait until the new screen listens for scans.
     setTimeout(screenIsHere, 100)
     focusFirstControl(main)
     const field = document.activeElement
     if (!(field instanceof HTMLInputElement) || !main.contains(field)) return
     stop()
-    // The beginning of a code that is still being scanned goes its own way, and may not stay in the search.
+    // Fast keys come from a scanner. Its code is handled as a scan, so don't write its beginning into the field.
     const isScan = typed.length > 2 && (last - first) / (typed.length - 1) < fastestHand
     if (!typed || isScan) return
-    // Past React's own setter, which would take the value for one that it knows already.
+    // Set the value without React's own setter, or React would ignore the change.
     Reflect.set(HTMLInputElement.prototype, 'value', field.value + typed, field)
     field.dispatchEvent(new Event('input', { bubbles: true }))
   }
@@ -59,7 +59,7 @@ export function bufferTypedKeys(main: HTMLElement, to: string) {
   watching.observe(main, { childList: true, subtree: true })
   const done = new AbortController()
   window.addEventListener('keydown', keep, { signal: done.signal })
-  // A scanner types too, and its code has gone its own way.
+  // A scanner types its code as keys too. The scan was handled, so forget them.
   window.addEventListener('scan', forget, { signal: done.signal })
   const tired = setTimeout(() => giveUp(), patience)
   function giveUp() {

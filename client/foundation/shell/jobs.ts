@@ -33,18 +33,18 @@ export interface ShopJob extends Visibility {
   icon: LucideIcon
   colours: keyof typeof jobColours
   fkey?: string
-  /** Shown on the home page, but not in the side panel. */
+  /** Shown on the home screen, but not in the side panel. */
   homeOnly?: true
 }
 
 export interface JobColours {
-  /** The ground of a tile, with its text. */
+  /** Classes for the background and text of a tile. */
   tile: string
-  /** The icon where it stands alone. */
+  /** Classes for an icon without a tile. */
   icon: string
 }
 
-/** Jobs of one kind share their colours. */
+/** The colours of the main screens. Screens of one kind share them. */
 export const jobColours = {
   sell: { tile: 'bg-sell-tint text-sell', icon: 'text-sell' },
   buy: { tile: 'bg-buy-tint text-buy', icon: 'text-buy' },
@@ -55,7 +55,7 @@ export const jobColours = {
   expense: { tile: 'bg-expense-tint text-expense', icon: 'text-expense' },
 } satisfies Record<string, JobColours>
 
-/** What a shop does all day: the side panel, the home page and the function keys show this one table. */
+/** The main screens of a shop's daily work. The side panel, the home screen and the function keys all use this table. */
 export const shopJobs: ShopJob[] = [
   {
     id: 'sell',
@@ -100,14 +100,14 @@ export const shopJobs: ShopJob[] = [
   { id: 'expense', to: '/expenses', label: 'counter.expense', icon: Wallet, colours: 'expense', fkey: 'F8' },
 ]
 
-/** A job as the way on from an empty list. */
+/** The link that an empty list offers to create its first entry. */
 export const emptyListAction = (id: 'sell' | 'addStock') => shopJobs.find((job) => job.id === id)!
 
-/** Where a shop keeps its goods: one that trades no devices has its accessories alone. */
+/** The page with the shop's stock. A shop that sells no devices has only accessories. */
 export const stockLink = (lines: TradeLines) =>
   lines.devices ? { to: '/stock/summary', icon: DeviceIcon } : { to: '/accessories', icon: Headphones }
 
-/** The jobs of the shop being worked in. */
+/** The main screens that the user may see in the active shop. */
 export function useShopJobs(): ShopJob[] {
   const place = stockLink(useTradeLines())
   return shopJobs
@@ -121,7 +121,7 @@ interface ShopPage extends Visibility {
   icon: LucideIcon
 }
 
-/** The shop's books, reports and administration, below the jobs of the side panel. */
+/** The books, reports and administration, listed below the main screens in the side panel. */
 export const shopSection: ShopPage[] = [
   { to: '/parties', label: 'party.title', icon: Users },
   { to: '/audit', label: 'audit.title', icon: ClipboardCheck, roles: managers },

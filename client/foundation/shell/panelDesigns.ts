@@ -1,7 +1,7 @@
 import type { Look } from '../look/appearance.ts'
 import type { JobColours } from './jobs.ts'
 
-/** How one design of the side panel draws its parts, in classes. */
+/** The CSS classes of one design of the side panel. */
 interface PanelDesign {
   panel: string
   home: string
@@ -101,5 +101,5 @@ const bold: PanelDesign = {
 
 const designs: Record<Look['dashboardLayout'], PanelDesign> = { classic, tiles, simple, bold }
 
-/** The chosen design; a name that a later version may have left on the device draws the classic one. */
+/** Returns the chosen design. Falls back to the classic one if a later version has stored an unknown name on this device. */
 export const panelDesign = (layout: Look['dashboardLayout']) => designs[layout] ?? classic

@@ -1,15 +1,15 @@
 import { type RefObject, useEffect } from 'react'
 
-/** So far the page moves one way before the bar follows: a resting thumb is never quite still. */
+/** In pixels. The bar ignores shorter movements, because a resting thumb moves slightly. */
 const slack = 24
 
 /**
- * On a phone the top bar leaves while the user reads on, and comes back as soon as he scrolls up a little. `--bar` says
- * how much of the screen's top it covers, for what stays below it, and `--head` how much it covers when it is there.
+ * Hides the top bar on a phone while the user scrolls down, and shows it again when he scrolls up a little. For elements below
+ * it, `--bar` is the height that the bar covers now, and `--head` its full height.
  */
 export function useSlidingBar(bar: RefObject<HTMLElement | null>) {
   useEffect(() => {
-    // Kept: it may be told of its size once more when it is gone already.
+    // Keep a reference, because the size may be reported once more after the bar was removed.
     const box = bar.current!
     const { style } = document.documentElement
     let turnedAt = window.scrollY

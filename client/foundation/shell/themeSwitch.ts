@@ -1,7 +1,10 @@
 import { Moon, Sun } from 'lucide-react'
 import { useAppearance, useIsDark } from '../look/appearance.ts'
 
-/** Names the other theme and changes to it. One that followed the device is fixed from then on. */
+/**
+ * Returns the label, icon and action to switch between the light and the dark theme. After that, the theme no longer follows the
+ * device.
+ */
 export function useThemeSwitch() {
   const dark = useIsDark()
   const setTheme = useAppearance((look) => look.setTheme)

@@ -22,12 +22,12 @@ import { RunningAmount } from '../RunningAmount.tsx'
 
 interface Props {
   account: CashAccount
-  /** Only the owner changes accounts. */
+  /** `undefined`: the user may not edit accounts. Only owners may. */
   onEdit: (() => void) | undefined
   onClose: () => void
 }
 
-/** What came into an account and went out of it, with the balance after each entry. */
+/** Lists the entries of a money account, with the balance after each. */
 export function AccountBookSheet({ account, onEdit, onClose }: Props) {
   const { pick } = useUiLanguage()
   const remove = useShopMutation('DELETE', () => `/api/v1/ledger/accounts/${account.id}`)
@@ -95,7 +95,7 @@ function Entry({ row }: { row: BookRow }) {
       whole
       voided={row.reversed && 'del.deleted'}
       title={
-        // Begun by its number, it would run from the left in Urdu too.
+        // Set the direction. Otherwise an Urdu text that begins with a number would run from left to right.
         <span dir={dir}>
           <Facts>{pick({ en: row.memo ?? '—', ur: row.memo_ur }).split(' · ')}</Facts>
         </span>

@@ -29,7 +29,7 @@ const kinds = openedAccountKinds.map((value) => ({
 }))
 
 interface AddProps {
-  /** What was typed waits for the next opening, until it is saved. */
+  /** What the user has typed. It is still there when the sheet is opened again, until the account is saved. */
   values: NewAccount
   onChange: (values: NewAccount) => void
   onClose: () => void
@@ -100,7 +100,7 @@ export function EditAccountSheet({ account, onClose }: { account: CashAccount; o
   const change = useShopMutation('PATCH', () => `/api/v1/ledger/accounts/${account.id}`)
   const name = typed.trim()
   const save = () => {
-    // A name that wasn't touched stays as it is in both languages.
+    // If the name wasn't edited, send the saved one. The displayed name may be the Urdu one, and would replace the English name.
     const changes = { name: name === shown ? account.name : name, opening_balance: Number(opening) }
     change.mutate(changedFields(changes, opened), { onSuccess: onClose })
   }

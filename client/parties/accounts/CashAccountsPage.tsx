@@ -24,7 +24,7 @@ import { MoveMoneySheet } from './MoveMoneySheet.tsx'
 
 type Sheet = { name: 'add' | 'move' } | { name: 'book' | 'edit'; account: CashAccount }
 
-/** Where the shop's money is: drawers, banks, wallets, and what is on its way. */
+/** Lists where the shop's money is: cash drawers, banks, wallets, and money that is still on its way. */
 export function CashAccountsPage() {
   const { pick } = useUiLanguage()
   const { data: accounts, error, refetch } = useCashAccountsQuery()
@@ -65,7 +65,7 @@ export function CashAccountsPage() {
                   </Facts>
                 }
                 right={<MoneyAmount value={account.balance} tone="ink" />}
-                // The others have no book to open.
+                // Only owners and managers may see the entries of an account.
                 onClick={mayMove ? () => setSheet({ name: 'book', account }) : undefined}
               />
             ))}
@@ -109,7 +109,10 @@ export function CashAccountsPage() {
   )
 }
 
-/** A cheque that was paid out and not yet cashed leaves its holding account below zero: that is as it should be. */
+/**
+ * Whether an account has a negative balance that needs a correction. For cheques a negative balance is normal: the shop has paid
+ * with a cheque that isn't cashed yet.
+ */
 const isBelowZero = ({ balance, kind }: CashAccount) =>
   balance < 0 && kind !== 'cheque' && kind !== 'remittance'
 

@@ -7,7 +7,7 @@ import { formatDate } from '../../foundation/format/index.ts'
 import { CardList, Facts, ListRow, MoneyAmount, RowName, Section } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
-/** The last moves between the shop's own accounts. */
+/** Lists the latest transfers between the shop's own accounts. */
 export function MoneyMoved() {
   const { data: moves } = useShopQuery('/api/v1/ledger/transfers?limit=20')
   if (!moves?.length) return null
@@ -27,7 +27,7 @@ function MoveRow({ move }: { move: AccountTransfer }) {
   const id = useId()
   const undo = useShopMutation('POST', () => `/api/v1/ledger/groups/${move.id}/reverse`)
   const names = (
-    // In the screen's direction, whatever the names are written in: else the arrow points at where the money came from.
+    // Use the direction of the screen, whatever the language of the names. Otherwise the arrow would point to the wrong account.
     <span id={`${id}way`} dir={dir}>
       <bdi>{pick({ en: move.from_name, ur: move.from_name_ur })}</bdi> {ur ? '←' : '→'}{' '}
       <bdi>{pick({ en: move.to_name, ur: move.to_name_ur })}</bdi>
@@ -54,7 +54,7 @@ function MoveRow({ move }: { move: AccountTransfer }) {
       }
       actions={
         !move.reversed && (
-          // Money often goes the same way twice a day.
+          // Screen readers need the day and the amount too, because money is often moved between the same accounts twice a day.
           <RowName value={`${id}way ${id}day ${id}amount`}>
             <RowActions
               title="del.undoTransfer"

@@ -26,7 +26,7 @@ import type { Side } from '../khata/SideTile.tsx'
 import { GroupSheet } from './GroupSheet.tsx'
 import { bothSides, groupTitle, sides } from './words.ts'
 
-/** What exactly is still open, by phone or by person, and the way to settle each amount. */
+/** Lists every open amount, grouped by phone or by party. The user can pay or collect each amount here. */
 export function BalancesPage() {
   const { pick } = useUiLanguage()
   const [params] = useSearchParams()
@@ -91,7 +91,7 @@ export function BalancesPage() {
       </Columns>
       {opened && (
         <GroupSheet
-          // Paid off, it leaves the list while its receipt is still on the screen.
+          // A group that was fully paid is no longer in the list. Show it with empty amounts, because its receipt is still open.
           group={
             data?.groups.find(({ key }) => key === opened.key) ?? { ...opened, get: 0, give: 0, items: [] }
           }
@@ -102,7 +102,10 @@ export function BalancesPage() {
   )
 }
 
-/** Why the khata page shows less, where it does. */
+/**
+ * Explains why the totals on the khata page are lower, if they are: there, what a party owes and what the shop owes him are
+ * offset.
+ */
 function OnTheKhatas({ totals }: { totals: OpenBalances['totals'] }) {
   const { pick, cls } = useUiLanguage()
   const { data: khatas } = useDashboardQuery()
@@ -123,7 +126,7 @@ interface RowProps {
 
 function GroupRow({ group, namesPeople, onOpen }: RowProps) {
   const { pick, cls, dir } = useUiLanguage()
-  // What belongs to no phone stands under its party's name already.
+  // Don't repeat the party's name: amounts that belong to no phone already have it as their title.
   const names = namesPeople
     ? group.parties.map(({ name }) => name).filter((name) => name !== group.label)
     : []
@@ -131,7 +134,7 @@ function GroupRow({ group, namesPeople, onOpen }: RowProps) {
   return (
     <ListRow
       whole={names.length < 3}
-      // Its Urdu name begins with "IMEI", which would turn it round.
+      // Set the direction. The Urdu title begins with "IMEI", so it would otherwise run from left to right.
       title={group.key === 'unallocated' ? <span dir={dir}>{pick(groupTitle(group))}</span> : group.label}
       sub={
         (group.sub || people) && (

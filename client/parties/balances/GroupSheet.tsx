@@ -22,13 +22,14 @@ import type { BillTarget } from '../payments/billTargets.ts'
 import { PaymentForm } from '../payments/PaymentForm.tsx'
 import { bothSides, groupTitle, sides, sourceLabel } from './words.ts'
 
-/** The bills of several phones may be thousands. */
+/** The number of amounts that are shown at a time. A group can have thousands. */
 const batch = 40
 
-/** The open amounts of one phone or person. The money form lies over it while one of them is settled. */
+/** Lists the open amounts of one phone or party. Settling one opens the payment form in a second sheet. */
 export function GroupSheet({ group, onClose }: { group: BalanceGroup; onClose: () => void }) {
   const [shown, setShown] = useState(batch)
-  // Read anew: the form shows his balance as it is now, and how much of the bill it covers.
+  // Load the party and the bill again, because the payment form needs the present balance and how much of the bill it already
+  // covers.
   const settling = useMutation({
     mutationFn: async (item: BalanceItem) => ({
       party: await apiGet(`/api/v1/parties/${item.party_id}`),
@@ -101,10 +102,10 @@ function SettleSheet({ item, party, aim, onClose, onDone }: SettleProps) {
   )
 }
 
-/** How the money is to be booked, so that it lowers this amount and no other. */
+/** Returns the options with which the payment form pays exactly this amount, and no other. */
 async function aimAt({ source, other_kind, source_id, no, direction, amount }: BalanceItem) {
   if (other_kind === 'lending') return { lending: true }
-  // Left to itself, money pays old balances before any bill.
+  // A payment without options pays old balances before any bill.
   if (other_kind === 'old_balance') return {}
   const document_type = direction === 'get' ? 'invoice' : 'purchase'
   if (source !== document_type || !source_id) return { noAllocation: true }

@@ -10,26 +10,26 @@ import { type CnicReading, isPast } from './parseCnicText.ts'
 
 interface Props {
   onRead: (reading: CnicReading) => void
-  /** At once: reading it takes a while, and may fail. */
+  /** Called as soon as the photo is taken: reading it takes a while and may fail. */
   onPhoto?: (photo: File) => void
-  /** What it fills in, where that is not the name and the number. */
+  /** Explains what the photo fills in. Default: the name and the number. */
   hint?: TextValue
 }
 
 const reading = { mutationKey: ['cnic-photo'] }
 
-/** What is saved without a CNIC waits for the number. */
+/** Whether a card is being read. Forms without a CNIC wait for its number before they save. */
 export const useIsReadingCnic = () => useIsMutating(reading) > 0
 
-/** Takes a photo of the front of an identity card and gives what stands on it. */
+/** Takes a photo of the front of an identity card, reads the details, and passes them to `onRead`. */
 export function CnicPhotoReader({ onRead, onPhoto, hint = 'cnicScan.hint' }: Props) {
   const { pick } = useUiLanguage()
   const canAskServer = useAiStatusQuery().data?.reads_photos ?? false
   const input = useRef<HTMLInputElement>(null)
-  /** From 0 to 1 while a card is being read. */
+  /** The progress of the reading, from 0 to 1. */
   const [progress, setProgress] = useState(0)
   const [note, setNote] = useState<'none' | 'failed' | 'expired'>()
-  // Held together, or Urdu would turn the sign to the other side.
+  // Isolate the percentage. Otherwise Urdu text would move the percent sign to the other side.
   const percent = `\u2066${Math.round(progress * 100)}%\u2069`
 
   const { mutate: read, isPending: isReading } = useMutation({
@@ -41,12 +41,13 @@ export function CnicPhotoReader({ onRead, onPhoto, hint = 'cnicScan.hint' }: Pro
       else if (card.expired) setNote('expired')
       onRead(card)
     },
-    // Without internet the program that reads cards may not be here yet: a better photo would not help.
+    // This error has its own text, because another photo wouldn't help: without internet, the text recognition may not be loaded
+    // yet.
     onError: () => setNote('failed'),
   })
   const photoChosen = ({ target }: ChangeEvent<HTMLInputElement>) => {
     const photo = target.files?.[0]
-    // Or choosing the same photo again would change nothing.
+    // Reset the field. Otherwise choosing the same photo again would not trigger a change event.
     target.value = ''
     if (!photo) return
     setNote(undefined)
@@ -78,7 +79,7 @@ export function CnicPhotoReader({ onRead, onPhoto, hint = 'cnicScan.hint' }: Pro
       />
       {note && <Alert kind={note === 'expired' ? 'error' : 'info'} text={`cnicScan.${note}`} />}
       {!note && (
-        // Only unseen while a card is read: the fields below keep their place.
+        // Hide the hint while a card is read, but keep its space, so that the fields below don't move.
         <div className={`flex items-center gap-1.5 ${isReading ? 'invisible' : ''}`}>
           <Text text={hint} size="sm" tone="muted" />
           <HelpButton term="purchase.cnicScan" size="sm" />
@@ -88,7 +89,7 @@ export function CnicPhotoReader({ onRead, onPhoto, hint = 'cnicScan.hint' }: Pro
   )
 }
 
-/** What the server reads; nothing when it can't. */
+/** Lets the server read the photo. Returns `undefined` if the server can't. */
 async function askServer(photo: File): Promise<CnicReading | undefined> {
   const answer = await readPhotoWithAi(photo, 'cnic').catch(() => undefined)
   if (!answer) return

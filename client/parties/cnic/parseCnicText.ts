@@ -1,7 +1,7 @@
 import { localDate } from '../../foundation/format/index.ts'
 import { currentTranslator } from '../../foundation/text/translator.ts'
 
-/** What was read on an identity card. Dates are written DD.MM.YYYY. */
+/** The details read from an identity card. Dates have the form DD.MM.YYYY. */
 export interface CnicReading {
   cnic?: string | undefined
   name?: string | undefined
@@ -14,8 +14,8 @@ export interface CnicReading {
 }
 
 /**
- * Finds a card's data in the text that was recognised on its front. That text is full of slips, and labels and values
- * come in any order: so the number is known by its form, the names by their place, and the dates by their order.
+ * Finds the details of a card in the recognised text of its front. The text contains many errors, and its labels and values are
+ * in no fixed order. So the number is recognised by its format, names by their position, and dates by their order.
  */
 export function parseCnicText(text: string, now = new Date()): CnicReading {
   const { cnic, rest } = takeNumber(fixDigits(text))
@@ -35,14 +35,14 @@ const loose = /(?:^|\D)(\d{5}) *[-–—~]? *(\d{7}) *[-–—~]? *(\d)(?!\d)/
 function takeNumber(text: string) {
   const found = dashed.exec(text) ?? loose.exec(text)
   if (!found) return { rest: text }
-  // Taken out, so that its digits are not read as a date.
+  // Remove the number from the text, so that its digits aren't read as a date.
   return { cnic: found.slice(1).join('-'), rest: text.replace(found[0], ' ') }
 }
 
 const fatherLabel = /(father|husband) *name/i
 
 function findNames(lines: string[]) {
-  // "Father Name" holds the holder's label too, and what follows it on its line is the father's.
+  // Remove the father's label and name first, because "Father Name" also contains the label "Name".
   const ownLines = lines.map((line) => line.replace(/\b(father|husband) name\b.*?(?=\bname\b|$)/gi, ''))
   const name = nameAfterLabel(ownLines, /\bname\b/i)
   const fatherName = nameAfterLabel(lines, fatherLabel)
@@ -50,7 +50,7 @@ function findNames(lines: string[]) {
   return { name, fatherName: nameBelow(lines, name) }
 }
 
-/** The first name that stands after a label, or on one of the two lines below it. */
+/** Returns the first name after a label, on the same line or one of the next two. */
 export function nameAfterLabel(lines: string[], label: RegExp): string | undefined {
   for (const [i, line] of lines.entries()) {
     const found = label.exec(line)
@@ -61,7 +61,7 @@ export function nameAfterLabel(lines: string[], label: RegExp): string | undefin
   }
 }
 
-/** Where the father's label could not be read, his name is the next one below the holder's. */
+/** Finds the father's name if his label is unreadable: the next name below the holder's. */
 function nameBelow(lines: string[], name: string): string | undefined {
   const place = lines.findIndex((line) => nameRun(line) === name)
   for (const line of lines.slice(place + 1, place + 4)) {
@@ -71,7 +71,7 @@ function nameBelow(lines: string[], name: string): string | undefined {
   }
 }
 
-/** Words of the card itself, which are nobody's name. */
+/** Words that are printed on every card, and so can't be names. */
 const nameStopWords = new Set(
   'name father husband gender country stay identity number date birth issue expiry pakistan islamic republic national card holder signature'.split(
     ' ',
@@ -80,7 +80,7 @@ const nameStopWords = new Set(
 const isNameWord = (word: string) =>
   /^([A-Z][a-z]{2,}|[A-Z]{3,})$/.test(word) && /[aeiou]/i.test(word) && !nameStopWords.has(word.toLowerCase())
 
-/** The longest run of at least two words that look like a name. */
+/** Returns the longest sequence of at least two words that look like names. */
 export function nameRun(line: string): string | undefined {
   let longest: string[] = []
   let run: string[] = []
@@ -102,7 +102,10 @@ const findDates = (text: string) => [
   ),
 ]
 
-/** The earliest is the birth of a grown-up; of the others the latest is the expiry and the one before it the issue. */
+/**
+ * Assigns the dates of a card. The earliest is the date of birth if it is at least 18 years ago. Of the others, the latest is the
+ * expiry date, and the one before it the date of issue.
+ */
 function sortDates(dates: string[], now: Date) {
   const sorted = [...dates].sort((a, b) => dayOf(a).localeCompare(dayOf(b)))
   const today = localDate(0, now)
@@ -117,11 +120,11 @@ function sortDates(dates: string[], now: Date) {
 
 const dayOf = (date: string) => date.split('.').reverse().join('-')
 
-/** Whether the day, written DD.MM.YYYY, began before now. A day in any other form did not. */
+/** Whether a day is today or earlier. Returns false for a text that doesn't have the form DD.MM.YYYY. */
 export const isPast = (date: string, now = new Date()) =>
   /^\d\d\.\d\d\.\d{4}$/.test(date) && dayOf(date) <= localDate(0, now)
 
-/** What is kept of a reading in the person's notes. */
+/** Summarizes a card for the party's notes. */
 export function cnicNoteLine({ fatherName, dob, expiry, expired }: CnicReading): string {
   const text = currentTranslator()
   return [

@@ -3,7 +3,7 @@ import workerAddress from 'tesseract.js/dist/worker.min.js?url'
 import coreAddress from 'tesseract.js-core/tesseract-core-simd-lstm.wasm.js?url'
 import { type CnicReading, parseCnicText } from './parseCnicText.ts'
 
-/** Reads the photo of a card without a server. `onProgress` hears how much of the text is recognised, from 0 to 1. */
+/** Reads the photo of an identity card on the device, without the server. `onProgress` receives the progress, from 0 to 1. */
 export async function readCnicOnDevice(
   photo: Blob,
   onProgress: (share: number) => void,
@@ -19,7 +19,7 @@ export async function readCnicOnDevice(
   }
 }
 
-/** Megabytes of program and language data, loaded when the first card is read, and from our own server only. */
+/** Loads the text recognition when the first card is read, because it is several megabytes. It comes from our own server only. */
 async function startRecogniser(onProgress: (share: number) => void) {
   const { createWorker, OEM } = await import('tesseract.js')
   return new Promise<Awaited<ReturnType<typeof createWorker>>>((resolve, reject) => {
@@ -27,16 +27,16 @@ async function startRecogniser(onProgress: (share: number) => void) {
       workerPath: workerAddress,
       workerBlobURL: false,
       corePath: coreAddress,
-      // It adds a file's name to the path of a folder. Behind the "#" that changes nothing.
+      // The library appends a file name to this path. After a `#`, the appended name has no effect.
       langPath: `${englishAddress}#`,
       logger: ({ status, progress }) => status === 'recognizing text' && onProgress(progress),
-      // The worker's own promise stays open for good when the language data can't be loaded.
+      // Reject here, because the promise of `createWorker` never settles if the language data can't be loaded.
       errorHandler: reject,
     }).then(resolve, reject)
   })
 }
 
-/** A copy in black and white, in which the card's pattern no longer lies under its letters. */
+/** Returns a black-and-white copy of the photo, without the pattern behind the text of the card. */
 export async function prepareCnicImage(photo: Blob): Promise<Blob> {
   const picture = await createImageBitmap(photo)
   const scale = Math.min(2, 2000 / picture.width)
@@ -55,7 +55,7 @@ export async function prepareCnicImage(photo: Blob): Promise<Blob> {
   }
   pen.putImageData(image, 0, 0)
   const copy = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'))
-  // Safari counts the canvases that lie about unused, and soon gives no more: this one is let go at once.
+  // Free the memory of the canvas now: Safari also counts unused canvases, and soon refuses new ones.
   canvas.width = 0
   if (!copy) throw new Error('The picture is too large for this device')
   return copy

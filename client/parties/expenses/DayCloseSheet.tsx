@@ -21,20 +21,23 @@ import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 interface Props {
-  /** As typed. */
+  /** The counted amount, as typed. */
   counted: string
   onCount: (counted: string) => void
   onClosed: (day: DayClose) => void
   onClose: () => void
 }
 
-/** At night the cash is counted and kept beside what should be there. Once a day. */
+/**
+ * Closes the day: the user counts the cash in the drawer, and the count is saved with the expected amount. Each day is closed
+ * once.
+ */
 export function DayCloseSheet({ counted, onCount, onClosed, onClose }: Props) {
   const { data: drawer, error, refetch } = useDrawerOfOneDay()
   const closeDay = useShopMutation('POST', () => '/api/v1/expenses/day-close')
-  /** What the drawer should have held when a count was refused, since other tills have sold meanwhile. */
+  /** The expected amount at the time of a refused count. It is outdated, because another till has moved cash since. */
   const [before, setBefore] = useState<number>()
-  // A closed day stays as it was counted. What came in since belongs to the drawer, and is on the page.
+  // A closed day shows the figures of its count. Cash that came in later is only shown on the page behind this sheet.
   const kept = drawer?.close ?? drawer
   function save() {
     const { date, expected, drawer_token } = drawer!
@@ -108,7 +111,7 @@ export function DayCloseSheet({ counted, onCount, onClosed, onClose }: Props) {
                 value={counted}
                 onChange={onCount}
               />
-              {/* Its room is kept, or the sheet would jump under the first digit. */}
+              {/* Reserve the space of the difference, so that the sheet doesn't grow when the first digit is typed. */}
               <div className={counted ? '' : 'invisible'}>
                 <KeyValueRow
                   k="expense.difference"
@@ -133,13 +136,13 @@ export function DayCloseSheet({ counted, onCount, onClosed, onClose }: Props) {
   )
 }
 
-/** The drawer as it is now, but always of the day with which the sheet began: the night may end while the cash is counted. */
+/** Reads the cash drawer as it is now, always for the day on which the sheet was opened: midnight may pass during the count. */
 function useDrawerOfOneDay() {
   const now = useShopQuery('/api/v1/expenses/day-close/preview')
   const { refetch } = now
   const [day, setDay] = useState<Day>()
   useEffect(() => {
-    // Other tills went on since the page was opened, and what it still shows may be last night's.
+    // Load the data again: the page may be open since last night, and other tills have moved cash since.
     void refetch().then(({ isSuccess, data }) => isSuccess && setDay(data.date))
   }, [refetch])
   const ofDay = useShopQuery(day ? `/api/v1/expenses/day-close/preview?date=${day}` : null, {
@@ -149,7 +152,7 @@ function useDrawerOfOneDay() {
   return ofDay.data ? ofDay : now
 }
 
-/** Words say on which side it is, so it has no sign. */
+/** Shows the difference without a sign, because the text says whether cash is missing or left over. */
 function Difference({ value }: { value: number }) {
   const { pick } = useUiLanguage()
   return (
@@ -159,7 +162,10 @@ function Difference({ value }: { value: number }) {
   )
 }
 
-/** The books still expect what an earlier count did not find, so it comes back each evening until somebody puts it right. */
+/**
+ * Explains a difference that an earlier count has already found. It appears again every evening until somebody corrects the
+ * books.
+ */
 function OldDifference({
   day: { old_difference, corrected_difference: corrected },
   difference,
@@ -181,7 +187,7 @@ function OldDifference({
   )
 }
 
-/** What the count came to. A drawer that differs from the books asks for another look. */
+/** Shows the result of the count. A difference is highlighted. */
 export function DayClosed({ day }: { day: DayClose }) {
   const { counted, difference } = day
   const { pick } = useUiLanguage()

@@ -24,7 +24,10 @@ interface Props {
   onClose: () => void
 }
 
-/** The built-in categories stay as they are; the shop's own can be renamed, and removed while nothing uses them. */
+/**
+ * Lists the categories of expenses. The shop's own can be renamed, and deleted while no expense uses them. Built-in categories
+ * can't be changed.
+ */
 export function ExpenseCategories({ categories, onClose }: Props) {
   const { pick } = useUiLanguage()
   const [renamed, setRenamed] = useState<ExpenseCategory>()

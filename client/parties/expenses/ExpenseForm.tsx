@@ -36,15 +36,15 @@ export const expenseFormOf = ({ category_id, amount, description }: Expense): Ex
 })
 
 interface Props {
-  /** The expense being corrected; none: a new one. */
+  /** The expense to correct. Absent: a new expense. */
   edited?: Expense | undefined
   categories: UseQueryResult<ExpenseCategory[]>
   values: ExpenseFormValues
   onChange: (values: ExpenseFormValues) => void
   onClose: () => void
-  /** Another has corrected it meanwhile: this is how it stands now. */
+  /** Receives the present version of the expense if somebody else has changed it in the meantime. */
   onChanged: (now: Expense) => void
-  /** Also when it waits on the device for the connection. */
+  /** Called when the expense was saved, and also when it was put into the outbox. */
   onSaved: () => void
 }
 
@@ -59,7 +59,7 @@ export function ExpenseForm({ edited, categories, values, onChange, onClose, onC
     },
   })
   const correct = useShopMutation('PUT', () => `/api/v1/expenses/${edited?.id}`)
-  // One that was removed meanwhile is no longer chosen.
+  // `undefined` if the chosen category was deleted in the meantime.
   const category = categories.data?.find(({ id }) => id === values.category_id)
   const offered =
     categories.data?.filter(({ id, is_hidden }) => !is_hidden || id === edited?.category_id) ?? []
@@ -70,7 +70,7 @@ export function ExpenseForm({ edited, categories, values, onChange, onClose, onC
       amount: Number(values.amount),
       ...(values.description && { description: values.description }),
     }
-    // A failure stands above the button.
+    // Ignore the error here: `SaveButton` shows it.
     if (!edited) return add.mutateAsync(expense).then(onSaved, () => {})
     const { cash_account_id, date, party_id, staff_user_id, notes, expense_token } = edited
     const rest = { cash_account_id, date, party_id, staff_user_id, notes, expense_token }

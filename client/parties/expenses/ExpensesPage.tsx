@@ -35,7 +35,7 @@ import { ExpenseForm, type ExpenseFormValues, emptyForm, expenseFormOf } from '.
 type Sheet =
   { name: 'form'; edited?: Expense } | { name: 'details' | 'cancel'; expense: Expense } | { name: 'dayClose' }
 
-/** What the shop spends on other things than stock, and the count of the drawer at night. */
+/** Lists what the shop spends on anything except stock. In the evening, the cash drawer is counted here. */
 export function ExpensesPage() {
   const categories = useShopQuery('/api/v1/expenses/categories')
   const drawer = useShopQuery('/api/v1/expenses/day-close/preview')
@@ -43,7 +43,7 @@ export function ExpensesPage() {
   const [sheet, setSheet] = useState<Sheet>()
   const [form, setForm] = useState<ExpenseFormValues>(emptyForm)
   const [counted, setCounted] = useState('')
-  // Said until the page shows the next day.
+  // The result of the last count. It is shown until the page shows the next day.
   const [closed, setClosed] = useState<{ day: DayClose; during: Day | undefined }>()
 
   const open = useCallback((expense: Expense) => setSheet({ name: 'details', expense }), [])
@@ -52,7 +52,8 @@ export function ExpensesPage() {
     setSheet({ name: 'form', edited })
   }, [])
   const close = () => {
-    // What was typed for a new expense waits for its return. An old one left in the form would be saved twice.
+    // Keep what was typed for a new expense until the form is opened again. The values of an edited expense are cleared, because
+    // they would otherwise be saved as a second expense.
     if (sheet?.name === 'form' && sheet.edited) setForm(emptyForm)
     setSheet(undefined)
   }
@@ -106,7 +107,7 @@ export function ExpensesPage() {
             setSheet({ name: 'form', edited: now })
           }}
           onSaved={() => {
-            // On a slow connection the user may have gone on to the next one: that stays as he typed it.
+            // On a slow connection, the user may already be typing the next expense. Don't clear that one.
             setForm((current) =>
               current === form ? { ...emptyForm, category_id: form.category_id } : current,
             )
@@ -163,7 +164,7 @@ function ExpenseList(actions: ExpenseActions) {
   )
 }
 
-// Remembered: scrolling through a long list draws each row once.
+// Memoized, so that scrolling through a long list renders each row only once.
 const ExpenseRow = memo(({ expense, onOpen, onEdit }: { expense: Expense } & ExpenseActions) => {
   const { pick } = useUiLanguage()
   const mayCorrect = useIsOwnerOrManager()
@@ -193,7 +194,10 @@ const ExpenseRow = memo(({ expense, onOpen, onEdit }: { expense: Expense } & Exp
   )
 })
 
-/** Has its place from the start: when the figures come, no expense moves under the thumb. */
+/**
+ * Shows today's cash. Its space is reserved before the figures arrive, so that the expenses below don't move under the user's
+ * finger.
+ */
 function DrawerToday({ drawer }: { drawer: DayClosePreview | undefined }) {
   const { pick } = useUiLanguage()
   const later = drawer?.since_midnight
@@ -217,7 +221,7 @@ interface BigButtonProps {
   icon: ReactNode
   tone: string
   help?: HelpTerm
-  /** Enter presses it after the page's function key. */
+  /** Gives this button the focus when the page was opened with a function key, so that Enter presses it. */
   begins?: boolean
   onClick: () => void
 }

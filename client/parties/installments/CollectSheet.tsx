@@ -20,7 +20,7 @@ import { newPaymentDraft, paymentDetailsOf, paymentDraftComplete } from '../paym
 
 interface Props {
   plan: InstallmentPlan
-  /** Gets the payment's number. */
+  /** Receives the number of the payment. */
   onDone: (no: string) => void
   onClose: () => void
 }
@@ -34,7 +34,7 @@ export function CollectSheet({ plan, onDone, onClose }: Props) {
   const [draft, setDraft] = useState(newPaymentDraft())
   const collect = useShopMutation('POST', () => `/api/v1/installments/${plan.id}/collect`)
   const amount = Number(typed)
-  // A taxed bill may leave less than a rupee at its end, which is paid with a whole one.
+  // The last installment of a taxed bill may be less than a rupee. A whole rupee is accepted for it.
   const most = rupeesToTake(plan.remaining)
   const fits = amount >= Math.min(1, plan.remaining) && amount <= most
   const save = () =>
@@ -49,7 +49,7 @@ export function CollectSheet({ plan, onDone, onClose }: Props) {
     )
   return (
     <BottomSheet open onClose={onClose} title="inst.collect">
-      {/* Its amount stands there already: of several quick Enters one would take the next installment, too. */}
+      {/* The amount is already filled in, so a second quick Enter would also collect the next installment. */}
       <IgnoreEarlyTaps>
         <Form onSubmit={save}>
           <KeyValueRow

@@ -33,7 +33,7 @@ import { CollectSheet } from './CollectSheet.tsx'
 import { PlanStatus } from './InstallmentsPage.tsx'
 import { PlanPeople, Schedule } from './PlanSections.tsx'
 
-/** One plan: what is paid, what is next, and whom to call. */
+/** One installment plan: what is paid, what is due next, and whom to call. */
 export function InstallmentDetailPage() {
   const { id } = useParams()
   const { pick } = useUiLanguage()
@@ -85,7 +85,7 @@ export function InstallmentDetailPage() {
           {paymentNo && <Alert kind="success" text={{ en: `${pick('inst.collected')} ${paymentNo}` }} />}
         </Column>
         <Column>
-          {/* Of a deleted bill, or goods that came back, nothing is due. */}
+          {/* If the bill was deleted or the goods were returned, nothing is due anymore. */}
           {plan.status !== 'void' && plan.schedule.length > 0 && <Schedule dues={plan.schedule} />}
           <PlanPeople plan={plan} />
         </Column>
@@ -163,7 +163,7 @@ function Reminder({ id }: { id: string }) {
       {sent?.status === 'sent' && <Alert kind="success" text="inst.reminded" />}
       {sent?.status === 'queued' && !sent.link && <Alert kind="success" text={sendingMessagesText(1)} />}
       {sent?.isOpen && <Alert kind="success" text="inst.remindOpened" />}
-      {/* The browser opened no window: the chat is one more tap away. */}
+      {/* If the browser has blocked the chat window, show a link to the chat. */}
       {sent?.link && !sent.isOpen && (
         <ButtonLink full variant="ghost" href={sent.link} text="inst.openWhatsapp" />
       )}

@@ -21,7 +21,7 @@ import { emptyListAction } from '../../foundation/shell/jobs.ts'
 import { fill, keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
-/** Who pays month by month, those whose turn is next first. */
+/** Lists the customers who pay in installments, sorted by their next due date. */
 export function InstallmentsPage() {
   const [address, setAddress] = useSearchParams()
   const view = installmentViews.find((one) => one === address.get('view')) ?? 'active'

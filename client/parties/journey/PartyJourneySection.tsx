@@ -25,7 +25,7 @@ interface Props {
   party: Pick<Party, 'id' | 'name'>
 }
 
-/** For owners and managers: all that the shop has done with one party, now or up to a day. */
+/** Shows owners and managers all dealings with a party, up to today or an earlier day. */
 export function PartyJourneySection(props: Props) {
   return useIsOwnerOrManager() ? <Journey {...props} /> : null
 }
@@ -34,7 +34,7 @@ function Journey({ party }: Props) {
   const { pick, cls } = useUiLanguage()
   const today = useToday()
   const [typed, setTyped] = useState('')
-  // While a year is being typed, the field holds days such as 0020-03-01.
+  // Ignore incomplete dates: while a year is being typed, the field contains days such as 0020-03-01.
   const day = typed >= '1990' && typed <= today ? typed : ''
   const asOf = queryString({ as_of: day })
   const { data, error, refetch } = useShopQuery(`/api/v1/shop-audit/parties/${party.id}/journey${asOf}`)

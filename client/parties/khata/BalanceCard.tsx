@@ -9,7 +9,7 @@ const sides = {
   clear: { text: 'party.clear', card: 'border border-line bg-surface text-ink' },
 } as const
 
-/** Who owes whom, and what the person is to the shop. */
+/** Shows the balance of a khata, and what the party is to the shop, such as a customer or a dealer. */
 export function BalanceCard({ party: { id, balance, kinds } }: { party: Party }) {
   const { text, card } = sides[balance > 0 ? 'get' : balance < 0 ? 'give' : 'clear']
   return (

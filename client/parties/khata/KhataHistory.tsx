@@ -12,7 +12,7 @@ import { ErrorNote, Facts, IconButton, ListRow, Section, VirtualRows } from '../
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { RunningAmount } from '../RunningAmount.tsx'
 
-/** Every entry of the khata with the balance after it, the latest first. */
+/** Lists the entries of a khata with the balance after each, newest first. */
 export function KhataHistory({ party }: { party: Party }) {
   const { data, error, refetch } = useShopQuery(`/api/v1/ledger/parties/${party.id}/statement`)
   const mayCorrect = useIsOwnerOrManager()
@@ -40,7 +40,8 @@ export function KhataHistory({ party }: { party: Party }) {
         error={error}
         retry={refetch}
         empty="common.nothingFound"
-        // Counted from the oldest: an entry may touch the khata twice.
+        // Use the position as the key, counted from the oldest entry. Ids aren't unique here, because a document can have two
+        // entries on a khata.
         keyOf={(_, i) => rows!.length - i}
       >
         {(entry) => (

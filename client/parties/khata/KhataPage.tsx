@@ -32,7 +32,7 @@ import { partyFacts } from '../partyFacts.tsx'
 import { MoneySheet } from '../payments/MoneySheet.tsx'
 import { type Side, SideTile } from './SideTile.tsx'
 
-/** Everybody with an open balance: what the shop will get, and what it has to give. */
+/** Lists all parties with an open balance, with the totals that the shop will receive and has to pay. */
 export function KhataPage() {
   const navigate = useNavigate()
   const mayManage = useIsOwnerOrManager()
@@ -45,9 +45,9 @@ export function KhataPage() {
 
   const owing = parties.data?.filter(({ balance }) => balance > 0)
   const owed = parties.data?.filter(({ balance }) => balance < 0)
-  // A search finds others as well.
+  // Count the people only without a search, because a search also finds parties without a balance.
   const isEverybody = !search && !parties.isPlaceholderData
-  // Whoever looks for one man wants him, also when he owes nothing.
+  // A search ignores the chosen side, because the person may owe nothing.
   const side = q ? undefined : chosenSide
   function showSide(next?: Side) {
     setSearch('')
@@ -139,7 +139,7 @@ export function KhataPage() {
   )
 }
 
-/** Whom the list shows. It stands in the address, so that the home screen's figures can lead to it. */
+/** The side that the list shows. It is saved in the URL, so that the figures on the home screen can link to it. */
 function useSide() {
   const [params, setParams] = useSearchParams()
   const f = params.get('f')
@@ -147,7 +147,7 @@ function useSide() {
   return [side, (next?: Side) => setParams(next ? { f: next } : {}, { replace: true })] as const
 }
 
-// Remembered: scrolling through thousands draws each row once.
+// Memoized, so that scrolling through thousands of parties renders each row only once.
 const KhataRow = memo(({ party }: { party: Party }) => {
   const { ur, pick } = useUiLanguage()
   const navigate = useNavigate()
@@ -182,7 +182,7 @@ const KhataRow = memo(({ party }: { party: Party }) => {
   )
 })
 
-/** In reach of the thumb, however long the list. */
+/** The payment buttons. They stay at the bottom of the screen, however long the list is. */
 function MoneyButtons({ onChoose }: { onChoose: (direction: Direction) => void }) {
   const button =
     'flex-1 self-stretch rounded-control border px-2.5 py-2 text-start tracking-tight transition hover:shade active:scale-[0.985]'

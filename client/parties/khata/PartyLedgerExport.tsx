@@ -4,7 +4,7 @@ import { queryString } from '../../foundation/connection/queries.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { Card, DateField, Text } from '../../foundation/kit/index.ts'
 
-/** The whole khata with what was dealt in, for a period or from its beginning. */
+/** Exports the khata with the goods of each bill, for a period or from its beginning. */
 export function PartyLedgerExport({ party }: { party: Party }) {
   const [from, setFrom] = useState('')
   const [to, setTo] = useState('')

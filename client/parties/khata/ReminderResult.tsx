@@ -9,15 +9,15 @@ import { markSent, openUnsentMessage, sendingMessagesText } from './chat.ts'
 
 export interface Reminded {
   messages: NotificationMessage[]
-  /** The server sends by itself. */
+  /** The server sends the WhatsApp messages itself. */
   isAutomatic: boolean
-  /** The one chat opened at once. */
+  /** There was a single message, and its chat is already open. */
   isOpen: boolean
-  /** Those who were on the list. */
+  /** The people who were on the list of reminders. */
   people: ReminderRow[]
 }
 
-/** How a reminder went out; where the server can't send, the chats to open one by one. */
+/** Shows whether the reminders were sent. If the server can't send them, lists the chats, which the user opens one by one. */
 export function ReminderResult({ messages, isAutomatic, isOpen, people }: Reminded) {
   const { cls } = useUiLanguage()
   const [opened, setOpened] = useState<string[]>([])
@@ -37,7 +37,8 @@ export function ReminderResult({ messages, isAutomatic, isOpen, people }: Remind
     },
   })
 
-  // Whoever reminded somebody far down the list has to see that there is more to tap, from the first name on.
+  // Scroll to the top of this list. Otherwise a user who has reminded somebody far down the page would not see that there are
+  // chats to open.
   const box = useRef<HTMLDivElement>(null)
   const isSeen = isOpen || isAutomatic
   useEffect(() => {

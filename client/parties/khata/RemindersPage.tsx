@@ -21,14 +21,14 @@ import { type Reminded, ReminderResult } from './ReminderResult.tsx'
 const path = '/api/v1/notifications/reminders'
 type MinDays = NonNullable<ReminderRequest['min_days']>
 
-/** Asks those who owe the shop for its money, one by one or all at once, on WhatsApp. */
+/** Reminds people of their debts by WhatsApp, one by one or all together. */
 export function RemindersPage() {
   const entryOf = useEntries()
   const [minDays, setMinDays] = useState<MinDays>(0)
   const owing = useShopQuery(`${path}?min_days=${minDays}`)
   const provider = useShopQuery('/api/v1/notifications/provider')
   const isAutomatic = provider.data?.whatsapp_api ?? false
-  /** Who has no number gets none, nor does he of whom nothing is due. */
+  /** The number of people who can get a reminder. Those without a phone number or without a due amount get none. */
   const reachable = owing.data?.filter(({ phone, due }) => phone && due).length ?? 0
   const [sendingTo, setSendingTo] = useState<ReminderRow | 'all'>()
   const [error, setError] = useState<unknown>()
@@ -43,7 +43,8 @@ export function RemindersPage() {
     try {
       const request: ReminderRequest = { party_ids: to === 'all' ? null : [to.party_id], min_days: minDays }
       const messages = await postEntry(entryOf(JSON.stringify(request)), path, request)
-      // The server chooses whom "all" means, and may know better than the list on screen.
+      // Decide by the answer how many messages there are: for "all", the server chooses the people, and the list on the screen
+      // may be outdated.
       const only = !isAutomatic && messages.length === 1 ? messages[0] : undefined
       if (only) chat ??= openChatWindow()
       else chat?.close()

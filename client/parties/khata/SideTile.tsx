@@ -2,7 +2,7 @@ import { formatNumber } from '../../foundation/format/index.ts'
 import { Figure } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
-/** Those who owe the shop, or those whom the shop owes. */
+/** `get`: those who owe the shop. `give`: those whom the shop owes. */
 export type Side = 'get' | 'give'
 
 const sides = {
@@ -18,14 +18,14 @@ interface TileProps {
   onChoose: (side?: Side) => void
 }
 
-/** What one side of all khatas comes to. It narrows the list to that side, and a second tap widens it again. */
+/** Shows the total of one side of all khatas. A tap filters the list by this side, and a second tap removes the filter. */
 export function SideTile({ side, total, people, chosen, onChoose }: TileProps) {
   const { pick } = useUiLanguage()
   return (
     <Figure
       {...sides[side]}
       value={total === undefined ? undefined : formatNumber(total)}
-      // Its line is kept while a search hides it.
+      // Keep an empty line while a search hides the number of people, so that the tile doesn't shrink.
       note={people === undefined ? '\u00a0' : `${people} ${pick('counter.people', people)}`}
       pressed={side === chosen}
       onClick={() => onChoose(side === chosen ? undefined : side)}

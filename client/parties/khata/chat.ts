@@ -7,14 +7,17 @@ import { isNativeApp, openInPhoneBrowser } from '../../foundation/native.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 
 interface Chat {
-  /** Goes to the chat of a message and marks the message as sent. False: nothing opened, and the user needs its link. */
+  /**
+   * Opens the chat of a message, and marks the message as sent. Returns false if no chat was opened: the caller must then show
+   * the link.
+   */
   show(message: NotificationMessage): Promise<boolean>
   close(): void
 }
 
 /**
- * A window for a WhatsApp chat whose message the server has still to write. To be called in the tap itself: later the
- * browser would take it for a window that nobody asked for.
+ * Opens a window for a WhatsApp chat whose message the server has yet to write. Call this directly in the click handler: later,
+ * the browser would block the window as a popup.
  */
 export function openChatWindow(): Chat {
   const page = isNativeApp() ? null : window.open('', '_blank')
@@ -31,17 +34,21 @@ export function openChatWindow(): Chat {
   }
 }
 
-/** The link of a message that is still to be sent by hand. No address but WhatsApp's is ever opened. */
+/**
+ * Returns the link of a message that the user must send himself, or `null`. Links to anything other than WhatsApp are never
+ * opened.
+ */
 export const chatLinkOf = ({ status, link }: NotificationMessage) =>
   status !== 'sent' && link?.startsWith('https://wa.me/') ? link : null
 
 /**
- * For a tap on the link of a message that has waited, to be called in the tap itself. The khata may have moved since the list
- * was read, here or at another till: so the message is looked at once more, and goes as it is now. False: it is not to go.
+ * Opens the chat when the user taps the link of an unsent message. The khata may have changed since the list was loaded, so the
+ * message is loaded again first. Returns false if the message must no longer be sent. Call this directly in the click handler:
+ * later, the browser would block the window as a popup.
  */
 export async function openUnsentMessage(tap: MouseEvent, { id }: NotificationMessage): Promise<boolean> {
   const page = isNativeApp() ? null : window.open('', '_blank')
-  // The browser follows the link by itself.
+  // Without a window, let the browser follow the link itself.
   if (!page) return true
   tap.preventDefault()
   showLoadingPage(page)
@@ -59,12 +66,12 @@ export async function openUnsentMessage(tap: MouseEvent, { id }: NotificationMes
   return false
 }
 
-/** Said of messages that the server is about to send. */
+/** The text for messages that the server will send in a moment. */
 export const sendingMessagesText = (n: number) => withValues('remind.beingSent', { n })
 
 function goTo(link: string, page: Window | null): boolean {
   if (!page || page.closed) return false
-  // The chat gets no hold of the app.
+  // Prevent the page of the chat from accessing the app's window.
   page.opener = null
   page.location.replace(link)
   return true
@@ -76,7 +83,7 @@ const openInApp = (link: string) =>
     () => false,
   )
 
-/** The chat is open whether or not this can be written down. */
+/** Marks a message as sent. Errors are ignored, because the chat is already open. */
 export const markSent = (messageId: string) =>
   apiPost(`/api/v1/notifications/${messageId}/mark-sent`, undefined, { skipRefresh: true }).then(
     () => refreshShop(),

@@ -22,7 +22,7 @@ interface Props {
   onClose: () => void
 }
 
-/** When the money is to come back. An emptied field: no day was agreed. */
+/** Changes the day on which the money of a len-den is due. An empty field means that no day was agreed. */
 export function LendingDateSheet({
   entry,
   write,
@@ -41,11 +41,11 @@ export function LendingDateSheet({
 }
 
 interface CancelProps extends Props {
-  /** `otherWay`: it was entered the wrong way round, and the right entry follows. */
+  /** `otherWay`: the entry had the wrong direction, and the user will now enter it the other way round. */
   onCancel: (reason: string, saving: Entry, otherWay: boolean) => void
 }
 
-/** Takes an entry back with a reason. */
+/** Voids a len-den entry with a reason. */
 export function CancelLending({ entry, write, onCancel, onClose }: CancelProps) {
   const { reason, isMissing, field } = useReason()
   const saving = useEntry()

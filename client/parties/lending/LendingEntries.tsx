@@ -86,7 +86,7 @@ export const EntryMark = ({ entry: { no, date } }: { entry: LendingEntry }) => (
   </span>
 )
 
-/** Given money left the drawer, taken money came into it. */
+/** Shows money that the shop gave as negative, and money that it received as positive. */
 export function LendingAmount({ entry: { direction, amount, status } }: { entry: LendingEntry }) {
   const tone = direction === 'out' ? 'text-payable' : 'text-emerald-deep'
   return (

@@ -15,7 +15,10 @@ interface Props {
   work: UseMutationResult<unknown, Error, () => Promise<unknown>>
 }
 
-/** Asks for the money on WhatsApp. Where the browser opens no window for the chat, its link stands here to be tapped. */
+/**
+ * Reminds the party by WhatsApp of the money that he borrowed. If the browser has blocked the chat window, a link to the chat is
+ * shown.
+ */
 export function LendingReminder({ party, work }: Props) {
   const { pick, cls } = useUiLanguage()
   const entry = useEntry()

@@ -38,7 +38,7 @@ import { LendingReminder } from './LendingReminder.tsx'
 export const usePartyLendingQuery = (id?: string) =>
   useShopQuery(id ? `/api/v1/payments/lending/${id}` : null)
 
-/** Len-den: money given or taken without a bill, how much of it is open, and when it is to come back. */
+/** The len-den with a party: its entries, how much is open, and when it is due. */
 export function LendingSection({ party }: { party: Party }) {
   const { data: summary } = usePartyLendingQuery(party.id)
   return summary ? <Lending party={party} summary={summary} /> : null
@@ -52,19 +52,19 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
   const { lending, lent, borrowed, bills, settle, due, entries } = summary
   const [sheet, setSheet] = useState<Sheet>()
   const [notice, setNotice] = useState<TextValue>()
-  // One thing at a time: all buttons wait for it, and the figures are read again before it counts as done.
+  // Runs one action at a time. All buttons are blocked until the action is saved and the figures are loaded again.
   const work = useMutation({
     mutationFn: (todo: () => Promise<unknown>) => todo(),
     onSuccess: waitForRefresh,
   })
 
   const open = (next: Sheet) => {
-    // A new sheet does not begin with what went wrong before.
+    // Clear the last error, so that the new sheet doesn't show it.
     if (work.isError) work.reset()
     setSheet(next)
   }
   const close = () => setSheet(undefined)
-  /** Late answers leave the sheet alone that was opened since. */
+  /** Closes the sheet or opens the next one, unless the user has opened another sheet in the meantime. */
   const goOn = (next?: Sheet) => setSheet((now) => (now === sheet ? next : now))
 
   const adjust = () =>
@@ -133,7 +133,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
       <ErrorNote error={work.error} />
       {entries.length > 0 && (
         <LendingEntries
-          // Older ones stand in the khata history below.
+          // Older entries are only in the khata history below.
           entries={entries.slice(0, 8)}
           onCorrect={(name, entry) => open({ name, entry })}
         />
@@ -228,7 +228,7 @@ interface AdjustmentProps extends Pick<LendingSummary, 'settle'> {
   onAdjust: () => void
 }
 
-/** Money that is already here or there, and open bills that it could pay. */
+/** Offers to pay open bills and old balances with money that was already given or received. */
 function Adjustment({ settle, busy, onAdjust }: AdjustmentProps) {
   const { pick } = useUiLanguage()
   return (

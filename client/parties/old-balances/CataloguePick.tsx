@@ -11,7 +11,10 @@ interface PickProps {
   set: (changes: Partial<GoodsDraft>) => void
 }
 
-/** First the brand, then its model. What is chosen stands alone, and a tap on it offers the others again. */
+/**
+ * Chooses a brand, and then one of its models. After a choice only the chosen one is shown, and a tap on it shows the others
+ * again.
+ */
 export function CataloguePick({ category, draft: { brand, model, search }, set }: PickProps) {
   const brands = useBrandsQuery(category)
   return (
@@ -76,7 +79,7 @@ function ModelPick({ brand, category, model, search, onSearch, onPick }: ModelPr
     <div className="space-y-2">
       <FieldLabel label="stock.model" />
       <SearchBox value={search} onChange={onSearch} placeholder="common.search" />
-      {/* A big brand has hundreds: they scroll in a place of their own, and the sheet stays short. */}
+      {/* A large brand has hundreds of models. They scroll in an area of their own, so that the sheet stays short. */}
       <div className="h-64 overflow-y-auto">
         {models.data ? (
           <ChoiceChips

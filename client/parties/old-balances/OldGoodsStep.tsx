@@ -46,7 +46,7 @@ interface Props {
   onNext: () => void
 }
 
-/** The goods, line by line, each with its pieces and rate. */
+/** Lists the goods of an old balance, each with its quantity and rate. */
 export function OldGoodsStep({ question, lines, draft, onChange, onNext }: Props) {
   const line = completeLine(draft)
   const setDraft = (next: GoodsDraft) => onChange(lines, next)
@@ -54,7 +54,7 @@ export function OldGoodsStep({ question, lines, draft, onChange, onNext }: Props
     if (line) onChange([...lines, line], emptyGoodsDraft)
   }
   const next = () => {
-    // A complete line that was not added yet would otherwise be lost.
+    // Add the last line if it is complete. Otherwise it would be lost.
     addLine()
     onNext()
   }

@@ -33,7 +33,7 @@ interface Props {
   onSaved: () => void
 }
 
-/** Brings an old dealing onto the khata: who owes, what went or only the amount, and what is left of it. */
+/** Adds an old balance to a khata. The user enters who owes it, the goods or only an amount, and how much of it is still open. */
 export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
   const { ur, pick } = useUiLanguage()
   const top = useRef<HTMLParagraphElement>(null)
@@ -67,7 +67,7 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
   const goTo = (next: number) => {
     book.reset()
     setStep(next)
-    // The last step may have been long: the next one is read from its beginning.
+    // Scroll to the top, because the previous step may have been long.
     top.current?.scrollIntoView({ block: 'nearest' })
   }
   return (
@@ -197,7 +197,7 @@ const nothingMore = { settled: '', date: '', notes: '' }
 
 interface LastProps {
   partyOwes: boolean
-  /** What the goods were worth; null when only the amount that is left was written. */
+  /** The value of the goods. `null`: the user has only entered the open amount. */
   goods: number | null
   amount: number
   value: typeof nothingMore

@@ -26,7 +26,7 @@ import { OpeningBalanceWizard } from './OpeningBalanceWizard.tsx'
 export const useOldBalancesQuery = (id?: string) =>
   useShopQuery(useIsOwnerOrManager() && id ? `/api/v1/ledger/parties/${id}/opening-balances` : null)
 
-/** What was open with a person before the shop began here. Only the owner and the manager bring it in. */
+/** Lists the old balances of a party. Only owners and managers see them and can add one. */
 export const OpeningBalancesSection = ({ party }: { party: Party }) =>
   useIsOwnerOrManager() && <OldBalances party={party} />
 

@@ -3,7 +3,7 @@ import { toPaisa, toRupees } from '../../../contract/money.ts'
 import { type DeviceCategory, tradedCategories } from '../../../contract/stock/values.ts'
 import type { TradeLines } from '../../foundation/connection/session.ts'
 
-/** Goods of an old dealing: so many pieces at one rate. */
+/** One kind of goods in an old balance: a number of pieces at one rate. */
 export interface GoodsLine {
   description: string
   qty: number
@@ -17,16 +17,16 @@ export const goodsKinds = (lines: TradeLines): GoodsKind[] => [
   ...(lines.accessories ? (['accessory'] as const) : []),
   'other',
 ]
-/** Accessories and the rest are always typed. */
+/** Whether the goods can be chosen from the catalogue. The names of accessories and other goods are always typed. */
 export const isDevice = (kind: GoodsKind): kind is DeviceCategory => kind !== 'accessory' && kind !== 'other'
 
-/** The line being written. Its name is picked from the catalogue, or typed. */
+/** The line that is being entered. Its name is chosen from the catalogue or typed. */
 export interface GoodsDraft {
   kind?: GoodsKind
   brand?: CatalogueBrand | undefined
   model?: CatalogueModel | undefined
   search: string
-  /** Null while the name is picked. */
+  /** `null`: the name is chosen from the catalogue. */
   typed: string | null
   qty: string
   rate: string
@@ -43,11 +43,11 @@ export function goodsName({ typed, brand, model }: GoodsDraft): string {
 export const isStarted = (draft: GoodsDraft) =>
   draft.kind !== undefined && Boolean(goodsName(draft) || draft.qty || draft.rate)
 
-/** The line as it stands, once it is complete. */
+/** Returns the finished line, or `undefined` if something is missing. */
 export function completeLine(draft: GoodsDraft): GoodsLine | undefined {
   const description = goodsName(draft).slice(0, 120)
   const [qty, rate] = [Math.floor(Number(draft.qty)), Number(draft.rate)]
-  // What can't be read is no number, and neither above nor below one.
+  // An unreadable quantity is `NaN`, so check `!(qty >= 1)`: `qty < 1` would be false for it.
   if (!description || !(qty >= 1) || draft.rate === '' || Number.isNaN(rate)) return undefined
   return { description, qty, rate }
 }

@@ -5,12 +5,12 @@ import type { BillTarget } from './billTargets.ts'
 
 interface Props {
   bills: BillTarget[]
-  /** What is still owed on them together. */
+  /** The total that is still owed on these bills. */
   owed: number
   direction: Direction
 }
 
-/** Says which bills a payment is for. */
+/** Shows which bills a payment is for. */
 export function BillBand({ bills, owed, direction }: Props) {
   const numbers = [...new Set(bills.map((bill) => bill.document_no))]
   return (

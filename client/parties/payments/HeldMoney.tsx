@@ -7,13 +7,16 @@ import { withValues } from '../../foundation/text/translator.ts'
 
 interface Props {
   direction: Direction
-  /** What no money has paid yet, and how much of that the khata holds already. */
+  /** `due`: the unpaid part of the bill. `held`: how much of it is already covered on the khata, for example by an advance. */
   due: Rupees
   held: Rupees
   children?: ReactNode
 }
 
-/** Beside what is left on a bill: nobody is asked for more than his khata holds, and his paper and messages say so, too. */
+/**
+ * Explains that a part of the bill is already covered on the khata, so that only the rest is paid. The printed bill and the
+ * reminders also ask only for the rest.
+ */
 export function HeldMoney({ direction, due, held, children }: Props) {
   if (held <= 0) return null
   const owed = remainingRupees(due, held)

@@ -11,10 +11,10 @@ interface Props {
   onClose: () => void
 }
 
-/** Money from or to anybody: first who, then how much. */
+/** Enters a payment from or to any party: first the party, then the amount. */
 export function MoneySheet({ direction, onClose }: Props) {
   const [chosen, setChosen] = useState<Party | null>(null)
-  // Read again after the payment: the balance beside the name must be the one on the receipt.
+  // The party is loaded again after the payment, so that the balance beside his name is the same as on the receipt.
   const { data: party = chosen } = usePartyQuery(chosen?.id)
   return (
     <BottomSheet open onClose={onClose} title={direction === 'in' ? 'counter.gotMoney' : 'counter.gaveMoney'}>

@@ -5,7 +5,7 @@ import type { PaymentDraft } from './paymentDraft.ts'
 interface Props {
   value: PaymentDraft
   onChange: (draft: PaymentDraft) => void
-  /** What is paid now of a bill on udhaar. */
+  /** The part of a bill on udhaar that is paid now. */
   amount: number
 }
 

@@ -44,27 +44,29 @@ interface Props {
   party: Party
   /** `in`: received from the party, `out`: paid to it. */
   direction: Direction
-  /** The user is done with the saved payment. A payment that waits for the connection ends with its notice. */
+  /**
+   * Called when the user closes the receipt. A payment that waits in the outbox has no receipt, so `onDone` isn't called for it.
+   */
   onDone: (payment: PaymentResult) => void
-  /** The bills that the money is for: they are paid in this order. */
+  /** The bills that the money pays, in this order. */
   allocations?: BillTarget[] | undefined
-  /** Len-den: money that goes or comes without any bill. */
+  /** Len-den: money that is given or received without a bill. */
   lending?: boolean
-  /** What to start with. */
+  /** The initial values of the form. */
   amount?: number | undefined
   method?: PaymentDraft['method'] | undefined
-  /** Of a len-den. */
+  /** The initial due date of a len-den. */
   dueDate?: Day | undefined
   notes?: string | undefined
-  /** At once, and however the user then closes it. */
+  /** Called as soon as the payment is saved. `onDone` is only called if the user closes the receipt with its button. */
   onSaved?: () => void
-  /** Without a bill the money is set against nothing, where otherwise the server pays the oldest debts. */
+  /** The money pays no bill. Default: if `allocations` is empty, the server pays the oldest debts. */
   noAllocation?: boolean
-  /** The caller shows the party itself. */
+  /** The caller already shows the party. */
   partyShown?: boolean
 }
 
-/** Money between the shop and a person outside a bill. */
+/** Enters money that is received from a party or paid to it. */
 export function PaymentForm({
   party,
   direction,
@@ -83,12 +85,14 @@ export function PaymentForm({
   const bills = mergeTargets(allocations)
   const owed = sumRupees(bills.map(({ remaining }) => remaining))
   const isIn = direction === 'in'
-  // As the pages of the bills tell it, and never less than what goes beyond his balance, which was read just now.
+  // The part of the bills that is already covered on the khata, for example by an advance. The bills contain this figure, but the
+  // balance may be newer, and nobody has to pay more than his balance.
   const held = Math.max(
     sumRupees(allocations.map((bill) => bill.held ?? 0)),
     remainingRupees(owed, Math.max(0, isIn ? party.balance : -party.balance)),
   )
-  // Nobody hands over what is held already: where that is the whole bill, one tap must not book it once more.
+  // Leave out the part that is already covered. If that is the whole bill, the field stays empty, so that a single tap can't book
+  // the money a second time.
   const [amount, setAmount] = useState(() => {
     const asked = owed ? remainingRupees(owed, held) : (firstAmount ?? 0)
     return String((isIn ? rupeesToTake(asked) : rupeesToGive(asked)) || '')
@@ -140,7 +144,8 @@ export function PaymentForm({
     saving.then(onSaved, () => {})
   }
   const isAboveBill = bills.length === 1 && Number(amount) > rupeesToTake(owed)
-  // An amount with a 0 too many is seen before it is saved. An advance is taken like any other money.
+  // The part of the amount that exceeds the balance. It is shown before saving, because it can be a typing mistake. It can also
+  // be an advance, so it isn't refused.
   const advance = lending
     ? 0
     : remainingRupees(Number(amount), Math.max(0, isIn ? party.balance : -party.balance))
@@ -200,7 +205,7 @@ export function PaymentForm({
       </BottomBar>
     </Form>
   )
-  // The second of two quick Enters would book what nobody has looked at.
+  // If the amount is already filled in, a second quick Enter would save the payment before the user has checked it.
   return isFilled ? <IgnoreEarlyTaps>{form}</IgnoreEarlyTaps> : form
 }
 

@@ -23,13 +23,13 @@ import { type PaymentDraft, remittanceRupees } from './paymentDraft.ts'
 interface Props {
   value: PaymentDraft
   onChange: (draft: PaymentDraft) => void
-  /** Offers money from abroad. */
+  /** Offers remittances: money from abroad. */
   remittance?: boolean
-  /** Offers to leave it unpaid. */
+  /** Offers udhaar, which leaves the bill unpaid. */
   udhaar?: boolean
 }
 
-/** How was it paid? The chosen method asks for what belongs to it. */
+/** Asks how something was paid, and for the details that the chosen method needs. */
 export function PaymentMethodPicker({ value, onChange, remittance = false, udhaar = true }: Props) {
   const offered = methods.filter(
     ({ method }) => (method !== 'remittance' || remittance) && (method !== 'udhaar' || udhaar),
@@ -151,7 +151,7 @@ function BankChooser({ label, help, bank, onChoose }: BankProps) {
   )
 }
 
-// The names of banks and services are the same in every language; these two are words.
+// Only these two names are translated. The names of banks and services are the same in every language.
 const words: Record<string, TextValue> = {
   Other: 'pay.other',
   'Bank transfer': 'paym.bankTransfer',
@@ -173,7 +173,7 @@ function RemittanceDetails({ draft, set }: DetailsProps) {
   const { currency } = draft
   const rateLabel: TextValue = {
     en: `1 ${currency} = ${currencySymbol()}`,
-    // Marked, or the 1 would stand behind the code.
+    // Isolate the amount. Otherwise Urdu text would show the 1 behind the currency code.
     ur: `\u20661 ${currency}\u2069 = ${currencySymbol()}`,
   }
   return (

@@ -25,10 +25,10 @@ interface Props {
   onDone: (payment: PaymentResult) => void
 }
 
-/** What became of the money: the bills it paid, what stayed as an advance, and the new balance. */
+/** Shows a saved payment: the bills that it paid, the rest that stays as an advance, and the new balance. */
 export function PaymentSaved({ party, payment, lending, onDone }: Props) {
   const [printError, setPrintError] = useState<unknown>()
-  // Who finds the old balance behind the receipt enters the payment once more.
+  // Wait for the new balance before closing the receipt. If the user saw the old one behind it, he would enter the payment again.
   const leave = useMutation({ networkMode: 'always', mutationFn: async () => waitForRefresh() })
   const print = () => {
     setPrintError(undefined)

@@ -19,12 +19,12 @@ import { usePeriodFromUrl } from '../../foundation/periodFromUrl.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
-/** All money received from people and paid to them outside a bill, len-den included. */
+/** Lists all payments that were entered apart from a bill, including len-den. */
 export function PaymentsPage() {
-  // A report's figure opens it on its own days.
+  // Reports link to this page with their own period in the URL.
   const [address, setAddress] = useSearchParams()
   const period = usePeriodFromUrl()
-  // What stands in the way of a delete leads to its payment.
+  // The id of a single payment to show. Such links come from the list of what prevents a document from being deleted.
   const id = address.get('id')
   const days = id ? {} : { date_from: period?.from, date_to: period?.to }
   const payments = usePaginatedList(`/api/v1/payments${queryString({ id, ...days })}`)
@@ -46,7 +46,7 @@ export function PaymentsPage() {
   )
 }
 
-// Remembered: scrolling through a long list draws each row once.
+// Memoized, so that scrolling through a long list renders each row only once.
 const PaymentRow = memo(({ payment, onEdit }: { payment: Payment; onEdit: (payment: Payment) => void }) => {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()

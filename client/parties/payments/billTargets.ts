@@ -2,17 +2,20 @@ import type { DocumentType } from '../../../contract/ledger/books.ts'
 import type { Allocation } from '../../../contract/ledger/payments.ts'
 import { sumRupees, toPaisa, toRupees } from '../../../contract/money.ts'
 
-/** A bill that money is for, or one phone of it. */
+/** A bill that a payment is for, or one phone on that bill. */
 export interface BillTarget extends Omit<Allocation, 'amount'> {
   document_type: DocumentType
   document_no: string
-  /** What is still owed on it. */
+  /** The amount that is still owed. */
   remaining: number
-  /** How much of that the khata holds already. */
+  /** The part of `remaining` that is already covered on the khata, for example by an advance. */
   held?: number | null | undefined
 }
 
-/** A bill may be named once for each of its phones: where they aren't told apart, they are one target. */
+/**
+ * Combines entries for the same bill. A list can contain a bill once for each of its phones: without a `device_id`, these are
+ * added up.
+ */
 export function mergeTargets(targets: BillTarget[]): BillTarget[] {
   const merged = new Map<string, BillTarget>()
   for (const target of targets) {
@@ -24,7 +27,7 @@ export function mergeTargets(targets: BillTarget[]): BillTarget[] {
   return [...merged.values()]
 }
 
-/** Each target takes what it still needs, in the order given. What is left over stays with the server. */
+/** Divides an amount among the bills, in the given order. The server decides what happens to the rest. */
 export function allocateToBills(amount: number, targets: BillTarget[]): Allocation[] {
   let left = toPaisa(amount)
   const shares: Allocation[] = []

@@ -1,4 +1,4 @@
-/** The names as requests and stored payments carry them. */
+/** Requests and saved payments contain exactly these names. */
 
 export const quickBanks = [
   'Easypaisa',
@@ -15,7 +15,7 @@ export const quickBanks = [
   'NayaPay',
 ]
 
-/** Wallets first, then banks by size and kind. */
+/** Wallets come first, then banks by size and type. */
 export const bankList = [
   'Easypaisa',
   'JazzCash',
@@ -69,7 +69,7 @@ export const bankList = [
   'Other',
 ]
 
-/** Where money comes from, the countries of most Pakistani workers first. */
+/** The countries from which remittances come. Those with the most Pakistani workers come first. */
 export const remittanceCurrencies = [
   { code: 'SAR', country: { en: 'Saudi Arabia', ur: 'سعودی عرب' } },
   { code: 'AED', country: { en: 'UAE', ur: 'یو اے ای' } },

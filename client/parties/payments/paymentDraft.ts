@@ -3,23 +3,23 @@ import { toPaisa, toRupees } from '../../../contract/money.ts'
 import { type DayOrOffset, resolveDay } from '../../foundation/today.ts'
 import { remittanceCurrencies } from './paymentChoices.ts'
 
-/** How money moves, as typed. What several methods ask for is kept when the method changes. */
+/** The payment details as typed. If the user changes the method, the values of shared fields stay. */
 export interface PaymentDraft {
-  /** Udhaar: it does not move now. */
+  /** `udhaar`: no money is paid now. */
   method: PaymentMethod | 'udhaar'
   /** The bank or wallet. */
   bank: string
-  /** The TID, the number of the cheque or the MTCN. */
+  /** The transaction id, the cheque number, or the control number of a remittance (MTCN). */
   reference: string
   chequeDate: DayOrOffset
   currency: string
-  /** The amount in that currency. */
+  /** The amount in the foreign currency. */
   foreign: string
-  /** Rupees for one of it. */
+  /** The price of one unit of the foreign currency, in rupees. */
   rate: string
   sender: string
   service: string
-  /** What the service kept, in rupees. It is only written down. */
+  /** The fee of the transfer service, in rupees. It is recorded, but not booked. */
   fee: string
   status: 'pending' | 'received' | 'settled' | ''
 }
@@ -38,7 +38,7 @@ export const newPaymentDraft = (method: PaymentDraft['method'] = 'cash'): Paymen
   status: '',
 })
 
-/** How a saved bill was paid, as typed. Nothing is said of cash. */
+/** Converts the payment details of a saved bill into a draft. `null`: the bill was paid in cash. */
 export function savedPaymentDraft(saved: PaymentDetails | null): PaymentDraft {
   if (!saved) return newPaymentDraft()
   const draft = { ...newPaymentDraft(saved.method), reference: saved.reference ?? '' }
@@ -78,7 +78,7 @@ export function paymentDraftComplete(draft: PaymentDraft): boolean {
   }
 }
 
-/** What a request says about the method. Cash and udhaar say nothing. */
+/** Converts a draft into the payment details of a request. Returns `undefined` for cash and udhaar, which have none. */
 export function paymentDetailsOf(draft: PaymentDraft): PaymentDetails | undefined {
   const { method, bank, currency, service, status } = draft
   const chequeDate = resolveDay(draft.chequeDate)
@@ -106,12 +106,12 @@ export function paymentDetailsOf(draft: PaymentDraft): PaymentDetails | undefine
         ...(status && { status }),
       }
     default:
-      // A method that is missing above would be booked as cash.
+      // Makes the type check fail if a method is missing above: it would be booked as cash.
       return method satisfies never
   }
 }
 
-/** A bill on udhaar may be paid in part at once; `part` says how that part moved. */
+/** Returns the payment details of a bill. If a part of a bill on udhaar is paid now, `part` has the details of that payment. */
 export const billPaymentDetails = (draft: PaymentDraft, part: PaymentDraft, paidNow: number) =>
   isPartlyPaid(draft, paidNow) ? paymentDetailsOf(part) : paymentDetailsOf(draft)
 

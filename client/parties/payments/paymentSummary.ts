@@ -2,7 +2,7 @@ import type { PaymentDetails } from '../../../contract/ledger/payments.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
 import { keyOf, translator } from '../../foundation/text/translator.ts'
 
-/** How a bill was paid, on one line. */
+/** Describes on one line how a bill was paid. */
 export function paymentSummary(payment: PaymentDetails): string {
   const details =
     payment.method === 'remittance'

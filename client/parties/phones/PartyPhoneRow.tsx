@@ -11,11 +11,11 @@ import { openAmount, roles } from './phones.ts'
 
 export interface PhonesProps {
   party: string
-  /** Phones of one role: those of a brand or model, or a single one. */
+  /** Opens the payment form for a single phone, or for all phones of a brand or model that were bought or sold. */
   onPay: (phones: PartyUnitChoice) => void
 }
 
-/** First those of bills that are still due. */
+/** Lists phones. Those whose bills aren't fully paid come first. */
 export const PhoneRows = ({ party, onPay, model }: PhonesProps & { model?: string }) => (
   <VirtualRows
     {...usePaginatedList(`/api/v1/parties/${party}/units/rows${queryString({ model_id: model })}`)}
@@ -53,7 +53,7 @@ function PartyPhoneRow({ row, onPay }: { row: PartyUnitRow; onPay: () => void })
           {row.returned_at ? (
             <Badge text="unit.returned" tone="bad" />
           ) : (
-            // Who may not see the figures can't be told that it is settled.
+            // If the user may not see what the shop has paid, don't show whether the phone is settled either.
             seesFigures && <Badge text={isOpen ? role.owes : 'unit.settled'} tone={isOpen ? 'gold' : 'ok'} />
           )}
         </span>

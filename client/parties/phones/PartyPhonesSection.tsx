@@ -24,7 +24,7 @@ import { PhoneRows } from './PartyPhoneRow.tsx'
 import { PhonesByBrand } from './PhonesByBrand.tsx'
 import { phoneTotals, roles, usePartyUnitsQuery } from './phones.ts'
 
-/** Every phone bought from the party or sold to him, and the money on each. */
+/** Lists all phones that the shop has bought from the party or sold to him, with their payments. */
 export function PartyPhonesSection({ party }: { party: Party }) {
   const { pick } = useUiLanguage()
   const { data, error, refetch } = usePartyUnitsQuery(party.id)
@@ -65,10 +65,11 @@ interface PayProps {
   onClose: () => void
 }
 
-/** Money for the bills of these phones. */
+/** The payment form for the bills of these phones. */
 function PaySheet({ party, phones, onClose }: PayProps) {
   const { title, direction } = roles[phones.role]
-  // Read once: what is paid must not leave the form while that says so.
+  // Load the open bills only once. If they were loaded again after the payment, the paid ones would disappear from the form while
+  // it shows the receipt.
   const dues = useMutation({
     mutationFn: () => apiGet(`/api/v1/parties/${party.id}/units/due${queryString(phones)}`),
   })
@@ -99,7 +100,7 @@ function Totals({ bought_from: bought, sold_to: sold }: ReturnType<typeof phoneT
   const seesBuying = useIsOwnerOrManager()
   const counted = (count: number, agreed: number | false) =>
     count && agreed !== false ? `${formatWhole(count)} · ${formatWhole(agreed)}` : formatWhole(count)
-  // The journey above counts only what was kept.
+  // Show the returned phones here, because the figures of the journey above don't include them.
   const cameBack = (returned: number) =>
     returned > 0 && `${pick('counter.returned')} ${formatWhole(returned)}`
   return (
@@ -130,7 +131,7 @@ const views = [
 ] as const
 type View = (typeof views)[number]['value']
 
-/** The choice stays on this device. */
+/** The chosen view, which is saved on this device. */
 function useUnitsView() {
   const place = 'party.unitsView'
   const [view, setView] = useState<View>(() => (readText(place) === 'list' ? 'list' : 'brand'))

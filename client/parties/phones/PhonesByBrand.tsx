@@ -9,7 +9,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PhoneRows, type PhonesProps } from './PartyPhoneRow.tsx'
 import { byBrand, byModel, type PhoneRole, phoneTotals, roles } from './phones.ts'
 
-/** Brands that open into models, and models into phones: one of each at a time. */
+/** Lists phones by brand and model. One brand and one model can be open at a time. */
 export function PhonesByBrand({ party, models, onPay }: PhonesProps & { models: PartyModel[] }) {
   const [openBrand, setOpenBrand] = useState<string>()
   const [openModel, setOpenModel] = useState<string>()
@@ -45,7 +45,7 @@ export function PhonesByBrand({ party, models, onPay }: PhonesProps & { models: 
 interface GroupProps {
   models: PartyModel[]
   onPay: (role: PhoneRole) => void
-  /** Of a brand. */
+  /** The first two letters of a brand. Absent: the group is a model. */
   badge?: string
   title: string
   isOpen: boolean
@@ -99,7 +99,8 @@ function CountsLine({ models }: Pick<GroupProps, 'models'>) {
   const [give, get] = [bought.open, sold.open]
   const seesBuying = useIsOwnerOrManager()
   const showsGive = seesBuying && give > 0
-  // Who may not see what the shop owes can't be told that it is settled.
+  // If the user may not see what the shop owes, he sees "settled" only if the shop has bought none of these phones from the
+  // party.
   const isSettled = !get && (seesBuying ? !give : !bought.count)
   return (
     <span className={`block text-muted ${cls('sm')}`}>

@@ -6,7 +6,7 @@ export const usePartyUnitsQuery = (id?: string) => useShopQuery(id ? `/api/v1/pa
 
 export type PhoneRole = PartyUnitRow['role']
 
-/** What differs between a phone that was bought from him and one that was sold to him. */
+/** The texts and colours for phones bought from a party and phones sold to him. */
 export const roles = {
   bought_from: {
     direction: 'out',

@@ -8,7 +8,7 @@ import { withValues } from '../../foundation/text/translator.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { WholeNumber } from '../record.tsx'
 
-/** What the customer is still to pay of it: his advance and what lies on his khata pay the rest. */
+/** Returns what the customer still has to pay. His advance and the credit on his khata are subtracted. */
 export const leftOf = ({ advance, khata }: RepairJob, amount: number) =>
   remainingRupees(amount, advance + Math.max(0, khata))
 
@@ -32,7 +32,7 @@ export function BillCard({ job }: { job: RepairJob }) {
           label={amount > job.total ? 'counter.estimateCost' : 'common.total'}
         />
         <NoCost of={job} />
-        {/* For the shop's own phone nobody pays. */}
+        {/* Nobody pays for the repair of the shop's own phone. */}
         {job.party_id !== null &&
           (stageOf(job.status) === 'given' ? (
             <>
@@ -89,7 +89,10 @@ interface NoCostProps {
   of: Pick<RepairJob, 'party_id' | 'parts' | 'labour'>
 }
 
-/** The shop's own phone costs more by parts from stock and by what was paid outside. The rest of its bill is only written down. */
+/**
+ * For the shop's own phone, shows how much of the bill doesn't raise the phone's cost: typed parts and work. Only parts from
+ * stock and payments to others raise it.
+ */
 export function NoCost({ of: { party_id, parts, labour } }: NoCostProps) {
   const typed = parts.filter((part) => !part.accessory_id)
   const amount = sumOf(typed, ({ qty, unit_price }) => qty * unit_price) + labour

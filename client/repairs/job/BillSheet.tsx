@@ -38,15 +38,15 @@ interface Props {
   onSaved: () => void
 }
 
-/** Parts and work charge. For a phone on the bench it also says "it is fixed". */
+/** Edits the parts and the work charge of a repair. If the phone isn't ready yet, the user can also mark it as fixed here. */
 export function BillSheet({ job, onClose, onSaved }: Props) {
   const { data: items = [], error, refetch } = useShopQuery('/api/v1/accessories')
-  /** As the user knows it: what is saved is what stands before him. */
+  /** The repair as the user has seen it. The server refuses the bill if somebody else has changed the repair since. */
   const [seen, setSeen] = useState(job)
   const [hasChanged, setHasChanged] = useState(false)
   const [first] = useState(() => seen.parts.map(lineOf))
   const [lines, setLines] = useState(first)
-  /** The line whose name was typed last: the items on offer follow it. */
+  /** The key of the line whose name was typed last. Items from stock are suggested for this name. */
   const [typingIn, setTypingIn] = useState<string>()
   const [typedLabour, setLabour] = useState<string>()
   const isMounted = useIsMounted()
@@ -65,7 +65,7 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
   const typing = lines.find(({ key, accessory_id }) => key === typingIn && !accessory_id)
   function add(part: RepairPart) {
     const typed = lines.find(({ key }) => key === typingIn)
-    // Its whole name was typed, and the line is that item already.
+    // The user has typed the complete name of this item, so the line already belongs to it.
     if (typed?.accessory_id && typed.accessory_id === part.accessory_id) return setTypingIn(undefined)
     const line = lineOf(part)
     setTypingIn(part.accessory_id ? undefined : line.key)
@@ -74,7 +74,7 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
     setLines(lines.map((one) => (one === typing ? { ...line, qty, price: price || line.price } : one)))
   }
 
-  /** One more piece of what was scanned. */
+  /** Adds one piece of a scanned item. */
   function addScanned(item: ItemRow) {
     setTypingIn(undefined)
     setLines((lines) => {
@@ -95,7 +95,9 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
       },
       { onSuccess: onSaved, onError: (error) => isPreviewStale(error) && showChanged().catch(() => {}) },
     )
-  /** Another has saved the bill meanwhile: both their work stands in it, and its total is looked at again. */
+  /**
+   * Somebody else has saved the bill in the meantime. Merge both versions, and let the user check the new total before he saves.
+   */
   async function showChanged() {
     const now = await apiGet(`/api/v1/repairs/${job.id}`)
     if (!isMounted.current) return
@@ -158,7 +160,10 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
 
 const costOf = (parts: RepairPart[]) => sumOf(parts, (part) => part.qty * part.unit_price)
 
-/** Until a bill is saved the customer has been told the likely cost, and the work is what the parts leave of it. */
+/**
+ * Returns the work charge. If no bill was saved yet, the charge is the estimate minus the parts, because the customer expects to
+ * pay the estimate.
+ */
 function labourOf({ total, estimate, party_id, labour }: RepairJob, parts: RepairPart[]) {
   const agreed = total === 0 && party_id ? remainingRupees(estimate, costOf(parts)) : labour
   return agreed ? String(agreed) : ''
@@ -206,7 +211,7 @@ interface ScansProps {
   onScan: (item: ItemRow) => void
 }
 
-/** Stands in the sheet, which has the scanner to itself. */
+/** Handles scanned codes. This is a component inside the sheet, because the topmost sheet receives all scans. */
 function PartScans({ items, isLocked, onScan }: ScansProps) {
   useBarcodeScan(
     (code) => {
@@ -222,12 +227,15 @@ function PartScans({ items, isLocked, onScan }: ScansProps) {
 interface ChipsProps {
   phone: string
   items: ItemRow[]
-  /** The name of the part that is being typed. */
+  /** The name of the part that the user is typing. */
   typed: string
   onAdd: (part: RepairPart) => void
 }
 
-/** A line to type, and what this phone needs most likely; with a name begun, the items that it may mean. */
+/**
+ * Buttons that add a part to the bill: an empty line, and the parts that this phone usually needs. While the user types a name,
+ * matching items are suggested instead.
+ */
 function PartChips({ phone, items, typed, onAdd }: ChipsProps) {
   const { data: usual = [] } = useShopQuery(`/api/v1/accessories${queryString({ for_repair: phone })}`)
   const onHand = items.filter((item) => availableQty(item) > 0)

@@ -4,12 +4,12 @@ import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { BottomSheet, Button, ErrorNote, Notice, Text } from '../../foundation/kit/index.ts'
 import { owedToCustomer } from './BillCard.tsx'
 
-/** The work is given up. The job ends when its owner has the phone back: now, or when he fetches it. */
+/** Ends a repair that failed. If the customer collects his phone later, the repair stays open until then. */
 export function CouldNotFixSheet({ job, onClose }: { job: RepairJob; onClose: () => void }) {
   const change = useShopMutation('POST', () => `/api/v1/repairs/${job.id}/status`)
   const giveBack = (still_here: boolean) =>
     change.mutate({ status: 'returned_unrepaired', still_here }, { onSuccess: onClose })
-  // An advance pays first what he owes on other bills.
+  // The money that the shop must give back. The advance first pays what the customer owes on other bills.
   const owed = remainingRupees(job.advance + job.khata, 0)
   return (
     <BottomSheet open onClose={onClose} title="counter.cantFix">

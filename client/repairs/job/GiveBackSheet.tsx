@@ -17,19 +17,20 @@ import {
 } from '../../foundation/kit/index.ts'
 import { LeftToTake, leftOf, NoCost, owedToCustomer, TotalAndAdvance } from './BillCard.tsx'
 
-/** The shop's own phone goes back to its stock. */
+/** Returns the label of the button that ends a repair. The shop's own phone isn't given to a customer, but returns to stock. */
 export const handOverText = ({ party_id }: RepairJob) =>
   party_id === null ? 'stock.repairReturned' : 'counter.giveBackCustomer'
 
-/** Hands the phone over. What is not paid, or paid too much, stays on the customer's khata. */
+/** Gives the phone back to its owner. An unpaid rest or an overpayment is booked on his khata. */
 export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () => void }) {
   const isOwn = job.party_id === null
   const left = leftOf(job, job.total)
-  // Until somebody types, it follows the bill: one that was saved a moment ago may still be on its way.
+  // `undefined` until the user types an amount. Until then the field shows the open amount, even if a changed bill arrives only
+  // now.
   const [typed, setTyped] = useState<string>()
   const taken = typed ?? String(job.taken_before ?? rupeesToTake(left))
   const [outside, setOutside] = useState('')
-  // A job that is open again keeps what was promised.
+  // If the repair was opened again, begin with the warranty that was promised before.
   const [warranty, setWarranty] = useState(job.warranty_days ? String(job.warranty_days) : '')
   const deliver = useShopMutation('POST', () => `/api/v1/repairs/${job.id}/deliver`)
   const { approval, field: pinField, write } = useOwnerPin(deliver, 'repair.ownerPin')
@@ -46,13 +47,16 @@ export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () =>
       },
       {
         onSuccess: onClose,
-        // The technician has saved another bill meanwhile: the customer pays that one.
+        // The technician has changed the bill in the meantime. Load it, so that the customer pays the new amount.
         onError: (error) => isPreviewStale(error) && void refreshShop(),
       },
     )
   return (
     <BottomSheet open onClose={onClose} title={handOverText(job)}>
-      {/* Also when another has changed the bill: what is taken follows it. */}
+      {/*
+       * The new `key` resets this form when somebody else changes the bill, so that an early tap doesn't confirm an amount that
+       * the user hasn't seen.
+       */}
       <IgnoreEarlyTaps key={job.bill_token}>
         <Form onSubmit={giveBack}>
           <div className="card px-4 py-2">

@@ -17,14 +17,14 @@ const changes = [
 
 type Sheet = 'bill' | 'bill first' | 'give back' | 'could not fix' | 'undo'
 
-/** What can be done with a job at its stage. The children, its labs, follow the way to the customer. */
+/** Shows what can be done with a repair at its present stage. `children` are the buttons for labs, shown below. */
 export function NextSteps({ job, children }: { job: RepairJob; children: ReactNode }) {
   const isTechnician = useSession(({ me }) => me?.user.role === 'technician')
   const mayManage = useIsOwnerOrManager()
   const [sheet, setSheet] = useState<Sheet | null>(null)
   const stage = stageOf(job.status)
   const close = () => setSheet(null)
-  // A phone that a lab has fixed is ready without a bill, and would leave for free.
+  // The repair has no bill yet. This happens when a lab has fixed the phone, and the customer would get it back without paying.
   const isUnbilled = job.party_id !== null && job.total === 0
   return (
     <>
@@ -47,7 +47,7 @@ export function NextSteps({ job, children }: { job: RepairJob; children: ReactNo
       {(stage === 'take' || stage === 'fix') && <OnTheBench job={job} onOpen={setSheet} />}
       {stage === 'ready' && !isTechnician && (
         <>
-          {/* With an estimate the bill comes first. */}
+          {/* If there is an estimate, this warning isn't needed, because the button below opens the bill first. */}
           {isUnbilled && !job.estimate && <Text text="repair.nothingBilled" tone="payable" bold />}
           <BottomBar>
             <Button
@@ -93,10 +93,11 @@ export function NextSteps({ job, children }: { job: RepairJob; children: ReactNo
 
 function OnTheBench({ job, onOpen }: { job: RepairJob; onOpen: (sheet: Sheet) => void }) {
   const change = useShopMutation('POST', () => `/api/v1/repairs/${job.id}/status`)
-  // The shop's own phone has nobody who fetches it: it is on the shelf again at once.
+  // The shop's own phone returns to stock immediately, because no customer has to collect it.
   const giveUp = () =>
     job.party_id ? onOpen('could not fix') : change.mutate({ status: 'returned_unrepaired' })
-  // What a phone at a lab waits for is its way back, and one that is given up its owner.
+  // Not highlighted if the phone is at a lab or could not be fixed. The next step is then another one: the phone comes back, or
+  // its owner collects it.
   const isNext = !job.at_lab && !job.unfixed
   const fixed = (
     <WithHelp help="repair.steps">
@@ -119,7 +120,10 @@ function OnTheBench({ job, onOpen }: { job: RepairJob; onOpen: (sheet: Sheet) =>
       ) : (
         fixed
       )}
-      {/* "Could not fix" must not slide under the thumb that has just tapped its neighbour. */}
+      {/*
+       * Keep "Could not fix" in the last column, even if only two buttons are left. Otherwise it would move under the finger that
+       * has just tapped the button beside it.
+       */}
       <div className="grid grid-cols-3 gap-2 [&>:first-child:nth-last-child(2)]:col-span-2">
         {changes
           .filter(({ status }) => status !== job.status || job.unfixed)

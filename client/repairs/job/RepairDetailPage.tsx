@@ -44,14 +44,15 @@ import { BillCard } from './BillCard.tsx'
 import { NextSteps } from './NextSteps.tsx'
 import { RepairStickerSheet } from './RepairStickerSheet.tsx'
 
-/** A job from its intake to the giving back. */
+/** The page of one repair, from accepting the phone to giving it back. */
 export function RepairDetailPage() {
   const { id = '' } = useParams()
   const { data: job, error, refetch } = useShopQuery(`/api/v1/repairs/${id}`)
   const mayManage = useIsOwnerOrManager()
   if (!job) return <LoadPage title="repair.title" error={error} retry={refetch} />
   return (
-    // A scan leads from one job straight to the next: nothing typed for the first may stay.
+    // Create a new page for each repair. A scanned code leads directly from one to the next, and what was typed for the first
+    // must not stay.
     <div key={job.id} className="space-y-4">
       <PageHeader
         title={{ en: job.device_desc }}
@@ -138,7 +139,7 @@ function StageBar({ job }: { job: RepairJob }) {
   )
 }
 
-/** Who of the shop's own staff repairs it: at the intake that may have been left open. */
+/** Chooses the technician of the shop who does the repair, because he may not have been known when the phone was accepted. */
 function Technician({ job }: { job: RepairJob }) {
   const stage = stageOf(job.status)
   const isHere = (stage === 'take' || stage === 'fix') && !job.at_lab

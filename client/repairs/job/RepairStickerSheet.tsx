@@ -20,7 +20,7 @@ const place = 'veltora.repairStickerPrefs'
 
 interface RepairStickerPrefs {
   size: (typeof sizes)[number]
-  /** In the order in which they were switched on, which is their order on the sticker. */
+  /** The fields to print. They appear on the sticker in the order in which the user has selected them. */
   fields: RepairStickerField[]
   copies: number
 }
@@ -53,7 +53,7 @@ interface Props {
   onClose: () => void
 }
 
-/** The label that keeps a phone from being mixed up on the bench. This device remembers what was last printed. */
+/** Prints the sticker that identifies a phone in the workshop. The last choices are saved on this device. */
 export const RepairStickerSheet = ({ ids, ...sheet }: Props) => (
   <BottomSheet {...sheet} title="rlab.sticker">
     <StickerChoices ids={ids} />

@@ -2,11 +2,11 @@ import type { ItemRow } from '../../../contract/accessories/items.ts'
 import type { RepairPart } from '../../../contract/repairs/jobs.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 
-/** A part of the bill, as it is typed. */
+/** Converts a part of the bill into a line with text fields. */
 export const lineOf = ({ description, accessory_id, qty, unit_price }: RepairPart) => ({
   key: newUuid(),
   description,
-  /** Of the item whose name was typed, as it writes it. */
+  /** The name of the matching item from stock, as the item's record has it. */
   title: undefined as string | undefined,
   accessory_id,
   qty: String(qty),
@@ -30,7 +30,10 @@ export const partOfItem = (item: ItemRow): RepairPart => ({
   unit_price: item.price,
 })
 
-/** A name that is an item's is that item: its piece leaves stock, and it brings its price unless one was typed. */
+/**
+ * Renames a line. If the new name is that of an item, the part is taken from stock, and the line gets the item's price unless the
+ * user has typed one.
+ */
 export function linkToItem(line: Line, description: string, items: ItemRow[]): Line {
   const item = items.find((one) => titleOf(one).toLowerCase() === description.trim().toLowerCase())
   const before = items.find(({ id }) => id === line.accessory_id)
@@ -40,8 +43,8 @@ export function linkToItem(line: Line, description: string, items: ItemRow[]): L
 }
 
 /**
- * Two can work on one phone. A line that this one has left as he found it is as the other has left it meanwhile; what he has
- * changed is his. `seen` is the bill as he found it, `now` as it is.
+ * Merges the lines of a bill after two people have edited it. Lines that this user has changed stay as he typed them. All others
+ * get the other person's version. `seen` is the bill that this user began with, `now` is the saved one.
  */
 export function mergeParts(mine: RepairPart[], seen: RepairPart[], now: RepairPart[]): RepairPart[] {
   const [his, found, others] = [byName(mine), byName(seen), byName(now)]
@@ -51,7 +54,7 @@ export function mergeParts(mine: RepairPart[], seen: RepairPart[], now: RepairPa
   })
 }
 
-/** The second line of one part is a part of its own. */
+/** Returns the parts by item or name. If a part has several lines, each gets a key of its own. */
 function byName(parts: RepairPart[]) {
   const lines = new Map<string, RepairPart>()
   for (const part of parts) {

@@ -20,7 +20,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { LtrText, WholeNumber } from '../record.tsx'
 import { fixRateOf, owedTo, TripDates, tripState } from './trips.tsx'
 
-/** Its label, its help term and its value. */
+/** Returns the label, help term and value of each figure. */
 const figuresOf = (lab: RepairLab) =>
   [
     ['rlab.sent', 'rlab.sent', lab.sent],

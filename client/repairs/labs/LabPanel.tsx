@@ -21,7 +21,7 @@ import { CallButton, LtrText, WholeNumber } from '../record.tsx'
 import { BackFromLabSheet, CancelTripSheet, SendToLab } from './TripSheets.tsx'
 import { TripDates, tripState } from './trips.tsx'
 
-/** Where a job's phone is, and the labs that it has been to. */
+/** Shows at which lab the phone is now, and the labs where it was before. */
 export function LabPanel({ job }: { job: RepairJob }) {
   const past = job.trips.filter(({ status }) => status !== 'at_lab')
   return (

@@ -19,7 +19,7 @@ import { PartyForm } from '../../parties/PartyForm.tsx'
 import { LtrText } from '../record.tsx'
 import { fixRateOf, owedTo } from './trips.tsx'
 
-/** The labs of the market, each with its record. */
+/** Lists the labs, with how many phones each has repaired. */
 export function LabsPage() {
   const { data: labs, error, refetch } = useShopQuery('/api/v1/repairs/labs')
   const [isAdding, setAdding] = useState(false)

@@ -14,8 +14,8 @@ const read = (token: string) =>
   apiRequest('GET', `/api/v1/public/repair/${token}`, undefined, { auth: false })
 
 /**
- * Where the customer's link leads: how far his phone is, and what is left to pay. Its texts name no phone: whoever opens a link has
- * no shop whose goods could be named, and he may have brought a laptop.
+ * The public page that shows a customer how far his repair is and what he still has to pay. Its texts don't say "phone": the page
+ * doesn't know what the shop sells, and the customer may have brought a laptop.
  */
 export const RepairStatusPage = () => (
   <PublicLink read={read} title="rstatus.title" gone="rstatus.gone">

@@ -30,7 +30,8 @@ export function StatusLinkButton({ job }: { job: RepairJob }) {
 
 function StatusLinkSheet({ job, onClose }: { job: RepairJob; onClose: () => void }) {
   const [isCopied, setCopied] = useState<boolean>()
-  // The address of a till in the shop's own network, or of the Android app, opens on no customer's phone.
+  // Prefer the server's public URL. The app itself may run at an address in the shop's own network, or in the Android app, which
+  // a customer's phone can't open.
   const link = `${job.public_url || apiBase || location.origin}/r/${job.status_token}`
   const values = { name: job.party_name ?? '', device: job.device_desc, no: job.no, link }
   const message = currentTranslator()('rstatus.message', values).trim()

@@ -8,7 +8,7 @@ import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { DesignPreview } from './DesignPreview.tsx'
 
-/** How the app looks on this device. Every choice shows at once, on this page too. */
+/** Sets how the app looks on this device. Each choice takes effect immediately, on this page too. */
 export function AppearancePage() {
   usePageTitle('look.title')
   const look = useAppearance()
@@ -73,7 +73,7 @@ interface Choice<Field extends keyof Look> {
 
 interface ChoicesProps<Field extends keyof Look> {
   field: Field
-  /** Its help term, too. */
+  /** Used as the title and as the help term. */
   title: TextKey & HelpTerm
   choices: Choice<Field>[]
   columns: string
@@ -93,7 +93,8 @@ function Choices<Field extends keyof Look>({ field, title, choices, columns }: C
               type="button"
               aria-pressed={isChosen}
               onClick={() => look.setLook({ [field]: value })}
-              // Not the dark ground of other choices: samples of colour must all stand on the same one.
+              // All choices have the same background, even the selected one. Otherwise the samples of colour could not be
+              // compared.
               className={`relative flex min-w-0 flex-col items-center gap-1.5 rounded-card border-2 bg-surface px-1.5 py-3 hover:shade ${isChosen ? 'border-emerald-deep' : 'border-line'}`}
             >
               <span aria-hidden className="flex min-h-8 w-full items-center justify-center px-1">

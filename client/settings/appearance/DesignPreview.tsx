@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import type { Look } from '../../foundation/look/appearance.ts'
 
-/** A sketch of the side panel and the home page in one design. It turns round with the direction of writing, as they do. */
+/** A small sketch of the side panel and the home page in one of the designs. In Urdu it is mirrored, like the real pages. */
 export const DesignPreview = ({ design }: { design: Look['dashboardLayout'] }) => (
   <span className="grid h-[72px] w-full max-w-[150px] grid-cols-[28%_1fr] gap-1 rounded-md border border-line bg-ground p-1">
     {sketches[design]}

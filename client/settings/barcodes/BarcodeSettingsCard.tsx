@@ -22,7 +22,7 @@ import { useCardForm } from '../shop/cardForm.ts'
 import { AutoColumns, CardFields, SettingsCard, SideBySide } from '../shop/pieces.tsx'
 import { TestScan } from './TestScan.tsx'
 
-/** How the server makes the next barcodes, with a label to print and to scan back. */
+/** Sets how the server creates new barcodes. The user can also print a test label and scan it here. */
 export function BarcodeSettingsCard() {
   const { data, error, refetch } = useShopQuery('/api/v1/barcodes/settings', {
     staleTime: 0,
@@ -51,7 +51,7 @@ const fieldsOf = ({ type, prefix, value_mode, start_number, seq }: BarcodeSettin
   type,
   prefix,
   value_mode,
-  // Never a number that was given already.
+  // Never suggest a number that was already used.
   start: String(Math.max(start_number, seq + 1)),
 })
 
@@ -59,7 +59,8 @@ function BarcodeForm({ saved }: { saved: BarcodeSettings }) {
   const { pick, cls } = useUiLanguage()
   const patch = useShopMutation('PATCH', () => '/api/v1/barcodes/settings')
   const form = useCardForm(fieldsOf(saved), async (changes) => {
-    // What was not touched goes back as it is now, not as it was when the page opened.
+    // Load the settings again before saving, because somebody else may have changed some since this page was opened. Only the
+    // fields that this user has changed are replaced.
     const { start, ...choices } = { ...fieldsOf(await apiGet('/api/v1/barcodes/settings')), ...changes }
     await patch.mutateAsync({ ...choices, start_number: Number(start) || 1 })
   })
@@ -96,7 +97,9 @@ function BarcodeForm({ saved }: { saved: BarcodeSettings }) {
           />
           <NumberField label="barcode.start" help="barcode.start" decimals={0} {...form.field('start')} />
         </SideBySide>
-        {/* What has no IMEI gets the shop's own code either way. */}
+        {/*
+         * Only shops that trade phones have this choice. Goods without an IMEI always get a barcode of the shop's own numbers.
+         */}
         {mobiles && (
           <SegmentedChoice
             label="barcode.mode"

@@ -7,7 +7,7 @@ import { CardFields, SettingsCard } from '../shop/pieces.tsx'
 
 const lettersIn = (typed: string) => typed.replace(/[^A-Z]/g, '')
 
-/** The ten letters in which stickers write the cost. Without any, the built-in word counts. */
+/** Sets the word whose ten letters stand for the digits of the cost on stickers. If it is empty, the built-in word is used. */
 export function CodeWordCard({ shop }: ShopProps) {
   const { pick, cls } = useUiLanguage()
   const form = useShopCard(
@@ -43,7 +43,7 @@ export function CodeWordCard({ shop }: ShopProps) {
             value={typed}
             onChange={(text) => form.change({ typed: text.toUpperCase().slice(0, 10) })}
           />
-          {/* Not the field's own hint, which would give way to the error. */}
+          {/* Not the field's `hint`, because an error would replace it. */}
           <p data-testid="codeword-example" className={`text-muted ${cls('sm')}`}>
             {pick('settings.codeWordExample')}:{' '}
             <bdi dir="ltr" className="number">

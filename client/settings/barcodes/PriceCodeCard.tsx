@@ -23,7 +23,10 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type ShopProps, useShopCard } from '../shop/cardForm.ts'
 import { CardFields, onOrOff, SettingsCard, SettingsToggle, SideBySide } from '../shop/pieces.tsx'
 
-/** Each digit is the letter under it on a keyboard. The sizes take letters that no digit has. */
+/**
+ * The built-in code. Each digit becomes the letter below it on a keyboard. The signs for lakh, thousand and hundred are letters
+ * that no digit uses.
+ */
 const builtIn: PriceCodePattern = {
   digits: [...'PQWERTYUIO'],
   lakh: 'L',
@@ -42,7 +45,7 @@ const styles = priceCodeStyles.map((value) => ({
 
 const fieldsOf = ({ price_code }: ShopSettings) => ({ isOn: Boolean(price_code), ...(price_code ?? builtIn) })
 
-/** The shop's own signs for prices on stickers, in place of its code word. */
+/** Sets the shop's own code for prices on stickers. It replaces the code word. */
 export function PriceCodeCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()
   const form = useShopCard(shop, fieldsOf, ({ isOn, ...pattern }) => ({ price_code: isOn ? pattern : null }))
@@ -130,7 +133,7 @@ interface SignProps {
   onChange: (sign: string) => void
 }
 
-/** Holds one sign: typing over it replaces it. */
+/** A field for a single character. Typing another one replaces it. */
 function SignBox({ caption, spoken, value, onChange }: SignProps) {
   const { cls } = useUiLanguage()
   return (
@@ -160,7 +163,7 @@ function Codes({ answer, error, retry }: Preview) {
   const { ur, pick, cls } = useUiLanguage()
   if (error instanceof ApiError && error.status === 422)
     return <p className={`font-semibold text-payable ${cls('md')}`}>{pick('pcode.bad')}</p>
-  // A broken connection is not the pattern's fault.
+  // Any other error is a failed request, and not a mistake in the code.
   if (error) return <LoadState error={error} retry={retry} />
   if (!answer) return <p className="text-muted">…</p>
   return (
@@ -182,7 +185,7 @@ function Codes({ answer, error, retry }: Preview) {
   )
 }
 
-/** The server's codes for some prices, once the typing rests. The last ones stay until the next have come. */
+/** Loads the codes for some sample prices when the user has stopped typing. The last ones stay until the new ones arrive. */
 function usePreview(pattern: PriceCodePattern | null, tried: number): Preview {
   const [state, setState] = useState<Omit<Preview, 'retry'>>({})
   const [attempt, setAttempt] = useState(0)

@@ -5,7 +5,7 @@ import { ErrorNote, FieldLabel, Notice, onEnter, Text, TextField } from '../../f
 import { beep, codeNotFoundText, lookupBarcode, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
-/** Shows what a code reads as. A scanner needs no tap in its field. */
+/** Shows to which goods a code belongs. The user can scan without tapping the text field first. */
 export function TestScan() {
   const { pick } = useUiLanguage()
   const [typed, setTyped] = useState('')
@@ -19,7 +19,7 @@ export function TestScan() {
   }
   useBarcodeScan(look, { untyped: true })
 
-  // The page is long, and the scan may come while another card is in sight.
+  // Scroll to the result: the page is long, and the user may scan while he looks at another part of it.
   const result = useRef<HTMLDivElement>(null)
   const { data: found, error, variables: code } = lookup
   useEffect(() => {
@@ -53,7 +53,7 @@ export function TestScan() {
             )}
           </Notice>
         )}
-        {/* Not "Item not found": that would blame the label for the connection. */}
+        {/* Show a failed request as an error. "Item not found" would be wrong, because the label may be fine. */}
         <ErrorNote error={error} />
       </div>
     </div>

@@ -31,7 +31,7 @@ const kinds = [
   { value: 'expenses', Icon: Receipt, tone: 'expense', help: 'more.bulk.kindExpenses' },
 ] as const
 
-/** Many rows at once: into the shop from a spreadsheet, and out again. */
+/** Imports many records from a spreadsheet, or exports them to one. */
 export function BulkPage() {
   const lang = useUiLanguage().ur ? 'ur' : 'en'
   const isOwner = useSession(({ me }) => me?.user.role === 'owner')
@@ -48,7 +48,7 @@ export function BulkPage() {
   const check = file.check && allowSkipping(file.check, options)
   const upload = { ...file, check }
 
-  // On a phone the answer stands below the steps, out of sight.
+  // On a phone, the result is below the steps. Scroll to it.
   const answer = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (file.check || result) answer.current?.scrollIntoView?.({ block: 'start' })
@@ -124,7 +124,7 @@ export function BulkPage() {
   )
 }
 
-/** Rows with errors may be skipped after the check, too: the import looks at all rows again. */
+/** Allows the import even if the user decides only after the check to skip rows with errors. The import checks all rows again. */
 const allowSkipping = (check: BulkPreview, { skip_errors }: BulkOptions): BulkPreview => ({
   ...check,
   can_import: check.can_import || (skip_errors && check.counts.ok + check.counts.warn > 0),

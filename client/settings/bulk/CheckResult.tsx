@@ -20,7 +20,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 type Status = BulkPreviewRow['status']
 
-/** What a row's line says of it. */
+/** The columns that are shown for each row of the sheet. */
 const bulkPreviewColumns: Record<BulkKind, string[]> = {
   stock: ['imei1', 'brand', 'model', 'condition', 'pta', 'cost', 'asking', 'supplier_name'],
   people: ['name', 'phone', 'type', 'opening', 'direction'],
@@ -43,23 +43,24 @@ const whatToDo = ({ ok, warn, error }: BulkPreview['counts']) =>
 interface Props {
   kind: BulkKind
   check: BulkPreview
-  /** No import of it has been tried, so surely nothing is in. */
+  /** This file was never sent for import, so certainly none of its rows are in the shop yet. */
   isUntried: boolean
-  /** The import button, which stays in reach however many rows there are. */
+  /** The import button. It stays visible, however many rows there are. */
   children: ReactNode
 }
 
 export function CheckResult({ kind, check, isUntried, children }: Props) {
   const { pick } = useUiLanguage()
   const [opened, setOpened] = useState<BulkPreviewRow>()
-  // Three errors among two thousand rows are not found by scrolling.
+  // The status whose rows are shown. `undefined`: all rows. Without this filter, nobody would find three errors among two
+  // thousand rows.
   const [only, setOnly] = useState<Status>()
   const shown = only && check.counts[only] ? only : undefined
   return (
     <Card
       title="bulk.previewTitle"
       help="more.bulk.preview"
-      // Without the marks, an Urdu screen shows 2025.csv as csv.2025.
+      // Isolate each name. Otherwise an Urdu screen would show 2025.csv as csv.2025.
       hint={{ en: [check.file_name, ...check.tabs].map((name) => `\u2068${name}\u2069`).join(' · ') }}
       icon={<ListChecks />}
       testid="bulk-check"
@@ -107,7 +108,7 @@ export function CheckResult({ kind, check, isUntried, children }: Props) {
   )
 }
 
-/** A tap shows only the rows that it counts. */
+/** A chip with the number of rows that have a status. A tap shows only these rows. */
 function BulkCountChip({
   status,
   count,

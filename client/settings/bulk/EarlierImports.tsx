@@ -18,13 +18,13 @@ import {
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
-/** What was imported before. A wrong sheet is taken back here. */
+/** Lists earlier imports. The user can undo one that was wrong. */
 export function EarlierImports({ lang }: { lang: DocumentLanguage }) {
   const { data: imports, error, refetch } = useShopQuery('/api/v1/bulk/imports')
   const [wrong, setWrong] = useState<BulkImportRecord>()
   const [answer, setAnswer] = useState<BulkTakenBack>()
   const undo = useShopMutation('POST', () => `/api/v1/bulk/imports/${wrong!.id}/undo?lang=${lang}`, {
-    // Two thousand rows go one by one.
+    // Two thousand rows are undone one by one, which takes long.
     timeout: 30 * 60_000,
   })
   if (imports ? !imports.length : !error) return null
@@ -96,7 +96,7 @@ function Import({ record, onTakeBack }: { record: BulkImportRecord; onTakeBack: 
   )
 }
 
-/** Each count above zero, with its name. */
+/** Returns a function that describes how many records of each kind were created. */
 export function useCreatedText() {
   const { pick } = useUiLanguage()
   return (created: BulkImportResult['created']) =>

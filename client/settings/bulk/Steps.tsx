@@ -17,7 +17,7 @@ interface Props {
   upload: ReturnType<typeof useBulkFile>
 }
 
-/** Download the sheet, fill it in, upload it. */
+/** Shows the steps of an import: download the template, fill it in, upload it. */
 export function Steps({ kind, lang, options, onOptions, upload }: Props) {
   const { file, busy, check } = upload
   const chooser = useRef<HTMLInputElement>(null)
@@ -47,7 +47,7 @@ export function Steps({ kind, lang, options, onOptions, upload }: Props) {
           accept=".xlsx,.csv,application/vnd.openxmlformats-officedocument.spreadsheetml.sheet,text/csv"
           onChange={({ target }) => {
             if (target.files?.[0]) upload.choose(target.files[0])
-            // The same file can be chosen again, once it is corrected.
+            // Reset the field, so that the user can choose the same file again after he has corrected it.
             target.value = ''
           }}
         />
@@ -114,7 +114,7 @@ const BulkSwitch = ({ option, name, options, onOptions }: SwitchProps) => (
   />
 )
 
-/** A long sheet takes a while: how far it is, and the seconds, show that nothing hangs. */
+/** Shows the progress and the elapsed seconds of a long upload, so that the user sees that it is still running. */
 export function Working({ step }: { step: 'preview' | 'import' }) {
   const watch = { pollWhile: () => true, pollSeconds: 1 }
   const { data: progress } = useShopQuery('/api/v1/bulk/progress', watch)
@@ -126,7 +126,7 @@ export function Working({ step }: { step: 'preview' | 'import' }) {
   return (
     <div role="status" className="flex items-center justify-center gap-2 text-muted">
       <LoaderCircle size={18} className="shrink-0 animate-spin" />
-      {/* An import checks all rows first. */}
+      {/* Show the server's present step, because an import begins with a check of all rows. */}
       <Text text={`bulk.busy.${progress?.step ?? step}`} size="sm" tone="muted" />
       {progress && (
         <bdi className="number text-sm">

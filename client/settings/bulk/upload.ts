@@ -34,7 +34,7 @@ export async function bulkUpload<Step extends keyof Answers>(
   return answer.json()
 }
 
-/** A chosen file, and all that is known of it. */
+/** The chosen file, with the server's answers about it. */
 interface Chosen {
   file: File
   busy?: keyof Answers | undefined
@@ -43,10 +43,11 @@ interface Chosen {
   error?: unknown
 }
 
-/** The way of one file from the chooser into the shop. An answer about a file that was replaced meanwhile is dropped. */
+/** Checks and imports the chosen file. Answers about a file that the user has replaced in the meantime are ignored. */
 export function useBulkFile() {
   const [chosen, setChosen] = useState<Chosen>()
-  // One key for each chosen file: Import pressed again after a lost answer must not bring it in twice.
+  // The idempotency key of the import. Each chosen file gets its own. So if an answer was lost, another tap on "Import" doesn't
+  // create the records twice.
   const key = useRef('')
 
   function choose(file: File | undefined) {
@@ -71,7 +72,8 @@ export function useBulkFile() {
         }),
         check: undefined,
       })
-      // What was left out may be brought in after it, with other options.
+      // The user may import the same file again with other options, to add the rows that were skipped. That is a new import, so
+      // it needs a new key.
       if (key.current === sentKey) key.current = newUuid()
       await waitForRefresh()
     } catch (error) {
@@ -80,9 +82,9 @@ export function useBulkFile() {
         error.code === 'bulk_has_errors' &&
         (error.details as BulkPreview | undefined)
       tell({ error, ...(check && { check }) })
-      // The check that he confirmed is out of date: the new one says who was faster.
+      // The data has changed since the check that the user has confirmed. Check the file again and show him the new result.
       if (isPreviewStale(error)) tell({ check: await bulkUpload('preview', file, sending), error })
-      // It may have been cut off with some rows in.
+      // The import may have stopped after some rows, so reload the lists.
       if (step === 'import' && !check) await refreshShop()
     }
   }
@@ -90,6 +92,6 @@ export function useBulkFile() {
   return { ...chosen, choose, send }
 }
 
-/** A button's download: whether it is under way, and why it failed. */
+/** Downloads a file for a button. The result contains the progress and the error. */
 export const useDownload = <What = void>(download: (what: What) => Promise<void>) =>
   useMutation({ mutationFn: download })

@@ -32,13 +32,13 @@ import {
 
 const kinds: CatalogueKind[] = ['brands', 'models', 'storages', 'colours']
 
-/** What a typed text is saved as in this list; nothing while it can't be. */
+/** Converts the typed text into a request for this list. Returns `undefined` if the text is invalid. */
 function bodyOf(kind: CatalogueKind, typed: string) {
   if (kind === 'storages') return parseStorageSize(typed)
   return typed.trim() ? { name: typed.trim() } : undefined
 }
 
-/** The brands, models, storage sizes and colours that the device form offers. The built-in ones are locked. */
+/** Edits the brands, models, storage sizes and colours that the form for units offers. Built-in entries can't be changed. */
 export function CataloguePage() {
   const [kind, setKind] = useState<CatalogueKind>('brands')
   const [brandId, setBrandId] = useState<string>()
@@ -46,7 +46,7 @@ export function CataloguePage() {
   const [deleting, setDeleting] = useState<CatalogueRow>()
 
   const brands = useBrandsQuery()
-  // The chosen one may have been deleted since.
+  // `undefined` if the chosen brand has been deleted in the meantime.
   const brand = brands.data?.find(({ id }) => id === brandId)
   const lists = {
     brands,
@@ -74,7 +74,10 @@ export function CataloguePage() {
           (brands.data ? (
             <div>
               <FieldLabel label="catalogue.pickBrand" help="catalogue.pickBrand" />
-              {/* All brands are several screens of a phone: the models would appear out of sight. */}
+              {/*
+               * The list of all brands would fill several screens of a phone, and hide the models below it. So it scrolls in an
+               * area of its own.
+               */}
               <div className="max-h-48 overflow-y-auto rounded-control border border-line p-2">
                 <ChoiceChips
                   options={brands.data.map(({ id, name }) => ({ value: id, text: { en: name } }))}

@@ -32,7 +32,7 @@ import { SendReportNow } from './SendReportNow.tsx'
 const path = '/api/v1/notifications/settings'
 type SettingsForm = CardForm<NotificationSettings>
 
-/** Who is written to about what, when, and in which language. */
+/** Sets which messages the shop sends, to whom, when, and in which language. */
 export function NotificationSettingsTab() {
   const { data, error, refetch } = useShopQuery('/api/v1/notifications/settings')
   return data ? <Settings saved={data} /> : <LoadState error={error} retry={refetch} />
@@ -42,7 +42,7 @@ function Settings({ saved }: { saved: NotificationSettings }) {
   const navigate = useNavigate()
   const provider = useShopQuery('/api/v1/notifications/provider')
   const form = useCardForm(saved, async (changes) => {
-    // The record is saved whole: what was not touched goes back as it is now, not as it was when the page opened.
+    // The request replaces all settings. Load them again first, so that only the fields that the user has changed are different.
     await apiRequest('PUT', path, { ...(await apiGet(path)), ...changes })
     await waitForRefresh()
   })
@@ -162,7 +162,7 @@ function Settings({ saved }: { saved: NotificationSettings }) {
   )
 }
 
-/** They say where the report goes. */
+/** These fields decide where the daily report is sent. */
 const addressFields = ['owner_whatsapp', 'owner_email', 'owner_daily_report_email'] as const
 
 const languages = [
@@ -202,7 +202,10 @@ interface FieldOf<Value> {
   onChange: (value: Value) => void
 }
 
-/** The text stays as it is typed until the field is left: else 7 would come back before 14 can be typed. */
+/**
+ * Keeps the typed text until the user leaves the field. Otherwise an emptied field would immediately show 7 again, before he can
+ * type 14.
+ */
 function useTyped(shown: string, take: (text: string) => void) {
   const [typed, setTyped] = useState<string>()
   return {

@@ -4,7 +4,7 @@ import { PageHeader, SegmentedChoice } from '../../foundation/kit/index.ts'
 import { MessageList } from './MessageList.tsx'
 import { NotificationSettingsTab } from './NotificationSettingsTab.tsx'
 
-/** The shop's messages, for everybody; for the owner also which ones are written. */
+/** Lists the shop's messages. The owner can also set which messages are written. */
 export function NotificationsPage() {
   const isOwner = useSession((session) => session.me?.user.role === 'owner')
   const [parameters, setParameters] = useSearchParams()

@@ -6,10 +6,10 @@ import { Alert, Button, ButtonLink, ErrorNote, Text, WithHelp } from '../../foun
 import { chatLinkOf, markSent, openChatWindow } from '../../parties/khata/chat.ts'
 
 interface Props {
-  /** As the server holds them: it knows nothing of what is only typed. */
+  /** The settings as they are saved. The server sends the report to these addresses, and doesn't know unsaved changes. */
   saved: NotificationSettings
   isChanged: boolean
-  /** The server sends WhatsApp messages itself. */
+  /** The server sends WhatsApp messages itself, so no chat has to be opened. */
   isAutomatic: boolean
 }
 
@@ -43,7 +43,7 @@ export function SendReportNow({ saved, isChanged, isAutomatic }: Props) {
   )
 }
 
-/** Says only what happened. Where no chat opened, its link stands here to be tapped. */
+/** Shows what has happened to the report. If no chat was opened, a link to the chat is shown. */
 function Outcome({ message, isOpen }: { message: NotificationMessage; isOpen: boolean }) {
   const { id, status, channel, error } = message
   const link = chatLinkOf(message)

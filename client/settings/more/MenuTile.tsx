@@ -8,7 +8,7 @@ interface Props extends Pick<MoreTile, 'label' | 'icon' | 'tone' | 'help'> {
   onClick: () => void
 }
 
-/** Two side by side on a phone leave no room for the label beside the icon: it takes the line below. */
+/** A tile of the menu. If the tile is narrow, the label is below the icon instead of beside it. */
 export function MenuTile({ label, hint, icon: Icon, tone = 'plain', help, testid, onClick }: Props) {
   return (
     <div className="@container relative grid">
@@ -27,7 +27,7 @@ export function MenuTile({ label, hint, icon: Icon, tone = 'plain', help, testid
         </span>
         <DirChevron className="text-muted @max-[15rem]:me-6" />
       </button>
-      {/* A button can't stand in a button: it lies over the room that the tile keeps for it. */}
+      {/* The help button is placed over the tile, because a button can't contain another button. */}
       <span className="absolute end-2 top-4.5 flex @min-[15rem]:top-1/2 @min-[15rem]:-translate-y-1/2">
         <HelpButton term={help} />
       </span>

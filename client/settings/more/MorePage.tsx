@@ -23,7 +23,7 @@ import { MenuTile } from './MenuTile.tsx'
 import { menuFor } from './moreMenu.ts'
 import { ShopSwitcher } from './ShopSwitcher.tsx'
 
-/** The whole menu: on a phone, the way to everything that the bottom bar has no room for. */
+/** Shows the complete menu. On a phone, it contains everything for which the bottom bar has no room. */
 export function MorePage() {
   const { pick, ur } = useUiLanguage()
   const navigate = useNavigate()
@@ -40,7 +40,7 @@ export function MorePage() {
       <ShopSwitcher />
       {groups.map(({ title, help, tiles }) => (
         <Section key={title} title={title} help={help}>
-          {/* Nastaliq needs the width of a phone for one label. */}
+          {/* The Urdu font needs more width, so a phone shows only one tile in a row. */}
           <div className={`grid gap-2 ${ur ? 'min-[30rem]:grid-cols-2' : 'two-across'}`}>
             {tiles.map((tile) => (
               <MenuTile

@@ -3,7 +3,10 @@ import { useNavigate } from 'react-router'
 import { useSession } from '../../foundation/connection/session.ts'
 import { CardList, Section } from '../../foundation/kit/index.ts'
 
-/** For those who work in several shops. Every answer is kept under its shop, so all lists follow by themselves. */
+/**
+ * Switches to another shop, for users who work in several. Answers are cached separately for each shop, so all lists change
+ * automatically.
+ */
 export function ShopSwitcher() {
   const navigate = useNavigate()
   const { me, activeShopId, setActiveShop } = useSession()

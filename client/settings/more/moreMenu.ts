@@ -63,10 +63,10 @@ interface MoreGroup {
   tiles: MoreTile[]
 }
 
-/** The colours of a tile's icon: those of its kind of work, as in the side panel. */
+/** The colours of the icons. Each kind of work has the same colour as in the side panel. */
 export const tileTones = { ...jobColours, plain: { tile: 'bg-ground text-ink' } }
 
-/** The groups and tiles that this user is offered. */
+/** Returns the menu that this user may see. */
 export const menuFor = (me: Me | null): MoreGroup[] =>
   moreMenu
     .map((group) => ({ ...group, tiles: group.tiles.filter(createVisibilityFilter(me)) }))

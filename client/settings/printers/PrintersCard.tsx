@@ -31,14 +31,14 @@ type Device = (typeof devices)[number]
 interface OnePrinter {
   conn?: (typeof connections)[number]
   size?: RollSize
-  /** When the user last said that a test page came out right. */
+  /** When the user last confirmed that a test page was printed correctly. */
   ok?: string
-  /** A test page is out, and the user has not said yet how it looks. */
+  /** A test page was printed, and the user hasn't answered yet whether it is correct. */
   asked?: boolean
   failed?: boolean
 }
 
-/** Of this device, not of the shop. */
+/** The printers are set up for this device, and not for the whole shop. */
 type PrinterSetup = { device?: Device } & Partial<Record<PrinterKind, OnePrinter>>
 
 const place = 'veltora.printers'
@@ -48,7 +48,7 @@ function readSetup(): PrinterSetup {
   return setup && typeof setup === 'object' && !Array.isArray(setup) ? setup : {}
 }
 
-/** An iPad may call itself a Macintosh, but no Macintosh is touched. */
+/** Some iPads identify themselves as a Macintosh. No Macintosh has a touch screen, so a touch screen means an iPad. */
 const isAppleTouch = () =>
   /iphone|ipad/i.test(navigator.userAgent) ||
   (/macintosh/i.test(navigator.userAgent) && navigator.maxTouchPoints > 1)
@@ -56,7 +56,7 @@ const isAppleTouch = () =>
 const detectDevice = (): Device =>
   isNativeApp() || isAppleTouch() || /android/i.test(navigator.userAgent) ? 'phone' : 'pc'
 
-/** Leads through connecting each printer to this device. Printing itself is the device's own print window. */
+/** Explains how to connect each printer to this device. Printing itself uses the print dialog of the device. */
 export function PrintersCard() {
   const [setup, setSetup] = useState(readSetup)
   const change = (more: (setup: PrinterSetup) => PrinterSetup) =>
@@ -185,7 +185,7 @@ function TestPrint({
   const print = usePrinting()
   async function test() {
     onChange({ asked: false, failed: false })
-    // Only a page that came can be judged.
+    // Ask how the page looks only if it was really sent to the printer.
     if (await print.start(`/api/v1/labels/printer-test?${query}`)) onChange({ asked: true })
   }
   return (

@@ -13,11 +13,11 @@ interface Props {
   isOver?: boolean
   badges?: ReactNode
   times: ReactNode
-  /** Its buttons. */
+  /** The buttons of the row. */
   children: ReactNode
 }
 
-/** Somebody on a phone or computer, as a row of a `CardList`. */
+/** A row of a `CardList` for a user on one of his devices. */
 export function DeviceEntry({ user, device, icon, isLit, isOver, badges, times, children }: Props) {
   const { pick, cls } = useUiLanguage()
   const name = useId()
@@ -58,7 +58,7 @@ export function DeviceEntry({ user, device, icon, isLit, isOver, badges, times, 
   )
 }
 
-/** "Since 03-03-2025 10:15 AM". */
+/** Shows a time with its label: "Since 03-03-2025 10:15 AM". */
 export function When({ label, at }: { label: TextValue; at: string | null }) {
   const { pick } = useUiLanguage()
   return (

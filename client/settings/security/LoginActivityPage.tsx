@@ -30,7 +30,7 @@ import { deviceName, isPhone, timeAgo } from './signIns.ts'
 const groups = ['logins.onlineNow', 'logins.loggedIn', 'logins.ended'] as const
 const groupOf = ({ online, ended_at }: LoginSession) => groups[ended_at ? 2 : online ? 0 : 1]
 
-/** Who is signed in where. The owner ends any sign-in but the one in his hand. */
+/** Lists who is signed in on which device. The owner can end every session except the one that he is using. */
 export function LoginActivityPage() {
   const [days, setDays] = useState(7)
   const { data: signIns, error, refetch } = useShopQuery(`/api/v1/login-activity?days=${days}`)
@@ -69,7 +69,10 @@ export function LoginActivityPage() {
   )
 }
 
-/** From the sign-in to the last use: today's log tells nothing of one that ended last week. */
+/**
+ * Returns the days of a session, from the sign-in to its last use. The link to the activity log needs them, because the log of
+ * today shows nothing about a session that ended last week.
+ */
 const daysOf = ({ started_at, last_seen_at }: LoginSession) => ({
   from: localDate(0, new Date(started_at)),
   to: localDate(0, new Date(last_seen_at)),

@@ -26,9 +26,9 @@ import { DeviceEntry, When } from './DeviceEntry.tsx'
 
 type Rules = LoginSecurity['rules']
 
-/** The owner's two rules for staff's sign-ins, and the devices that asked him. */
+/** Shows the owner's two rules for the sign-ins of his staff, and the devices that have asked for his approval. */
 export function LoginSecurityPage() {
-  // The owner has this page open while a salesman tries his new phone.
+  // Reload regularly, because the owner keeps this page open while a salesman signs in on a new phone.
   const { data, error, refetch } = useShopQuery('/api/v1/security', {
     pollWhile: (security) => security?.rules.device_approval ?? false,
   })
@@ -79,7 +79,9 @@ export function LoginSecurityPage() {
   )
 }
 
-/** One action at a time, known by a name: only its own button is busy, until the record has been read again. */
+/**
+ * Runs one action at a time. Each has a name, so that only its own button shows the progress, until the data has been reloaded.
+ */
 function useActions() {
   const write = useMutation({
     mutationFn: ({ send }: { name: string; send: () => Promise<unknown> }) => send(),

@@ -1,7 +1,8 @@
 import { nameIn } from '../../../contract/users/browsers.ts'
 import { fill, translator } from '../../foundation/text/translator.ts'
 
-// The first that fits counts: Android names Linux too, an iPhone Mac OS, and Edge both Chrome and Safari.
+// The first match counts, because a user agent names several systems and browsers: Android also names Linux, an iPhone Mac OS,
+// and Edge both Chrome and Safari.
 const systems = {
   android: 'Android',
   iphone: 'iPhone / iPad',
@@ -20,7 +21,7 @@ const browsers = {
   'Safari/': 'Safari',
 }
 
-/** "Chrome · Android", from a browser's user-agent text. */
+/** Returns a short name for a browser's user agent: "Chrome · Android". */
 export function deviceName(agent?: string | null): string {
   if (!agent) return translator.lookup('logins.unknownDevice')
   const program = /; wv\)|veltora/i.test(agent)
@@ -34,7 +35,7 @@ export const isPhone = (agent: string | null) => /android|iphone|ipad/i.test(age
 
 export function timeAgo(timestamp: string): string {
   const seconds = (Date.now() - Date.parse(timestamp)) / 1000
-  // Half a minute is still "just now".
+  // Up to half a minute counts as "just now".
   if (seconds < 31) return translator.lookup('logins.justNow')
   const minutes = Math.round(seconds / 60)
   const hours = Math.round(minutes / 60)

@@ -22,7 +22,7 @@ import {
   urduFieldProps,
 } from './pieces.tsx'
 
-/* What stands on the shop's bills, and how. */
+/* Settings for what is printed on the shop's bills, and how. */
 
 const taxNumbers = ['ntn', 'strn', 'fbr_pos_id'] as const
 

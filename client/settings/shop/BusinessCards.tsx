@@ -99,7 +99,7 @@ export function BusinessProfileCard({ shop }: ShopProps) {
             maxLength={40}
             {...field('registration_no')}
           />
-          {/* A number field would write 2,012. */}
+          {/* A text field, because a number field would show the year as 2,012. */}
           <TextField
             label="biz.since"
             help="biz.since"

@@ -22,7 +22,10 @@ import { useCardForm } from './cardForm.ts'
 import { FbrSubmissions } from './FbrSubmissions.tsx'
 import { CardFields, GuideLink, SettingsCard } from './pieces.tsx'
 
-/** Digital invoicing with the tax authority. The server does all the talking; the token never comes back from it. */
+/**
+ * The settings for digital invoices to the tax authority (FBR). Only the server connects to the authority, and the server never
+ * sends the saved token back.
+ */
 export function FbrSettingsCard() {
   const { pick } = useUiLanguage()
   const { data: saved, error, refetch } = useShopQuery('/api/v1/fbr/settings', { staleTime: 0 })
@@ -80,7 +83,8 @@ function FbrForm({ saved }: { saved: FbrSettings }) {
   const { pick } = useUiLanguage()
   const put = useShopMutation('PUT', () => '/api/v1/fbr/settings')
   const form = useCardForm(fieldsOf(saved), async (changes) => {
-    // A page that has been open since yesterday must not put a shop that went live back into the sandbox.
+    // Load the settings again before saving. If this page has been open since yesterday, its old values could switch a shop that
+    // is live by now back to the test mode.
     const fresh = await apiGet('/api/v1/fbr/settings')
     await put.mutateAsync(bodyOf({ ...fieldsOf(fresh), ...changes }))
   })
@@ -92,7 +96,7 @@ function FbrForm({ saved }: { saved: FbrSettings }) {
       <TextField
         type="password"
         dir="ltr"
-        // "off" would not keep a browser from filling in the owner's password.
+        // "off" would not prevent the browser from filling in the owner's password.
         autoComplete="new-password"
         data-testid="fbr-token"
         label="fbr.token"

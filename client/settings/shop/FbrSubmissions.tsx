@@ -11,7 +11,9 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { DoneInIris } from '../../trade/bills/DoneInIris.tsx'
 import { FbrOutcome, fbrTimeout } from '../../trade/bills/FbrOutcome.tsx'
 
-/** How many bills have reached the tax authority, all that need somebody, and the newest of those that wait. */
+/**
+ * Shows how many bills the tax authority has received, all bills that need attention, and the newest of those that are waiting.
+ */
 export function FbrSubmissions() {
   const { pick, cls } = useUiLanguage()
   const { data, error, refetch } = useShopQuery('/api/v1/fbr/submissions?limit=30', {
@@ -92,7 +94,10 @@ export function FbrSubmissions() {
   )
 }
 
-/** The service takes nothing back: what was deleted, edited or returned after it was filed is corrected there, and ticked off here. */
+/**
+ * Lists bills that were deleted, edited or returned after the tax authority had received them. The authority's service can't
+ * change them, so the user corrects them on its website and then marks them as done here.
+ */
 function ToCorrect({ rows }: { rows: FbrSubmission[] }) {
   const { pick } = useUiLanguage()
   const bills = rows.flatMap((row) => (row.to_correct ? [{ ...row, ...row.to_correct }] : []))

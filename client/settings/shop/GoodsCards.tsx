@@ -139,7 +139,7 @@ export function DevicePrefsCard({ shop }: ShopProps) {
   )
 }
 
-/** An Urdu keyboard has a comma of its own. */
+/** Also split at the Urdu comma, which is another character. */
 function gradesIn(text: string) {
   const grades = text.split(/[,،]/).map((grade) => grade.trim().toLowerCase())
   return [...new Set(grades.filter(Boolean))]

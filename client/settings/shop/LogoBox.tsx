@@ -10,7 +10,7 @@ import { waitForShopRefresh } from './cardForm.ts'
 
 const address = '/api/v1/shops/current/logo'
 
-/** The shop's logo. It is saved as soon as it is chosen. */
+/** The shop's logo. A new picture is saved as soon as the user has chosen it. */
 export function LogoBox({ path }: { path: string | null }) {
   const { pick } = useUiLanguage()
   const chooser = useRef<HTMLInputElement>(null)
@@ -22,7 +22,7 @@ export function LogoBox({ path }: { path: string | null }) {
   return (
     <div className="space-y-2">
       <div className="flex items-center gap-4">
-        {/* White in the dark too, like the paper that it is printed on. */}
+        {/* White in the dark theme too, because the logo is printed on white paper. */}
         <div
           data-testid="logo-box"
           className={`grid size-24 shrink-0 place-items-center overflow-hidden rounded-control border border-line ${picture ? 'bg-white' : 'bg-ground text-muted'}`}
@@ -64,7 +64,7 @@ export function LogoBox({ path }: { path: string | null }) {
           data-testid="logo-input"
           onChange={({ target }) => {
             const file = target.files?.[0]
-            // Or the same file could not be chosen again.
+            // Reset the field. Otherwise choosing the same file again would not trigger a change event.
             target.value = ''
             if (file) write.mutate(file)
           }}
@@ -79,12 +79,12 @@ export function LogoBox({ path }: { path: string | null }) {
 }
 
 async function uploadLogo(file: File) {
-  // What the browser can't read goes as it is: the server says what is wrong with it.
+  // If the browser can't read the picture, send it unchanged. The server's answer then says what is wrong with it.
   const logo = await resizeLogo(file).catch(() => null)
   await sendFile(address, logo ?? file, 'logo.png')
 }
 
-/** The logo lies in every bill, so it is kept small. */
+/** Makes the picture smaller, because every bill contains it. */
 async function resizeLogo(file: File): Promise<Blob | null> {
   const picture = await createImageBitmap(file)
   const scale = Math.min(1, 512 / Math.max(picture.width, picture.height))

@@ -34,7 +34,7 @@ export const useMainSettings = (shop: ShopSettings) =>
   useShopCard(shop, mainFields, ({ name_ur, ...fields }) => ({
     ...fields,
     ...toRecordTexts(fields, texts),
-    // Emptied, Urdu papers take the shop's name as it is written above.
+    // If the user clears the Urdu name, Urdu documents use the normal name of the shop.
     ...((name_ur || shop.name_ur) && { name_ur: name_ur.trim() || fields.name }),
     tax_rate: Number(fields.tax_rate) || 0,
     invoice_prefix: prefixOf(fields),
@@ -49,7 +49,7 @@ const languages = [
   { value: 'en', text: 'docLang.en' },
 ] as const
 
-/** The five cards that the page's own bar saves together. */
+/** The five cards that are saved together, with the save bar of the page. */
 export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainFields> }) {
   const { pick } = useUiLanguage()
   const { fields, field } = form
@@ -65,7 +65,10 @@ export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainField
           icon={<Store size={22} />}
         >
           <TextField label="settings.name" help="settings.name" maxLength={120} {...field('name')} />
-          {/* Urdu bills and messages carry it in place of the name: a renamed shop would go on under the old one. */}
+          {/*
+           * Urdu bills and messages use this name instead of the normal one. Without the field, a renamed shop would keep its old
+           * name there.
+           */}
           {shop.name_ur && (
             <TextField label="settings.urduName" maxLength={120} {...urduFieldProps} {...field('name_ur')} />
           )}
@@ -168,7 +171,7 @@ export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainField
           <FooterPreview {...fields} />
         </SettingsCard>
       </Column>
-      {/* The bar stands outside this form, and Enter sends no form that has no button. */}
+      {/* A hidden button, because Enter submits only forms that have one. The visible save bar is outside this form. */}
       <button type="submit" hidden />
     </Form>
   )

@@ -56,7 +56,7 @@ export function PriceRulesCard({ shop }: ShopProps) {
   )
 }
 
-/** Without a PIN of his own the owner could approve nothing at the counter. */
+/** Lets the owner set a PIN if he has none. Without a PIN, he can't approve anything at the counter. */
 function MissingPin() {
   const hasPin = useSession((session) => session.me?.user.has_pin)
   const [isOpen, setOpen] = useState(false)
@@ -81,7 +81,7 @@ const thresholds = [
   { name: 'low_units', label: 'audit.prefs.lowUnits', help: 'settings.lowUnits' },
 ] as const
 
-/** Texts until they are saved: a field that is emptied stays empty. */
+/** The values are text until they are saved, so that an emptied field stays empty. */
 type Thresholds = Record<(typeof thresholds)[number]['name'], string>
 
 function thresholdsOf({ audit_prefs: { age_bands, ...others } }: ShopSettings) {
@@ -97,7 +97,10 @@ const auditPrefsOf = ({ fresh, normal, slow, attention, ...others }: Thresholds)
   ...Object.fromEntries(Object.entries(others).map(([name, text]) => [name, numberIn(text)])),
 })
 
-/** Age, worth and ID checks are judged of devices alone. */
+/**
+ * The limits that apply to all kinds of goods. The others are only about phones and similar units, so a shop without them doesn't
+ * see them.
+ */
 const ofAllGoods = ['top_share', 'low_units']
 
 export function AuditPrefsCard({ shop }: ShopProps) {

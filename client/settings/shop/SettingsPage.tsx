@@ -24,14 +24,14 @@ import { DevicePrefsCard, ItemPrefsCard } from './GoodsCards.tsx'
 import { MainCards, useMainSettings } from './MainCards.tsx'
 import { AuditPrefsCard, PriceRulesCard } from './RuleCards.tsx'
 
-/** Where the owner sets up his shop. The first five cards share one save bar; each of the others saves itself. */
+/** The settings of the shop, for its owner. The first five cards are saved together, and each of the others by itself. */
 export function SettingsPage() {
   const shopId = useSession((session) => session.activeShopId)
   const { data, error, refetch } = useShopQuery('/api/v1/shops/current', { staleTime: 0 })
   return (
     <div className="space-y-4">
       <PageHeader title="settings.title" help="more.tile.settings" />
-      {/* What was typed for one shop is not saved in the next. */}
+      {/* `key`: what was typed for one shop must not be saved in another one. */}
       {data ? <AllCards key={shopId} shop={data} /> : <LoadState error={error} retry={refetch} />}
     </div>
   )
@@ -74,7 +74,7 @@ function AllCards({ shop }: ShopProps) {
   )
 }
 
-/** The page is twenty screens long on a phone: who comes for one card (a link's `state.card`) is taken to it. */
+/** Scrolls to the card that a link names in `state.card`, because the page is twenty screens long on a phone. */
 function useWantedCard() {
   const card: string | undefined = useLocation().state?.card
   useEffect(() => {

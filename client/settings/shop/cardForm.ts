@@ -8,14 +8,14 @@ import { sendRequest } from '../../foundation/connection/requests.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { changedFields } from '../../foundation/mergeChanges.ts'
 
-/** What the page hands each of its cards. */
+/** The props of each card on this page. */
 export interface ShopProps {
   shop: ShopSettings
 }
 
 /**
- * A card's fields and its save. It holds only what was touched: every other field follows the newest answer, and no
- * answer undoes what was typed. `save` gets those changes.
+ * The state of a card's form. It stores only the fields that the user has changed. All other fields show the newest answer of the
+ * server, which never replaces what was typed. `save` receives the changed fields.
  */
 export function useCardForm<Fields extends object>(
   stored: Fields,
@@ -24,14 +24,15 @@ export function useCardForm<Fields extends object>(
   const [changes, setChanges] = useState<Partial<Fields>>({})
   const write = useMutation({
     mutationFn: save,
-    // What was typed while the save was under way is still to be saved.
+    // Keep what the user has typed while the card was being saved.
     onSuccess: (_, sent) => setChanges((now) => changedFields(now, sent)),
   })
   const fields: Fields = { ...stored, ...changes }
 
   function change(more: Partial<Fields>) {
     if (write.isSuccess) write.reset()
-    // Put back as it was, a field follows the answers again; but not while a save is about to change the answer.
+    // A field that has its saved value again doesn't count as changed. While the card is being saved, keep the field anyway,
+    // because the saved value is about to change.
     setChanges((now) =>
       write.isPending ? { ...now, ...more } : changedFields<Partial<Fields>>({ ...now, ...more }, stored),
     )
@@ -41,7 +42,7 @@ export function useCardForm<Fields extends object>(
   return {
     fields,
     change,
-    /** `value` and `onChange` of one field. */
+    /** Returns the value and `onChange` of a field. */
     field: <Name extends keyof Fields>(name: Name) => ({
       value: fields[name],
       onChange: (value: Fields[Name]) => change({ [name]: value } as unknown as Partial<Fields>),
@@ -55,7 +56,10 @@ export function useCardForm<Fields extends object>(
 
 export type CardForm<Fields extends object> = ReturnType<typeof useCardForm<Fields>>
 
-/** A card over its slice of the shop's record: `fieldsOf` reads the slice, `bodyOf` writes it. */
+/**
+ * The form of a card that edits a part of the shop's settings. `fieldsOf` reads the fields from the settings, and `bodyOf`
+ * converts them into a request.
+ */
 export function useShopCard<Fields extends object>(
   shop: ShopSettings,
   fieldsOf: (shop: ShopSettings) => Fields,
@@ -65,11 +69,12 @@ export function useShopCard<Fields extends object>(
   const shopId = useSession(shopKey)
   const cache = useQueryClient()
   return useCardForm(fieldsOf(shop), async function saveShopCard(changes) {
-    // The page may have been open for a day: what was not touched goes back as it is now, not as it was then.
+    // Load the settings again before saving, because the page may have been open for a day. Only the fields that the user has
+    // changed are replaced.
     const fresh = await sendRequest<ShopSettings>('GET', '/api/v1/shops/current', undefined, { shopId })
     const body = bodyOf({ ...fieldsOf(fresh), ...changes })
     await sendRequest('PATCH', '/api/v1/shops/current', body, { shopId })
-    // It stands also when the connection breaks before the record is read again.
+    // Cache the saved settings now, so that the page shows them even if reloading fails.
     const saved = { ...fresh, ...body } as ShopSettings
     cache.setQueryData([shopId, '/api/v1/shops/current'], saved)
     await waitForShopRefresh()
@@ -77,16 +82,19 @@ export function useShopCard<Fields extends object>(
   })
 }
 
-/** Any answer may follow from a setting, and the session has its own copy of the shop's name, city and currency. */
+/**
+ * Reloads everything after a setting was saved, because any data can depend on the settings. The session has its own copy of the
+ * shop's name, city and currency, so it is reloaded too.
+ */
 export const waitForShopRefresh = () => Promise.all([waitForRefresh(), refreshMe()])
 
-/** The record's texts as fields hold them. */
+/** Converts texts of a record into the values of form fields. `null` becomes an empty text. */
 export const toFieldTexts = <Name extends string>(
   record: Record<NoInfer<Name>, string | null>,
   names: readonly Name[],
 ) => Object.fromEntries(names.map((name) => [name, record[name] ?? ''])) as Record<Name, string>
 
-/** The fields' texts as the record holds them. */
+/** Converts the values of form fields into texts of a record. An empty text becomes `null`. */
 export const toRecordTexts = <Name extends string>(
   fields: Record<NoInfer<Name>, string>,
   names: readonly Name[],

@@ -8,11 +8,11 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 export { OnOff as SettingsToggle } from '../../foundation/kit/index.ts'
 
 interface SettingsCardProps extends ComponentProps<typeof Card> {
-  /** What is set in it, as far as anything is. A phone shows no more of the card until it is opened. */
+  /** Short texts that say what is set. On a phone, the collapsed card shows only these. */
   set: (string | null | false | undefined)[]
 }
 
-/** One of the page's many forms. A link's `state.card` opens the card of that test ID. */
+/** A card of the settings page. To open a certain card, a link sets `state.card` to its `testid`. */
 export function SettingsCard({ set, testid, ...card }: SettingsCardProps) {
   const { pick } = useUiLanguage()
   const wanted: string | undefined = useLocation().state?.card
@@ -31,13 +31,13 @@ export function SettingsCard({ set, testid, ...card }: SettingsCardProps) {
 interface FormProps {
   form: { save: () => void; write: Write; isSaved: boolean }
   disabled?: boolean
-  /** Of its button. */
+  /** The test id of the save button. */
   testid?: string
 }
 
 export const onOrOff = (isOn: boolean) => (isOn ? 'settings.on' : 'settings.off')
 
-/** A card's fields over its own save button. */
+/** The fields of a card, with the card's own save button. */
 export const CardFields = ({ form, disabled, testid, children }: PropsWithChildren<FormProps>) => (
   <Form focus={false} onSubmit={form.save}>
     {children}
@@ -51,12 +51,12 @@ export const CardFields = ({ form, disabled, testid, children }: PropsWithChildr
   </Form>
 )
 
-/** Short fields side by side, level also where a label takes two lines. */
+/** Shows short fields side by side. Their boxes are aligned, even if one label needs two lines. */
 export const SideBySide = ({ children }: { children: ReactNode }) => (
   <div className="grid grid-cols-2 items-end gap-3">{children}</div>
 )
 
-/** Long fields: side by side only where there is room. */
+/** Shows long fields side by side if there is enough room, otherwise one below the other. */
 export const AutoColumns = ({ children }: { children: ReactNode }) => (
   <div className="grid grid-cols-[repeat(auto-fit,minmax(min(12.5rem,100%),1fr))] items-start gap-3">
     {children}
@@ -70,7 +70,7 @@ interface GuideProps {
   testid: string
 }
 
-/** Leads to a guide on the website. */
+/** A link to a guide on the website. */
 export const GuideLink = ({ to, text, hint, testid }: GuideProps) => (
   <Link
     to={to}
@@ -85,5 +85,5 @@ export const GuideLink = ({ to, text, hint, testid }: GuideProps) => (
   </Link>
 )
 
-/** Of a field that is written in Urdu on every screen. */
+/** The props for a text field that is always in Urdu, whatever the language of the screen. */
 export const urduFieldProps = { dir: 'rtl', lang: 'ur', className: 'urdu' } as const

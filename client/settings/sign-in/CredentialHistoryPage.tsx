@@ -3,7 +3,9 @@ import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { LoadState, Notice, PageHeader, Text } from '../../foundation/kit/index.ts'
 import { CredentialList } from './CredentialList.tsx'
 
-/** When passwords and PINs were set, and by whom: the owner sees the whole shop's, everybody else his own. */
+/**
+ * Lists when passwords and PINs were set, and by whom. The owner sees this for the whole shop, everybody else only for himself.
+ */
 export function CredentialHistoryPage() {
   const { data, error, refetch } = useShopQuery('/api/v1/credentials/history')
   return (

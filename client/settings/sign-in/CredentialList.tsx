@@ -56,10 +56,11 @@ function EventRow({ kind, action, user_name, role, by_kind, by_name, at, user_ag
   )
 }
 
-// The first that fits counts: Edge names Chrome and Safari too, and an iPhone says that it is "like Mac OS".
+// The first match counts, because a user agent names several browsers and systems: Edge also names Chrome and Safari, and an
+// iPhone says "like Mac OS".
 const systems = { Android: 'Android', iPhone: 'iPhone', iPad: 'iPhone', Windows: 'Windows', 'Mac OS': 'Mac' }
 const browsers = { 'Edg/': 'Edge', 'Chrome/': 'Chrome', 'Firefox/': 'Firefox', 'Safari/': 'Safari' }
 
-/** What is known of a device, such as "Android · Chrome". */
+/** Returns a short name for a browser's user agent: "Android · Chrome". */
 export const shortDeviceName = (agent: string | null): string =>
   [systems, browsers].flatMap((marks) => nameIn(marks, agent ?? '') ?? []).join(' · ')

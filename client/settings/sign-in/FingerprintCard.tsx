@@ -26,7 +26,7 @@ import {
 } from '../../foundation/signin/fingerprint.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
-/** Signing in by touch: on or off for this device, and the user's keys on all his devices. */
+/** Turns signing in by fingerprint on or off for this device. Also lists the fingerprint keys on the user's other devices. */
 export function FingerprintCard() {
   const { data, error, refetch, isFetching } = useShopQuery('/api/v1/auth/fingerprint')
   const remove = useMutation({
@@ -61,7 +61,7 @@ export function FingerprintCard() {
 }
 
 function ThisDevice({ allowed, keys, isFresh }: FingerprintStatus & { isFresh: boolean }) {
-  // Until the device has answered, it is taken to be able.
+  // Until the device has answered, assume that it has a fingerprint sensor.
   const [isAvailable, setAvailable] = useState(true)
   useEffect(() => void fingerprintAvailable().then(setAvailable), [])
   const turn = useMutation({
@@ -73,7 +73,7 @@ function ThisDevice({ allowed, keys, isFresh }: FingerprintStatus & { isFresh: b
     return <Text text={window.isSecureContext === false ? 'fp.needsHttps' : 'fp.noSensor'} tone="muted" />
 
   const keyId = fingerprintKeyId()
-  // Only the server's latest word counts: an older list can't know a key that was made a moment ago.
+  // Only trust the newest list from the server: an older one can't contain a key that was created a moment ago.
   const isGone = fingerprintOn() && isFresh && keyId !== null && !keys.some(({ id }) => id === keyId)
   const isOn = fingerprintOn() && !isGone
   return (
@@ -92,7 +92,7 @@ function ThisDevice({ allowed, keys, isFresh }: FingerprintStatus & { isFresh: b
       {turn.error && (
         <>
           {turn.error instanceof ApiError ? <ErrorNote error={turn.error} /> : <Alert text="fp.cancelled" />}
-          {/* For whoever is asked for help on the phone. */}
+          {/* The technical error, for the person whom the user calls for help. */}
           <p dir="ltr" className="text-xs break-words text-muted">
             {turn.error.message}
           </p>

@@ -5,7 +5,7 @@ import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { BottomSheet, Form, SaveButton, Text, TextField } from '../../foundation/kit/index.ts'
 import { saveLastLogin } from '../../foundation/signin/lastLogin.ts'
 
-/** A short way in. What was typed stays when the sheet is closed unsaved. */
+/** Sets a PIN, with which the user can sign in faster. If he closes the sheet without saving, the typed text stays. */
 export function SetPinSheet({ open, onClose }: { open: boolean; onClose: () => void }) {
   const [password, setPassword] = useState('')
   const [pin, setPin] = useState('')
@@ -46,7 +46,7 @@ export function SetPinSheet({ open, onClose }: { open: boolean; onClose: () => v
   )
 }
 
-/** The next sign-in on this device asks for the PIN. */
+/** Makes the next sign-in on this device ask for the PIN. */
 function rememberPin() {
   const { me, setMe } = useSession.getState()
   if (!me) return

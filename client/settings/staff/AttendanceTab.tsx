@@ -30,7 +30,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type DayOrOffset, resolveDay, useToday } from '../../foundation/today.ts'
 import { AttendanceBadge, attendanceStatuses, PersonCard, PersonCards } from './PersonCard.tsx'
 
-/** Hazri: everybody's days of a period, counted. */
+/** Shows the attendance (hazri) of all staff in a period. */
 export function AttendanceTab() {
   const { pick } = useUiLanguage()
   const [range, setRange] = useCurrentPeriodState(useState(() => rangeOfPreset('month')))
@@ -77,13 +77,16 @@ function useDaysQuery(user: string, range: DateRange | null) {
 
 type Mark = Pick<AttendanceDay, 'status' | 'note'>
 
-/** It starts from what is stored for the chosen day, so that a new note leaves the status alone, and the other way round. */
+/**
+ * Records somebody's attendance on a day. The form begins with the saved record, so that a new note doesn't change the status,
+ * and a new status doesn't delete the note.
+ */
 function MarkCard({ user }: { user: string }) {
   const today = useToday()
   const [chosen, setDay] = useState<DayOrOffset>(0)
   const day = resolveDay(chosen)
   const [changes, setChanges] = useState<Partial<Mark>>({})
-  // A year that is still being typed is no day to ask for.
+  // Don't request a day while its year is still being typed.
   const isDay = day >= '2000' && day <= today
   const stored = useDaysQuery(user, isDay ? { from: day, to: day } : null)
   const { status = 'present', note = null } = { ...stored.data?.[0], ...changes }
@@ -93,7 +96,7 @@ function MarkCard({ user }: { user: string }) {
     setChanges({ ...changes, ...more })
   }
   const chooseDay = (chosen: string) => {
-    // What was saved belongs to its day.
+    // The changes were saved for the previous day, so don't apply them to the new one.
     if (write.isSuccess) setChanges({})
     write.reset()
     setDay(chosen)

@@ -11,7 +11,7 @@ interface ListProps<Row> {
   children: (row: Row) => ReactNode
 }
 
-/** A card for each of the staff, two across at a desk. */
+/** Shows a card for each member of the staff. On a desk, two cards are side by side. */
 export function PersonCards<Row>({ read: { data, error, refetch }, empty, children }: ListProps<Row>) {
   if (!data) return <LoadState error={error} retry={refetch} />
   if (!data.length) return <EmptyNote text={empty} />
@@ -20,10 +20,10 @@ export function PersonCards<Row>({ read: { data, error, refetch }, empty, childr
 
 interface Props {
   person: { user_name: string; role: Role; is_provider?: boolean; is_active?: boolean }
-  /** Follows his role. */
+  /** Shown after the person's role. */
   note: ReactNode
   badge: ReactNode
-  /** Five stand in one line, six in two. */
+  /** Up to five figures fit on one line. Six need two lines. */
   figures: [label: TextValue, value: string | number][]
   onClick: () => void
 }

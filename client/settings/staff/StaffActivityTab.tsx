@@ -12,14 +12,14 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { activityLabel, entityLabel } from './activityLabel.ts'
 import { AttendanceBadge, PersonCard, PersonCards } from './PersonCard.tsx'
 
-/** What each user did in a period, and one user's log. */
+/** Shows what each user did in a period. A tap opens the log of that user. */
 export function StaffActivityTab() {
   const { pick } = useUiLanguage()
   const asked = usePeriodFromUrl()
   const [range, setRange] = useCurrentPeriodState(useState(asked ?? rangeOfPreset('today')))
   const period = rangeQuery(range)
   const activity = useShopQuery(`/api/v1/staff-activity?${period}`)
-  // The address opens a log once: after it is closed, no new answer brings it back.
+  // Read the user from the URL only once. Otherwise new data would open his log again after it was closed.
   const [parameters] = useSearchParams()
   const [openId, setOpenId] = useState(parameters.get('who'))
   const open = activity.data?.find(({ user_id }) => user_id === openId)

@@ -11,7 +11,7 @@ const tabs = [
   { name: 'activity', Icon: Activity, Tab: StaffActivityTab },
 ] as const
 
-/** Who works in the shop, who came, and what each did. */
+/** Shows who works in the shop, their attendance, and what each of them did. */
 export function StaffPage() {
   const [parameters, setParameters] = useSearchParams()
   const shown = tabs.find(({ name }) => name === parameters.get('tab')) ?? tabs[0]

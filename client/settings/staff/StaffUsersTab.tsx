@@ -55,7 +55,8 @@ export function StaffUsersTab() {
                 {!user.is_active && <Badge text="staff.disabled" tone="bad" />}
               </span>
             }
-            // His own role and password nobody changes here, but his PIN: the price rules send the owner here for it.
+            // A user can't change his own role and password here, but he can set his PIN: the price rules tell the owner to do
+            // that on this page.
             onClick={
               user.id === myId
                 ? () => setOpen('my PIN')
@@ -77,7 +78,7 @@ export function StaffUsersTab() {
   )
 }
 
-/** `kept_login`: just added from another branch. */
+/** `kept_login`: the user was just added, but already had a login in another branch, which he keeps. */
 type Opened = StaffUser & { kept_login?: true | undefined }
 type StaffRole = StaffRequest['role']
 
@@ -87,7 +88,7 @@ const roles = (['salesman', 'technician', 'manager'] as const).map((value) => ({
 }))
 const roleChoice = { label: 'staff.role', help: 'staff.role', options: roles } as const
 
-// Else the browser offers the owner's own password.
+// `new-password` prevents the browser from filling in the owner's own password.
 const newPassword = {
   type: 'password',
   dir: 'ltr',

@@ -1,6 +1,9 @@
 import { keyOf, type TextValue, translator } from '../../foundation/text/translator.ts'
 
-/** An action (`a`) or entity (`e`) of the log in words. One that only a newer server knows shows its own name. */
+/**
+ * Returns the text for an action (`a`) or a kind of record (`e`) in the activity log. If a newer server sends an unknown name,
+ * the name itself is shown.
+ */
 export function activityLabel(kind: 'a' | 'e', name: string): TextValue {
   const key = keyOf(`audit.${kind}.`, name)
   return translator.has(key) ? key : { en: name.replaceAll('_', ' ') }
@@ -14,7 +17,10 @@ interface Logged {
 
 const ofWholeShop = ['create', 'delete', 'restore', 'provider_visit']
 
-/** What it was done to. The log has one name for a shop and its settings, and one for a khata and money moved between accounts. */
+/**
+ * Returns the text for the kind of record that was changed. The log uses the same name for a shop and its settings, and for a
+ * khata and a transfer between accounts. The action and the number tell which one is meant.
+ */
 export function entityLabel({ action, entity, ref }: Logged): TextValue {
   if (entity === 'shop' && ofWholeShop.includes(action)) return 'activity.ofShop'
   if (entity === 'ledger_group' && (action === 'create' || ref?.startsWith('TRF-')))

@@ -23,17 +23,20 @@ import { fittedWords } from '../units/labels.ts'
 
 type Item = StockCountResult['found_items'][number]
 
-/** What is in repaired phones lies on no shelf. */
+/**
+ * Whether the scanned number of pieces matches the stock. `fitted` pieces are built into repaired phones, so they can't be on the
+ * shelf.
+ */
 const isRight = ({ scanned, qty, fitted }: Item) => scanned === Math.max(0, qty - fitted)
 
-/** What differs stands first: that is what the count was made for. */
+/** Shows the result of a stock count, with the differences first. */
 export function CountResult({ result }: { result: StockCountResult }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const mayWriteOff = useIsOwnerOrManager()
   const { found_devices: found, missing, unexpected, found_items: items, in_stock } = result
   const differing = items.filter((item) => !isRight(item))
-  // A shop of accessories alone would read "0 found" above all that it has scanned.
+  // A shop that sells only accessories shouldn't see "0 found" above everything that it has scanned.
   const hasUnits = useShowsPhones()(in_stock)
   const unitRow =
     (right?: ReactNode) =>

@@ -31,17 +31,20 @@ import { TallyCard } from '../worth/TallyCard.tsx'
 import { CountResult } from './CountResult.tsx'
 import { type Scan, useScans } from './scans.ts'
 
-/** Each shop has a count of its own under way. */
+/** Counts the stock by scanning it. Each shop has a count of its own. */
 export function StockCountPage() {
   const shop = useSession(shopKey)
   return <StockCount key={shop} place={`veltora.stockCount.${shop}`} />
 }
 
-/** By the place of its list. Who looks at what differs and comes back finds it again. */
+/**
+ * The last result of each shop's count, by the key under which its scans are saved. The result is still there when the user
+ * returns from the page of a missing phone.
+ */
 const results = new Map<string, StockCountResult>()
 
 function StockCount({ place }: { place: string }) {
-  // The tally sheet lists units only.
+  // The tally sheet contains only units, so don't offer it to a shop without any.
   const hasUnits = Boolean(useStockStatusQuery().data?.units.on_hand)
   const { scans, add, remove, clear } = useScans(place)
   const [typed, setTyped] = useState('')
@@ -74,7 +77,7 @@ function StockCount({ place }: { place: string }) {
     setError(undefined)
     setChecking(true)
     const now = Date.now()
-    // By its age: the clocks of this device and of the server may differ.
+    // Send how long ago each code was scanned instead of the time, because the clocks of the device and the server may differ.
     const ages = scans.map(({ at = now }) => Math.max(0, Math.round((now - at) / 1000)))
     await apiPost('/api/v1/barcodes/count', { codes: scans.map(({ code }) => code), ages }).then(
       show,
@@ -82,7 +85,7 @@ function StockCount({ place }: { place: string }) {
     )
     setChecking(false)
   }
-  // He comes back from a thing that he has put right: it differs no more, and the next one stands first.
+  // Check again when the user returns to this page, because he may have corrected a difference.
   const checkAnew = useEffectEvent(() => results.has(place) && check())
   useEffect(() => void checkAnew(), [])
 
@@ -152,7 +155,7 @@ function Scanned({ n }: { n: number }) {
   return `${formatWhole(n)} ${pick('count.scanned')}`
 }
 
-/** A list that was left lying would tell of a shelf that is long another. */
+/** Warns if the count was begun on an earlier day, because the stock has changed since. */
 function Begun({ scans }: { scans: Scan[] }) {
   const today = useToday()
   const first = scans[0]?.at
@@ -161,7 +164,9 @@ function Begun({ scans }: { scans: Scan[] }) {
   return <Text text={withValues('count.begun', { day })} tone="payable" bold />
 }
 
-/** Where to go on after a break, and the way to take back a code that was scanned twice. */
+/**
+ * Lists the latest scans, so that the user knows where to continue after a break and can remove a code that he has scanned twice.
+ */
 const LastScans = ({ scans, onRemove }: { scans: Scan[]; onRemove: (scan: Scan) => void }) =>
   scans.length > 0 && (
     <div className="space-y-2">

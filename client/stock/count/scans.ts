@@ -3,7 +3,7 @@ import { createPersistentList } from '../../foundation/connection/persistentList
 
 export interface Scan {
   code: string
-  /** In milliseconds. No two have the same: by it each is told from the others. */
+  /** The time of the scan in milliseconds. It is different for each scan, and identifies it. */
   at: number
 }
 
@@ -12,7 +12,7 @@ interface Written {
   scans: ([code: string, at: number, isGone?: 1] | EarlierScan)[]
 }
 
-/** So release 1.0.0 has them on the disk. */
+/** The format in which release 1.0.0 saved the scans. */
 interface EarlierScan extends Scan {
   isGone?: true
 }
@@ -20,10 +20,10 @@ interface EarlierScan extends Scan {
 const idOf = ({ code, at }: Scan) => `${at} ${code}`
 const scanOf = (id: string): Scan => ({ code: id.slice(id.indexOf(' ') + 1), at: Number.parseInt(id, 10) })
 
-/** When the last one was scanned in this tab. */
+/** The time of the latest scan in this tab. */
 let lastAt = 0
 
-/** The codes of a count under way. */
+/** The scanned codes of an unfinished stock count. They are saved on this device. */
 export function useScans(place: string) {
   const [list] = useState(() =>
     createPersistentList<Scan, Written>(place, {
@@ -47,7 +47,7 @@ export function useScans(place: string) {
   return {
     scans: useSyncExternalStore(list.follow, list.values),
     add(code: string) {
-      // Two may come within a millisecond.
+      // Make the time unique, because two codes may be scanned within a millisecond.
       const at = Math.max(Date.now(), lastAt + 1)
       lastAt = at
       list.change(idOf({ code, at }), () => ({ code, at }), at)

@@ -6,7 +6,7 @@ import { BottomBar, Button, ChipButton, FittingNumber, Text } from '../../founda
 import { type DeviceAction, isDeleting } from './actions.ts'
 import { useUnitMoneyQuery } from './money/unitMoney.ts'
 
-/** Large buttons, two to a line. */
+/** Large buttons in two columns. */
 export const ActionGrid = ({ acts }: { acts: DeviceAction[] }) =>
   acts.length > 0 && (
     <div className="grid grid-cols-2 gap-2">
@@ -24,7 +24,7 @@ export const ActionGrid = ({ acts }: { acts: DeviceAction[] }) =>
     </div>
   )
 
-/** The price and the main action stay in sight: most people open a unit's page for these two. */
+/** Keeps the price and the main action visible, because most people open a unit's page for these two. */
 export function MainActionBar({ d, act: { label, run } }: { d: Device; act: DeviceAction }) {
   const soldFor = useUnitMoneyQuery(d.id).data?.summary.sold_for
   const isSold = d.status === 'sold'

@@ -28,14 +28,15 @@ import { LockedPhonePanel } from './LockedPhonePanel.tsx'
 import { UnitMoneyPanel } from './money/UnitMoneyPanel.tsx'
 import { OpenSheet } from './OpenSheet.tsx'
 
-/** One unit: all that the shop knows of it, and all that can be done with it. */
+/** The page of one unit: everything that the shop knows about it, and everything that the user can do with it. */
 export function DeviceDetailPage() {
   const { id } = useParams()
   const { data: d, error, refetch } = useDeviceQuery(id)
-  // Asked for beside the unit, not after it.
+  // Request the history together with the unit, and not after it.
   useShopQuery(`/api/v1/devices/${id}/history`)
   if (!d) return <LoadPage title="stock.title" error={error} retry={refetch} />
-  // A scanned sticker leads from one unit straight to the next: nothing of the last one stays open.
+  // Create a new page for each unit. A scanned sticker leads directly from one unit to the next, and the open sheet of the last
+  // one must not stay.
   return <DevicePage key={d.id} d={d} />
 }
 
@@ -64,7 +65,8 @@ function DevicePage({ d }: { d: Device }) {
   const main = findMainAction(allActs)
   const acts = allActs.filter((act) => act !== main)
 
-  // The stock list's "delete" leads here, and on to whatever deletes this unit. "Back" must not lead through it again.
+  // The delete button in the stock list links to this page, which then starts the action that deletes the unit. If that action
+  // opens a bill, the bill replaces this page in the browser's history. Otherwise "back" would start the delete again.
   const wantsDelete = useRef(query.get('delete') === '1')
   const [cannotDelete, setCannotDelete] = useState(false)
   const past = history.data ?? []
@@ -77,7 +79,7 @@ function DevicePage({ d }: { d: Device }) {
     else setCannotDelete(true)
   })
 
-  // A new price or colour must show on the previews at once.
+  // Reload the previews whenever anything about the unit changes, such as its price or colour.
   const version = JSON.stringify(d)
   const failures = (
     <>

@@ -12,14 +12,13 @@ interface Props {
   icon: LucideIcon
   label: TextValue
   value: ReactNode
-  /** The one action that changes it. */
+  /** The action that changes this value. */
   action?: Pick<DeviceAction, 'label' | 'run'> | undefined
-  /** A help term. */
   help?: HelpTerm
   strong?: boolean
 }
 
-/** One thing that is known of a unit. On a phone its value stands under its name, at a desk beside it. */
+/** A row with one fact about a unit. On a phone the value is below its label, on a desk beside it. */
 export function DeviceInfoRow({ icon: Icon, label, value, action, help, strong = false }: Props) {
   const { cls } = useUiLanguage()
   const name = useId()

@@ -41,7 +41,7 @@ import { type DeviceAction, findAction } from './actions.ts'
 import { DeviceRowGroup, DeviceInfoRow as Row } from './DeviceInfoRow.tsx'
 import { useUnitMoneyQuery } from './money/unitMoney.ts'
 
-/* The rows of a unit's table, group by group. */
+/* The rows of the table on a unit's page, in groups. */
 
 interface Props {
   d: Device
@@ -52,7 +52,7 @@ const hasLockRow = (d: Device) => d.condition !== 'box_pack' && !d.lock_type
 const hasHolderRow = (d: Device) =>
   d.status === 'sold' || (Boolean(d.current_party_name) && d.status !== 'in_stock')
 
-/** The actions that stand in a row of this unit, if the user has them. */
+/** Lists the actions whose buttons are in the rows of this unit's table. */
 export const keysInRows = (d: Device): DeviceAction['key'][] => [
   ...(['price', 'fixCost', 'fixImei', 'edit', 'sticker', 'faulty', 'faultEdit', 'verify'] as const),
   ...(hasLockRow(d) ? (['lock'] as const) : []),
@@ -60,7 +60,7 @@ export const keysInRows = (d: Device): DeviceAction['key'][] => [
   ...(hasHolderRow(d) ? (['changeBuyer'] as const) : []),
 ]
 
-/** The page's action, under the short name that it has in a row. */
+/** Returns an action of the page with the shorter label that it has in a row. */
 function named(acts: DeviceAction[], key: DeviceAction['key'], label: TextKey) {
   const action = findAction(acts, key)
   return action && { ...action, label }

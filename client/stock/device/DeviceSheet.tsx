@@ -20,13 +20,13 @@ type Format = 'thermal' | 'a4'
 
 interface Props {
   deviceId: string
-  /** Each format has its own choice of lines: `key={format}`. */
+  /** Each format has its own selected lines, so pass `key={format}` too. */
   format: Format
-  /** Of the PDF. */
+  /** The name of the PDF file. */
   name: string
-  /** The preview is read again when this changes. */
+  /** A new value loads the preview again. */
   version?: string
-  /** Stands under the sheet's own buttons. */
+  /** Shown below the sheet's own buttons. */
   children?: ReactNode
 }
 
@@ -37,7 +37,7 @@ function readDeviceSheetFields(format: Format): string[] | null {
   return Array.isArray(stored) ? stored.filter((field) => typeof field === 'string') : null
 }
 
-/** A unit's details on paper, for a customer or to lie with the phone: which lines go on it, and how it will look. */
+/** Prints the details of a unit, for a customer or to put beside the phone. The user chooses the lines and sees a preview. */
 export function DeviceSheet({ deviceId, format, name, version, children }: Props) {
   const { pick } = useUiLanguage()
   const { data: options, error, refetch } = useShopQuery('/api/v1/devices/sheet-options')
@@ -108,7 +108,7 @@ function Preview({
   const { frame, state } = usePagePreview(path, version)
   const isShown = state === 'shown'
 
-  // On a narrow screen the frame shrinks as a whole, so that its lines break where the paper's do.
+  // On a narrow screen, scale the whole frame, so that its lines wrap exactly as on paper.
   const { width, height } = frames[format]
   const [scale, setScale] = useState(1)
   useEffect(() => {

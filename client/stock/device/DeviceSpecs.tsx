@@ -5,7 +5,7 @@ import { keyOf, translator } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { specRows } from '../units/specs.ts'
 
-/** The small print of a unit, as far as there is any. */
+/** Shows the technical details, lock checks and notes of a unit, if it has any. */
 export function DeviceSpecs({ d }: { d: Device }) {
   const { pick, cls } = useUiLanguage()
   const specs = specRows(d.category, d.specs, translator.lookup)

@@ -9,7 +9,7 @@ const place = 'device.style'
 export const readDeviceStyle = (): DeviceStyle =>
   styles.find((style) => style === readText(place)) ?? 'classic'
 
-/** Details, or the unit as it prints. One choice holds for every unit. */
+/** Switches between the details of a unit and its printed sheets. The choice applies to all units. */
 export const DeviceStyleSwitch = ({
   value,
   onChange,

@@ -16,15 +16,15 @@ interface Props {
   d: Device
   acts: DeviceAction[]
   canSeeCost: boolean
-  /** Opens the PTA check of a unit with an IMEI. */
+  /** Opens the PTA check. Absent for units without an IMEI. */
   onPta?: (() => void) | undefined
-  /** Beside the table at a desk, below it on a phone. */
+  /** Shown beside the table on a desk, and below it on a phone. */
   aside?: ReactNode
-  /** Below the actions. */
+  /** Shown below the actions. */
   extra?: ReactNode
 }
 
-/** Everything about a unit, each thing with the action that changes it. It shows the page's actions and adds none. */
+/** Shows everything about a unit as a table. Each row has the button that changes its value. The buttons come from `acts`. */
 export function DeviceTableView({ d, acts, canSeeCost, onPta, aside, extra }: Props) {
   const { pick } = useUiLanguage()
   const placed = [...besideTheMainAction, ...keysInRows(d)]

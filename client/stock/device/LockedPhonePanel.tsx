@@ -30,7 +30,10 @@ const lockedParts = [
   'other',
 ] as const
 
-/** A phone that was bought locked is sold as it is, taken apart, or freed. */
+/**
+ * Shows what can be done with a phone that was bought locked: sell it as it is, take it apart, or record that its lock was
+ * removed.
+ */
 export function LockedPhonePanel({ d, canManage }: { d: Device; canManage: boolean }) {
   const [sheet, setSheet] = useState<'parts' | 'opened' | null>(null)
   const close = () => setSheet(null)
@@ -41,7 +44,8 @@ export function LockedPhonePanel({ d, canManage }: { d: Device; canManage: boole
     : isApart
       ? 'locked.usedForParts'
       : d.lock_type && (`locked.type.${d.lock_type}` as const)
-  // The sheets stand outside the notice: it is gone with the lock, before they have closed.
+  // Keep the sheets outside the notice. The notice disappears when the lock is removed, and the sheet must still be able to
+  // close.
   return (
     <>
       {title && (
@@ -51,7 +55,7 @@ export function LockedPhonePanel({ d, canManage }: { d: Device; canManage: boole
           help="locked.lock"
           icon={isApart ? <Wrench size={20} /> : <Lock size={20} />}
         >
-          {/* Sold or lent, it is no longer kept apart, nor to be sold. */}
+          {/* These hints are only about phones in the shop, not about a phone that was sold or is on amanat. */}
           {(isApart || isOnShelf(d.status)) && (
             <Text
               text={

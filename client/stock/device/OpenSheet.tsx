@@ -20,7 +20,7 @@ import { ImeiSheet } from './corrections/ImeiSheet.tsx'
 import { LockCheckSheet } from './corrections/LockCheckSheet.tsx'
 import { PurchasePriceSheet } from './corrections/PurchasePriceSheet.tsx'
 
-/** The one sheet that is open over the page. It begins afresh each time, from the unit as last read. */
+/** Shows the sheet that is open above the page. It is created anew each time, with the latest data of the unit. */
 export function OpenSheet({
   name,
   purchasePrice,
@@ -114,7 +114,7 @@ function RemoveOldStock({ d, onClose }: SheetProps) {
   const confirm = async (reason: string) => {
     const isHere = createStillHereCheck()
     await remove.mutateAsync({ reason })
-    // The unit has no page any more.
+    // Leave the page, because the removed unit doesn't have one anymore.
     if (isHere()) navigate('/stock', { replace: true })
   }
   return (

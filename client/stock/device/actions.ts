@@ -9,7 +9,7 @@ import {
   saleEntry,
 } from '../units/history.ts'
 
-/** The sheets of the page. Each is opened by the action of its name. */
+/** The sheets of the page. Each is opened by the action with the same name. */
 export type DeviceSheetName =
   | 'loan'
   | 'faulty'
@@ -40,7 +40,7 @@ export interface DeviceAction {
 }
 
 interface Page {
-  /** Empty until it has arrived. */
+  /** Empty until the history has loaded. */
   history: readonly DeviceHistoryEntry[]
   mayManage: boolean
   hasBranches: boolean
@@ -49,7 +49,7 @@ interface Page {
   post: (event: StatusEvent) => void
 }
 
-/** What this user can do with the unit now. Every style of the page takes its buttons from this list. */
+/** Lists what this user can do with the unit now. All views of the page take their buttons from this list. */
 export const listDeviceActions = (d: Device, page: Page): DeviceAction[] =>
   Object.entries(allActions(d, page)).flatMap(([key, { label, when, run }]) =>
     when ? { key: key as DeviceAction['key'], label, run } : [],
@@ -73,7 +73,7 @@ function allActions(d: Device, { history, mayManage, hasBranches, go, open, post
   const sale = mayManage && status === 'sold' && saleEntry(history)?.document_id
   const hasPrice = purchasePrice(history) !== null
 
-  // A sealed phone that somebody brought in keeps the way to its papers once it is checked: the police may ask for them.
+  // The ID check of a box-packed phone stays available after the check, because the police may ask for its papers.
   // biome-ignore format: a table
   return {
     sell: action('stock.sell', onShelf && check !== 'flagged', page(`/sale/new?device=${id}`)),
@@ -110,9 +110,9 @@ function allActions(d: Device, { history, mayManage, hasBranches, go, open, post
 
 const mainKeys: DeviceAction['key'][] = ['sell', 'return', 'repairBack', 'approvalBack', 'turnedUp']
 
-/** What most people open the unit's page for, if its state allows any of it. */
+/** Finds the action for which most people open the unit's page. `undefined`: the unit's status allows none of them. */
 export const findMainAction = (acts: DeviceAction[]) => acts.find(({ key }) => mainKeys.includes(key))
 
-/** The ways to delete a unit. At most one of them fits it. */
+/** Whether an action deletes the unit. Each unit has at most one such action. */
 export const isDeleting = ({ key }: DeviceAction) =>
   key === 'removeOld' || key === 'deletePurchase' || key === 'deleteSale'

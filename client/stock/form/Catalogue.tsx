@@ -28,13 +28,14 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { LineProps } from './line.ts'
 
 /*
- * What a unit is called, from the shop's catalogue. What that lacks is added on the spot.
+ * The form fields for brand, model, storage, memory and colour. Their choices come from the shop's catalogue, and the user can
+ * add missing ones.
  */
 
 const choicesOf = (rows: CatalogueRow[] = []) => rows.map((row) => ({ value: row.id, text: nameOf(row) }))
 
 interface NameProps extends LineProps {
-  /** For a phone that is bought locked: most are Apple's. */
+  /** The phone is bought locked. Most such phones are from Apple, so show that brand first. */
   locked?: boolean
 }
 
@@ -47,7 +48,7 @@ export function BrandAndModel({ line, change, locked = false }: NameProps) {
   function choose({ id, name }: CatalogueRow) {
     setChoosing(true)
     change({ brand_id: id, brand_name: name, model_id: '', model_name: '' })
-    // The list of all brands is longer than a phone's screen, and closes above the models.
+    // Scroll to the models: the list of brands is longer than a phone's screen, and has just collapsed above them.
     requestAnimationFrame(() => modelPlace.current?.scrollIntoView?.({ block: 'nearest' }))
   }
   return (
@@ -78,7 +79,7 @@ export function BrandAndModel({ line, change, locked = false }: NameProps) {
               change(changes)
             }}
             locked={locked}
-            // On a phone the keyboard would cover the models.
+            // Don't focus the search on a phone, because the keyboard would cover the models.
             focus={isChoosing && hasMouse()}
           />
         </div>
@@ -122,7 +123,7 @@ function Model({ line, change, locked, focus }: NameProps & { focus: boolean }) 
         value={search}
         onChange={setSearch}
         onKeyDown={onEnter(() => {
-          // Never a guess among several.
+          // Enter chooses a model only if it is clear which one is meant.
           const named = models.find(({ name }) => plain(name) === plain(search))
           const meant = named ?? (models.length === 1 ? models[0] : undefined)
           if (meant) choose(meant)
@@ -153,7 +154,10 @@ function Model({ line, change, locked, focus }: NameProps & { focus: boolean }) 
 
 const plain = (name: string) => name.toLowerCase().replace(/\s/g, '')
 
-/** Until the server has searched, and without internet, the brand's list on this device is searched. */
+/**
+ * Searches the models of a brand. Until the server has answered, and without internet, the models saved on this device are
+ * searched.
+ */
 function useModels({ brand_id, brand_name, category }: LineProps['line'], search: string) {
   const settled = useDebouncedText(search)
   const all = useModelsQuery(brand_id, '', category)
@@ -165,7 +169,7 @@ function useModels({ brand_id, brand_name, category }: LineProps['line'], search
   return { all, models: search ? sortFullMatchesFirst(ofBrand, search) : ofBrand }
 }
 
-/** Why a list of the catalogue is empty, where it is not because the catalogue is. */
+/** Explains that a list of the catalogue is empty because it could not be loaded. */
 function Unread({ query: { data, error, refetch, isPaused } }: { query: UseQueryResult }): ReactNode {
   if (data || !(error || isPaused)) return null
   return <LoadState error={error} retry={refetch} />

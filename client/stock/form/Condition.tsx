@@ -64,7 +64,7 @@ export function ConditionFields({ line, change }: LineProps) {
   )
 }
 
-/** Whether a SIM works in it, and for how long. For units with an IMEI. */
+/** The fields for the PTA status, the SIM lock, and how long a SIM works. Only for units with an IMEI. */
 export function NetworkFields({ line, change }: LineProps) {
   const [isChecking, setChecking] = useState(false)
   const [blockedImei, setBlockedImei] = useState<string>()
@@ -155,7 +155,7 @@ const ownLocks = {
 } as const
 
 interface LockCheckProps extends LineProps {
-  /** The shop has it already: there is nothing to buy. */
+  /** The shop already has the unit, so a warning not to buy it makes no sense. */
   owned: boolean
 }
 

@@ -29,11 +29,11 @@ import { isAskingBelowCost, isWarrantyInvalid } from './rules.ts'
 import { WordChips } from './Variants.tsx'
 
 export function PriceFields({ line, change }: LineProps) {
-  // By the shop's rules others may not be able to.
+  // Owners and managers can always set the price later. Others may not be allowed to, depending on the shop's rules.
   const maySetItLater = useIsOwnerOrManager()
   const later = line.category === 'phone' ? 'devx.askingOptHint' : nonPhoneText('devx.askingOptHint')
   return (
-    // Labels, fields and notes each in one line, however the longer label wraps.
+    // Align the labels, fields and hints of both columns, even if one label needs two lines.
     <div className="grid grid-cols-2 gap-x-3 *:row-span-3 *:grid *:min-w-0 *:grid-rows-subgrid">
       <AmountField
         compact
@@ -82,12 +82,12 @@ export const WarrantyField = ({ line, change }: LineProps) => (
 
 interface MoreProps {
   startsOpen?: boolean
-  /** Stands under the switch, open or not. */
+  /** Shown below the button, whether the fields are open or not. */
   note?: TextKey | false
   children: ReactNode
 }
 
-/** What few fill in stays out of the way of all others. */
+/** Hides fields that are rarely needed behind a button. */
 export function MoreDetails({ startsOpen = false, note, children }: MoreProps) {
   const [open, setOpen] = useState(startsOpen)
   return (
@@ -102,10 +102,10 @@ export function MoreDetails({ startsOpen = false, note, children }: MoreProps) {
           icon={open ? <ChevronUp size={18} /> : <ChevronDown size={18} />}
           text={open ? 'devx.less' : 'devx.more'}
           onClick={({ currentTarget: button }) => {
-            // Out of sight, what can't be read would be saved as nothing.
+            // Focus an invalid value instead of closing: a hidden field would be saved as empty.
             if (open && focusInvalidField()) return
             setOpen(!open)
-            // It is tapped at the lower edge of the sheet: what it opens would lie out of sight.
+            // The button is at the lower edge of the sheet. Scroll it up, so that the opened fields are visible.
             if (!open) requestAnimationFrame(() => button.scrollIntoView?.({ block: 'center' }))
           }}
         />
@@ -160,9 +160,10 @@ export function FurtherFields({ line, change, edit }: LineProps & { edit: boolea
   )
 }
 
-/** What came with it, and what its seller still owes. */
+/** Asks for the accessories that came with a unit, and for those that its seller still owes. */
 export function BoxItems({ line, change }: LineProps) {
-  // The line keeps a day only while the thing is owed: a slipped tap must not cost it.
+  // The line contains the promised day only while the accessory is owed. Remember it here too, so that an accidental tap doesn't
+  // lose it.
   const [last, setLast] = useState<AccessoryChoices>({})
   const choices: AccessoryChoices = {}
   for (const [kind, choice] of Object.entries(last))
@@ -184,7 +185,7 @@ export function BoxItems({ line, change }: LineProps) {
   return <AccessoriesWithDevice mode="buy" category={line.category} value={choices} onChange={choose} />
 }
 
-/** The form is several screens long: a button that can't be pressed says which fields it waits for. */
+/** The save button. The form is several screens long, so the bar also names the fields that still prevent saving. */
 export function SaveBar({
   obstacles,
   again,
@@ -210,7 +211,7 @@ export function SaveBar({
   )
 }
 
-/** Why a form's button is off: the field may be a screen away from it. */
+/** Names the fields that still prevent saving. They may be a screen away from the button. */
 export function MissingFieldsNote({ fields }: { fields: TextKey[] }) {
   const { ur, pick } = useUiLanguage()
   const names = fields.map(pick).join(ur ? '، ' : ', ')

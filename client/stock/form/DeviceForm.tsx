@@ -28,27 +28,27 @@ import { VariantFields } from './Variants.tsx'
 
 interface Props {
   initial: DeviceFormLine
-  /** The caller closes the form. */
+  /** Receives the finished line. The caller must then close the form. */
   onSave: (line: DeviceFormLine) => void
-  /** A unit in stock is corrected: its kind, its numbers and its prices stay. What would not be saved is not asked. */
+  /** Edits a unit that is in stock. Its category, its prices and the number that identifies it can't be changed here. */
   edit?: boolean
-  /** A line that the caller already holds is opened again. */
+  /** Edits a line that is already in the caller's list. */
   again?: boolean
-  /** The other lines of the caller's list. */
+  /** The other lines in the caller's list. Used to find duplicate numbers. */
   others?: DeviceFormLine[]
-  /** The prefix under which the line survives a reload. */
+  /** The line is saved as a draft under this prefix, so that it survives a reload of the page. */
   draftKey?: string
-  /** The caller takes several pieces from one line. */
+  /** The user may enter several pieces with the same details in one line. */
   many?: boolean
-  /** The shop has it already: nothing warns of buying it. */
+  /** The shop already has the unit, so don't show warnings about buying it. */
   owned?: boolean
-  /** For a caller that sends the line at once: how that write stands. */
+  /** The state of the request, if the caller sends the line immediately. */
   write?: Write
 }
 
 /**
- * Describes a phone, tablet, watch or laptop, and hands the line back: only new brands, models, sizes and colours are saved
- * from here. Each line needs a form of its own: `key={line.key}`.
+ * The form for a phone, tablet, watch or laptop. It returns the line to the caller, and itself saves only new entries of the
+ * catalogue. Pass `key={line.key}`, because each line needs a new form.
  */
 export function DeviceForm({
   initial,
@@ -68,7 +68,8 @@ export function DeviceForm({
   const [focus] = useState(!initial.imei1)
 
   const offered = tradedCategories(useTradeLines())
-  // A caller's line or an old draft may be of a kind that the shop doesn't trade, or hold an IMEI as it was pasted.
+  // Correct the initial line. Its category may be one that the shop doesn't trade, and a pasted IMEI may contain other
+  // characters.
   if (!edit && offered[0] && !offered.includes(line.category)) change(asCategory(line, offered[0]))
   if (!edit && line.imei1 !== digitsOnly(line.imei1)) change({ imei1: digitsOnly(line.imei1) })
 
@@ -94,7 +95,7 @@ export function DeviceForm({
     onSave({ ...line, imei1: takesImei(line) ? digitsOnly(line.imei1) : '', extra_ids: pieces.numbers })
   }
 
-  // The form itself puts the line into a category that the shop trades.
+  // Ignore the category when checking for changes, because the form itself may have changed it.
   const { category, ...entered } = changedFields(line, initial)
   return (
     <Form onSubmit={save} focus={false}>

@@ -32,7 +32,7 @@ const simChoices = {
   ],
 } as const
 
-/** What it is, and with that which number it is known by. */
+/** Chooses the category of a unit. The category decides whether the unit is identified by an IMEI or by a serial number. */
 export function CategoryFields({ line, change, offered }: LineProps & { offered: DeviceCategory[] }) {
   const { category } = line
   return (
@@ -66,7 +66,10 @@ export function CategoryFields({ line, change, offered }: LineProps & { offered:
   )
 }
 
-/** What the shop knows of the number that the line is known by. A failed look-up knows nothing: the server asks again. */
+/**
+ * Returns what the shop knows about the line's IMEI or serial number. `undefined`: nothing is known yet, or the request has
+ * failed. The server checks the number again when the line is saved.
+ */
 export function useNumberLookup(line: DeviceFormLine, on: boolean): ImeiLookup | undefined {
   const hasImei = takesImei(line)
   const serial = useDebouncedText(line.serial)
@@ -79,19 +82,22 @@ export function useNumberLookup(line: DeviceFormLine, on: boolean): ImeiLookup |
 export const isNumberTaken = (lookup?: ImeiLookup) =>
   Boolean(lookup?.device && holdsItsNumber(lookup.device.status))
 
-/** It is sent from there, not bought. No refusal: the phone may be here, and only the other branch's list wrong. */
+/**
+ * Warns that another branch has the unit in stock, so it should be transferred and not bought. This is only a warning, because
+ * that branch's list may be wrong.
+ */
 export function InBranchBadge({ lookup }: { lookup: ImeiLookup | undefined }) {
   const shop = lookup?.in_branch
   return shop ? <Badge tone="bad" text={withValues('stock.inBranch', { shop })} /> : null
 }
 
-/** An IMEI that looks mistyped is not called new: nobody knows yet which one is meant. */
+/** Whether no shop of the business knows the number. An IMEI that looks mistyped doesn't count as new. */
 export const isNewNumber = ({ found, in_branch, luhn_ok }: ImeiLookup) =>
   !found && !in_branch && luhn_ok !== false
 
 interface NumberProps extends LineProps {
   edit: boolean
-  /** Another line of the caller's has the number by which this one is known. */
+  /** Another line of the caller has the same IMEI or serial number. */
   isTwice: boolean
   lookup: ImeiLookup | undefined
   focus: boolean
@@ -151,7 +157,7 @@ export function NumberFields({ line, change, edit, isTwice, lookup, focus, asksI
 
 export const typedSerial = (text: string) => foldDigits(text).toUpperCase().slice(0, 24)
 
-/** As it stands beside an IMEI, unless told otherwise. */
+/** The field for the serial number. By default it is optional, as for units with an IMEI. */
 export const SerialField = ({
   line,
   change,

@@ -11,14 +11,17 @@ import { isImeiInvalid, listInvalidLockedFields } from './rules.ts'
 
 interface Props {
   initial: DeviceFormLine
-  /** The line is in the caller's list already. */
+  /** The line is already in the caller's list. */
   again?: boolean
-  /** The other lines of that list. */
+  /** The other lines in that list. */
   others?: DeviceFormLine[]
   onSave: (line: DeviceFormLine) => void
 }
 
-/** A phone that is locked to an account, bought for its parts or to be sold as it is. Often not even its IMEI can be read. */
+/**
+ * The form for a phone that is locked to an account. Shops buy such phones for their parts, or to sell them locked. Often not
+ * even the IMEI can be read.
+ */
 export function LockedPhoneForm({ initial, again = false, others = [], onSave }: Props) {
   const [line, setLine] = useState<DeviceFormLine>({
     ...initial,

@@ -10,7 +10,10 @@ import type { TextKey } from '../../texts/index.ts'
 import { InBranchBadge, isNumberTaken, typedSerial } from './Identity.tsx'
 import { type DeviceFormLine, hasNumber, type LineProps } from './line.ts'
 
-/** Further pieces of the line's kind: each needs only its number, which none of the `others` has. */
+/**
+ * Lets the user add further pieces with the same details as the line. Each needs only its own number, which must not be in
+ * `others`.
+ */
 export function useManyPieces({ line, change }: LineProps, offered: boolean, others: DeviceFormLine[]) {
   const numbers = line.extra_ids ?? []
   const [switched, setSwitched] = useState(numbers.length > 0)
@@ -20,15 +23,21 @@ export function useManyPieces({ line, change }: LineProps, offered: boolean, oth
   const hasImei = takesImei(line)
   const on = offered && switched
 
-  // Its second IMEI too: a box shows both, and a scanner takes whichever it meets.
+  // Include the second IMEI. Both are printed on the box, and the scanner may read either of them.
   const ownNumbers = (hasImei ? [line.imei1, line.imei2] : [line.serial]).map(serialKey)
 
-  /** Asked again and again: the category or the first piece's number may have changed since it was added. */
+  /**
+   * Returns why a number is invalid. Numbers in the list are checked again too, because the category or the first piece's number
+   * may have changed.
+   */
   function faultOf(number: string): TextKey | undefined {
     if (hasImei ? !isImei(number) : !isSerial(number)) return hasImei ? 'field.badImei' : 'devx.serialBad'
     if (ownNumbers.includes(serialKey(number)) || hasNumber(others, number)) return 'many.dup'
   }
-  /** One that the shop has already may be out on amanat or at a repair: its state says so. */
+  /**
+   * Returns why a piece in the list can't be saved. If the shop already has the unit, the text is its status, such as "in
+   * repair".
+   */
   function flawOf(number: string): TextKey | undefined {
     const { device } = known[number] ?? {}
     return (
@@ -37,7 +46,7 @@ export function useManyPieces({ line, change }: LineProps, offered: boolean, oth
     )
   }
 
-  /** Whether it was taken. */
+  /** Adds a number to the list. Returns whether the number was accepted. */
   function add(text: string): boolean {
     const number = hasImei ? cleanImeiInput(text) : text.trim().toUpperCase()
     if (!number) return false
@@ -50,7 +59,7 @@ export function useManyPieces({ line, change }: LineProps, offered: boolean, oth
     if (!hasImei) return true
     apiGet(`/api/v1/devices/imei/${number}`).then(
       (lookup) => setKnown((others) => ({ ...others, [number]: lookup })),
-      // The server looks again when the piece is sent.
+      // Ignore an error: the server checks the number again when the piece is saved.
       () => {},
     )
     return true
@@ -85,7 +94,7 @@ export function ManyPieces({ line, pieces }: { line: LineProps['line']; pieces: 
       {pieces.on && (
         <div className="space-y-3 rounded-control bg-ground p-3">
           <Text text={line.category === 'phone' ? 'many.hintPhone' : 'many.hint'} size="sm" tone="muted" />
-          {/* Above the list: who scans the fiftieth box sees that it was taken. */}
+          {/* Show the count above the list, so that it is still visible after fifty scanned boxes. */}
           <div aria-live="polite">
             <Text text={withValues('many.count', { n, total })} bold />
           </div>

@@ -9,7 +9,7 @@ import { SpecFields } from '../units/SpecFields.tsx'
 import { ColourField, RamField, StorageField } from './Catalogue.tsx'
 import type { LineProps } from './line.ts'
 
-/** What tells two units of one model apart. */
+/** The fields that distinguish two units of the same model. */
 export function VariantFields(props: LineProps) {
   const { line, change } = props
   const options = useDeviceOptionsQuery().data
@@ -136,7 +136,7 @@ interface WordProps {
   children?: ReactNode
 }
 
-/** One word or none: a second tap takes it back. A word that is not on offer gets a chip of its own. */
+/** Chooses one word or none: a second tap on a chip clears it. A word that isn't in `words` gets a chip of its own. */
 export const WordChips = ({ words, written = String, value, onChange, ...chips }: WordProps) => (
   <ChoiceChips
     {...chips}

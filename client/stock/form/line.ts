@@ -15,11 +15,11 @@ import {
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { type Specs, specFieldsFor } from '../units/specs.ts'
 
-/** A unit as the form holds it. What is typed stays a text, numbers too. */
+/** The values of the form for one unit. Typed values are stored as text, numbers too. */
 export interface DeviceFormLine {
-  /** Names it among its caller's lines. */
+  /** Identifies the line in the caller's list. */
   key: string
-  /** The unit that it already is, when a saved bill is edited: its own number is no obstacle to it. */
+  /** The id of the saved unit, if a saved bill is edited. The unit's own number then isn't reported as a duplicate. */
   unit_id?: string
   category: DeviceCategory
   cellular: boolean
@@ -40,7 +40,9 @@ export interface DeviceFormLine {
   region_code: string
   sim_type: string
   specs: Specs
-  /** What was filled in for this model from the shop's earlier units. It goes when the model does. */
+  /**
+   * The values that were filled in from the shop's earlier units of this model. They are removed when another model is chosen.
+   */
   from_library?: ModelSpecs & { model_id: string }
   condition: DeviceCondition
   patch_details: string
@@ -54,7 +56,7 @@ export interface DeviceFormLine {
   faults: string[]
   lock_checks: LockCheck
   lock_checked: boolean
-  /** A line that has one belongs to the `LockedPhoneForm`. */
+  /** Set for phones that are bought locked. `LockedPhoneForm` edits these lines. */
   lock_type?: LockType
   cost: string
   asking_price: string
@@ -62,17 +64,20 @@ export interface DeviceFormLine {
   warranty_months: string
   warranty_by: NonNullable<Device['warranty_by']> | ''
   accessories: NewDeviceAccessory[]
-  /** The IMEIs or serial numbers of further pieces that are the same in all else. */
+  /** The IMEIs or serial numbers of further pieces with the same details. */
   extra_ids?: string[]
 }
 
-/** What each part of a form gets. */
+/** The props of each part of the form. */
 export interface LineProps {
   line: DeviceFormLine
   change: (changes: Partial<DeviceFormLine>) => void
 }
 
-/** A dealer brings new phones with a year's warranty, everybody else used ones. */
+/**
+ * Creates an empty line. Its defaults depend on the source: suppliers bring new phones with a year of warranty, everybody else
+ * brings used ones.
+ */
 export const blankDeviceLine = (imei = '', source = 'supplier'): DeviceFormLine => ({
   key: newUuid(),
   category: 'phone',
@@ -112,7 +117,7 @@ export const blankDeviceLine = (imei = '', source = 'supplier'): DeviceFormLine 
   accessories: [],
 })
 
-/** A saved unit, to be corrected. On a bill its `cost` is the price of its line, not its cost in the books. */
+/** Converts a saved unit into a line, so that it can be edited. When editing a bill, pass the price on the bill as `cost`. */
 export function deviceLineOf(unit: Device, cost = unit.cost_price): DeviceFormLine {
   const typed = (value: string | number | null | undefined) => String(value ?? '')
   return {
@@ -120,7 +125,7 @@ export function deviceLineOf(unit: Device, cost = unit.cost_price): DeviceFormLi
     unit_id: unit.id,
     category: unit.category,
     cellular: unit.cellular ?? false,
-    // Else it is the serial number once more, or the label of a locked phone.
+    // For other units, `imei1` contains the serial number or the label of a locked phone.
     imei1: takesImei(unit) && isImei(unit.imei1) ? unit.imei1 : '',
     imei2: typed(unit.imei2),
     serial: typed(unit.serial),
@@ -166,17 +171,20 @@ export function deviceLineOf(unit: Device, cost = unit.cost_price): DeviceFormLi
   }
 }
 
-/** The line of a unit of which only a scanned code is known: its IMEI, or the maker's code on its box. */
+/** Creates the line for a unit of which only a scanned code is known: its IMEI, or the manufacturer's code on its box. */
 export const lineOfCode = (code: string, source: string) =>
   isImei(code) ? blankDeviceLine(code, source) : { ...blankDeviceLine('', source), manufacturer_code: code }
 
 const only = <Value>(map: Record<string, Value>, keys: readonly string[]) =>
   Object.fromEntries(Object.entries(map).filter(([key]) => keys.includes(key)))
 
-/** Without what was answered while the line was of another category: nobody sees that any more. */
+/**
+ * Returns the lock checks for the line's category. Answers that were given for an earlier category are left out, because the user
+ * no longer sees them.
+ */
 export const lockChecksOf = (line: DeviceFormLine) => only(line.lock_checks, lockCheckItems[line.category])
 
-/** The line as the server takes it. What stands in a field that is hidden now stays behind. */
+/** Converts the line into the form that the server accepts. Values of fields that are hidden now are left out. */
 export function deviceLinePayload(line: DeviceFormLine) {
   const { category = 'phone' } = line
   const hasImei = takesImei(line)
@@ -229,7 +237,7 @@ export function deviceLinePayload(line: DeviceFormLine) {
   } satisfies DeviceLine
 }
 
-/** A line for each piece. The numbers of the first one are its alone. */
+/** Returns a line for each piece. Only the first one keeps the IMEIs, serial number and barcode of the original line. */
 export function splitManyPieces(line: DeviceFormLine): DeviceFormLine[] {
   if (!line.extra_ids?.length) return [line]
   const { unit_id, ...alike } = { ...line, extra_ids: [], imei1: '', imei2: '', serial: '', barcode: '' }
@@ -241,14 +249,17 @@ export function splitManyPieces(line: DeviceFormLine): DeviceFormLine[] {
   return [{ ...line, extra_ids: [] }, ...further]
 }
 
-/** Whether one of the lines has the number already, as its first or second one. */
+/** Whether one of the lines contains this number, as an IMEI, second IMEI or serial number. */
 export const hasNumber = (lines: DeviceFormLine[], number: string) =>
   number.trim() !== '' &&
   lines.some(({ imei1, imei2, serial }) =>
     [imei1, imei2, serial].some((known) => serialKey(known) === serialKey(number)),
   )
 
-/** The list after its form was saved: a known line is replaced, and each new piece added unless its number is there. */
+/**
+ * Returns the list after one of its lines was saved. An existing line is replaced, and each new piece is added unless the list
+ * already contains its number.
+ */
 export function withSavedLine(lines: DeviceFormLine[], saved: DeviceFormLine): DeviceFormLine[] {
   const [first = saved, ...further] = splitManyPieces(saved)
   const isKnown = lines.some(({ key }) => key === saved.key)

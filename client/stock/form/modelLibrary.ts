@@ -3,13 +3,14 @@ import type { ModelSpecs } from '../../../contract/stock/checks.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import type { DeviceFormLine } from './line.ts'
 
-/** Fills in what the shop's earlier units tell of the chosen model, and says whether there was anything. */
+/** Fills in the details that the shop's earlier units of the chosen model have. Returns whether anything was filled in. */
 export function useModelLibrary(
   line: DeviceFormLine,
   setLine: Dispatch<SetStateAction<DeviceFormLine>>,
   on: boolean,
 ) {
-  // A line that is opened again keeps what was done to it since, and a saved unit is as it is.
+  // Don't fill in anything if this model's details were already added, because the user may have changed them since. Also leave
+  // saved units unchanged.
   const isSettled = useEffectEvent(
     () => Boolean(line.unit_id) || line.from_library?.model_id === line.model_id,
   )
@@ -20,7 +21,7 @@ export function useModelLibrary(
     setLine(withoutLibrary)
     apiGet(`/api/v1/devices/model-specs/${model_id}`).then(
       (known) => isCurrent && setLine((line) => withLibrary(line, known)),
-      // Only a help: all of it can be typed.
+      // Ignore an error, because the user can type all of this.
       () => {},
     )
     return () => {
@@ -30,7 +31,7 @@ export function useModelLibrary(
   return Boolean(line.from_library)
 }
 
-/** What the user has set himself stays. */
+/** Fills in the known details. Values that the user has entered stay. */
 function withLibrary(line: DeviceFormLine, known: ModelSpecs): DeviceFormLine {
   const offered = Object.entries(known.specs ?? {})
   if (!known.model_number && !known.ram_gb && !offered.length) return line
@@ -49,7 +50,7 @@ function withLibrary(line: DeviceFormLine, known: ModelSpecs): DeviceFormLine {
   }
 }
 
-/** Takes back what was filled in for the last model, as far as the user has left it so. */
+/** Removes the details that were filled in for the previous model, except those that the user has changed. */
 function withoutLibrary({ from_library: filled, ...line }: DeviceFormLine): DeviceFormLine {
   if (!filled) return line
   const own = Object.entries(line.specs).filter(

@@ -5,7 +5,7 @@ import { type DeviceFormLine, lockChecksOf } from './line.ts'
 
 type Line = DeviceFormLine
 
-/** What goes with another category: the model, and all that only the old one can be. */
+/** Returns the changes for another category: it clears the model, and everything that only the old category can have. */
 export const asCategory = (line: Line, category: DeviceCategory): Partial<Line> => ({
   category,
   cellular: false,
@@ -42,11 +42,14 @@ export const areCyclesInvalid = (line: Line) =>
 
 export const isWarrantyInvalid = (line: Line) => isOutside(line.warranty_months, 0, 60)
 
-/** A used tablet or watch always; any used unit where the shop wants it. */
+/**
+ * Whether the unit needs a lock check: used tablets and watches always do. If the shop has chosen it (`always`), all used units
+ * do.
+ */
 export const needsLockCheck = ({ condition, category }: Line, always = false) =>
   condition !== 'box_pack' && (always || category === 'tablet' || category === 'watch')
 
-/** Why the lock check does not let the unit in yet. */
+/** Returns why the lock check prevents saving the unit, or `undefined` if it doesn't. */
 export function lockCheckError(line: Line) {
   const state = lockCheckState(lockChecksOf(line))
   if (state === 'bad') return 'devx.lock.blocked'
@@ -54,17 +57,17 @@ export function lockCheckError(line: Line) {
 }
 
 interface Circumstances {
-  /** A unit in stock is corrected: its number and prices are not this form's to change. */
+  /** A unit in stock is edited. Its number and its prices can't be changed in this form. */
   edit: boolean
-  /** A unit of a saved bill that was bought locked, and whose IMEI nobody knows yet. */
+  /** The unit is on a saved bill and was bought locked, so its IMEI may still be unknown. */
   mayLackImei: boolean
-  /** Another unit in the shop, or in the caller's list, has its IMEI or serial number. */
+  /** Another unit in the shop or in the caller's list has the same IMEI or serial number. */
   isNumberHeld: boolean
   arePiecesBad: boolean
   asksLockCheck: boolean
 }
 
-/** The labels of the fields that keep the line from being saved, in the form's order. */
+/** Lists the labels of the fields that prevent the line from being saved, in the order of the form. */
 export function listInvalidFields(
   line: Line,
   { edit, mayLackImei, isNumberHeld, arePiecesBad, asksLockCheck }: Circumstances,
@@ -90,7 +93,9 @@ export function listInvalidFields(
 
 export const isImeiInvalid = ({ imei1 }: Line) => imei1 !== '' && !isImei(imei1)
 
-/** The same for a locked phone, which needs no number. `isTwice`: the one that it has is in the caller's list. */
+/**
+ * Lists the same for a locked phone, which needs no IMEI or serial number. `isTwice`: its number is already in the caller's list.
+ */
 export const listInvalidLockedFields = (line: Line, isTwice = false) =>
   inTheWay([
     ['stock.brand', !line.brand_id],

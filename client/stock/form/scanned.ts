@@ -5,13 +5,13 @@ import { typedSerial } from './Identity.tsx'
 import type { DeviceFormLine, LineProps } from './line.ts'
 import type { Pieces } from './ManyPieces.tsx'
 
-/** Puts each scanned code where it belongs, wherever the cursor stands: an IMEI never ends up in the price. */
+/** Puts each scanned code into the right field, wherever the cursor is. So an IMEI never ends up in the price. */
 export function useScannedCodes({ line, change }: LineProps, pieces: Pieces, edit: boolean) {
   function put(changes: Partial<DeviceFormLine>) {
     beep('ok')
     change(changes)
   }
-  // A box that is scanned twice sounds different: nobody looks at the screen for each of fifty.
+  // Play another sound if a box was already scanned, because nobody looks at the screen for each of fifty boxes.
   const addPiece = (code: string) => beep(pieces.add(code) ? 'ok' : 'error')
 
   function take(code: string) {
@@ -20,7 +20,7 @@ export function useScannedCodes({ line, change }: LineProps, pieces: Pieces, edi
     const imei = findImei(code) ?? (isMeantAsImei ? code : undefined)
     if (imei) return takeImei(imei)
 
-    // Nothing tells a serial number or the shop's own code from the maker's, but the field that was chosen for it.
+    // A serial number and the shop's own barcode look like the manufacturer's code, so the focused field decides.
     if (cursor === 'barcode') return put({ barcode: code.slice(0, 64) })
     if (cursor === 'serial' && !(pieces.on && line.serial)) return put({ serial: typedSerial(code) })
     if (pieces.on && !takesImei(line)) return addPiece(code)

@@ -17,14 +17,14 @@ import { deviceSpecLine, joinFacts, type TextLookup } from './specLine.ts'
 
 interface Props {
   d: Device
-  /** Without them: memory, PTA, condition and days. */
+  /** The values to show. Default: storage, PTA status, condition and days in stock. */
   fields?: StockColumnKey[]
-  /** Offers edit and delete. */
+  /** Shows the buttons to edit and delete. */
   actions?: boolean
   onOpen: () => void
   onSell?: () => void
   selected?: boolean | undefined
-  /** Given while units are being picked. */
+  /** Set while the user is selecting units. */
   onSelect?: (() => void) | undefined
 }
 
@@ -127,7 +127,7 @@ function fixedFigures(d: Device, pick: TextLookup): CardFigure[] {
   ]
 }
 
-/** For those who are sent the cost, when they have chosen to see it. */
+/** Shows the cost if the user has chosen to see it. The server sends the cost only to those who may see it. */
 export function CostLine({ d, fields }: { d: Device; fields: StockColumnKey[] | undefined }) {
   const { pick, cls } = useUiLanguage()
   if (!fields?.includes('cost') || d.cost_price == null) return null
@@ -138,7 +138,7 @@ export function CostLine({ d, fields }: { d: Device; fields: StockColumnKey[] | 
   )
 }
 
-/** Both lead to the unit's page, which knows what may be changed and what stands in the way. */
+/** The buttons to edit and delete. Both open the unit's page, which knows what can be changed and what prevents a delete. */
 export function DeviceRowActions({ d, small = false }: { d: Pick<Device, 'id'>; small?: boolean }) {
   const navigate = useNavigate()
   const mayDelete = useIsOwnerOrManager()

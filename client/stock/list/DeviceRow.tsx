@@ -7,10 +7,10 @@ import { FaultChip } from '../units/Faults.tsx'
 import { deviceTitle, statusLabel } from '../units/labels.ts'
 import { deviceSpecLine, joinFacts } from './specLine.ts'
 
-/** A unit wherever one is listed or picked. It stands in a `CardList` or `VirtualRows`. */
+/** A unit in a list or picker. Put it into a `CardList` or `VirtualRows`. */
 export function DeviceRow({ d, onClick }: { d: Device; onClick?: (() => void) | undefined }) {
   const { pick } = useUiLanguage()
-  // Of a locked phone nobody could find it out.
+  // Don't warn about the unknown status of a locked phone, because nobody can find it out.
   const warnsOfPta =
     takesImei(d) && d.pta_status !== 'pta_approved' && !(d.lock_type && d.pta_status === 'unknown')
   return (
@@ -40,7 +40,10 @@ export function DeviceRow({ d, onClick }: { d: Device; onClick?: (() => void) | 
   )
 }
 
-/** In Urdu a line of English names and Urdu words runs as the screen does, and each of its facts as it is read. */
+/**
+ * In Urdu, the line contains English names and Urdu words. Set the direction of the whole line to that of the screen, and isolate
+ * each fact.
+ */
 export function SpecLine({ text }: { text: string }) {
   if (!useUiLanguage().ur) return text
   return (
@@ -51,7 +54,7 @@ export function SpecLine({ text }: { text: string }) {
   )
 }
 
-/** Nobody else may have it: said before a price is agreed with him. */
+/** Shows for whom a unit is reserved, so that the user sees it before he agrees on a price with somebody else. */
 export function ReservedBadge({ unit }: { unit: Device }) {
   const { reserved_party_id: id, reserved_party_name: name } = unit
   return id && <Badge tone="gold" text={withValues('reserve.keptFor', { name: name ?? '' })} />
@@ -65,7 +68,7 @@ export const IdCheckBadge = ({ status }: { status: Device['verification_status']
 export const LockBadge = ({ type }: { type: Device['lock_type'] }) =>
   type && <Badge tone="bad" text={`locked.type.${type}`} />
 
-/** Says where a unit is, unless it is simply in stock. */
+/** Shows where a unit is, unless it is in stock. */
 export const NotInStockBadge = ({ unit }: { unit: Device }) =>
   unit.status !== 'in_stock' && (
     <Badge tone={unit.status === 'faulty' ? 'bad' : 'muted'} text={statusLabel(unit)} />

@@ -23,17 +23,17 @@ interface Props {
   filters: StockFilters
   onChange: (changes: Partial<StockFilters>) => void
   canCost: boolean
-  /** As the server has answered, and how many of them the brand ticks leave. */
+  /** `units`: the units in the server's answer. `shown`: how many of them are left after the brand filter. */
   units: Device[] | undefined
   shown: number | undefined
-  /** A chip above the bar names one model. */
+  /** The list shows only one model. A chip above this bar names it. */
   ofOneModel: boolean
   onReports: () => void
-  /** Follow in the same line. */
+  /** Shown after the buttons, in the same line. */
   children?: ReactNode
 }
 
-/** Filters, order and reports, and under them what is on. */
+/** The buttons for filters, order and reports, with the active filters below them. */
 export function FilterBar({
   filters,
   onChange,
@@ -92,7 +92,7 @@ export function FilterBar({
         open={isOpen}
         onClose={() => setOpen(false)}
         sel={sel}
-        // A status card stands in for the ticked statuses: whoever ticks wants them back.
+        // An active status card replaces the status filter. If the user selects a status, turn the card off.
         onSel={(sel) => onChange({ sel, ...(sel.status.length > 0 && { mode: '' }) })}
         fx={fx}
         onFx={onFx}
@@ -137,7 +137,9 @@ interface ChipsProps extends FilterControls {
   supplierName: string | undefined
   extra: Chip[]
   onClearAll: () => void
-  /** The list holds one kind of device, or one model: that is no filter of this bar, but not everything either. */
+  /**
+   * The list is limited to one category or model. That isn't a filter of this bar, but the text "no filter" would be wrong too.
+   */
   isPart: boolean
 }
 
@@ -180,7 +182,7 @@ function ActiveFilterChips({
     ...more('costMax', `${pick('stock.fx.costMax')} ${fx.costMax}`),
     ...more('lock', pick('devx.lockUnchecked')),
   ]
-  // On a phone the first unit has its room.
+  // Hide this text on a phone, to leave more room for the first unit.
   if (!chips.length)
     return isPart ? null : (
       <div className="max-wide:hidden">

@@ -10,10 +10,12 @@ import { DeviceRow } from './DeviceRow.tsx'
 
 const mostShown = 10
 
-/** Letters, or a whole number of his: a few digits are the end of an IMEI. */
+/**
+ * Whether a search text can mean a person: it contains letters or a complete phone number. A few digits are the end of an IMEI.
+ */
 const namesSomebody = (q: string) => /\p{L}/u.test(q) || digitsOnly(q).length >= 10
 
-/** Who is named by what was typed. */
+/** Returns the people who match the search text. */
 export function useNamedPeople(q: string): { found: Party[]; isSettled: boolean } {
   const asks = namesSomebody(q)
   const people = usePartiesQuery(asks ? { q, as_written: true } : null)
@@ -24,7 +26,10 @@ export function useNamedPeople(q: string): { found: Party[]; isSettled: boolean 
   }
 }
 
-/** Who looks for Rana must not end at five hundred phones that were bought from him: these stand before the goods. */
+/**
+ * Shows matching people above the goods. Otherwise a search for a dealer would only show the hundreds of phones that were bought
+ * from him.
+ */
 export function FoundPeople({ q }: { q: string }) {
   const navigate = useNavigate()
   const { found } = useNamedPeople(q)
@@ -51,19 +56,22 @@ export function FoundPeople({ q }: { q: string }) {
 
 interface Props {
   q: string
-  /** What the list holds itself. */
+  /** The goods that the list itself shows. */
   not: 'units' | 'items'
-  /** It found something too. */
+  /** The list above has results, too. */
   isAfterList?: boolean
 }
 
-/** The other goods that have the typed name, after a list or in its place: the home screen has one search for all of them. */
+/**
+ * Shows other goods and people that match the search, below a list or instead of an empty one. The home screen has a single
+ * search, so the user may have meant any of them.
+ */
 export function FoundElsewhere({ q, not, isAfterList = false }: Props) {
   const navigate = useNavigate()
   const query = queryString({ q, limit: mostShown })
   const search = { search: true }
   const { data: people = [] } = usePartiesQuery({ q, as_written: true })
-  // Also in place of an empty list of stock: a phone that was sold comes back, and is known by the end of its IMEI.
+  // If the stock list is empty, search the sold units too: a customer may bring one back, and the user types the end of its IMEI.
   const { data: units = [] } = useShopQuery(
     not === 'items' || !isAfterList ? `/api/v1/devices${query}` : null,
     search,
@@ -72,7 +80,7 @@ export function FoundElsewhere({ q, not, isAfterList = false }: Props) {
     useHasGoods('accessories') && not === 'units' ? `/api/v1/accessories${queryString({ q })}` : null,
     search,
   )
-  // Those who were named stand before the list.
+  // If the search text can mean a person, the people are already shown above the list.
   const others = namesSomebody(q) ? [] : people
   if (!others.length && !units.length && !items.length) {
     return isAfterList || people.length ? null : <EmptyNote text="common.nothingFound" />

@@ -15,7 +15,7 @@ interface Props {
   onBuy: (imei: string) => void
 }
 
-/** Has this phone been in the shop before? */
+/** Shows whether a phone was in the shop before. */
 export function ImeiLookupSheet({ onOpenDevice, onBuy }: Props) {
   const { pick } = useUiLanguage()
   const [imei, setImei] = useState('')

@@ -7,11 +7,11 @@ import { emptyListAction } from '../../foundation/shell/jobs.ts'
 import { DeviceRow } from './DeviceRow.tsx'
 
 interface Props {
-  /** How many are offered at once. */
+  /** The maximum number of units to show. */
   most: number
-  /** Units that are chosen already. */
+  /** The ids of units that are already chosen. */
   without?: string[]
-  /** Faulty ones too. */
+  /** Includes faulty units. */
   withFaulty?: boolean
   onPick: (unit: Device) => void
 }
@@ -19,7 +19,8 @@ interface Props {
 /** Finds a unit in stock by typing or scanning. */
 export function InStockSearch({ most, without = [], withFaulty, onPick }: Props) {
   const [q, setQ] = useState('')
-  // Or the app would open the phone's page, and what is being written here would be gone.
+  // Handle scanned codes here. Otherwise the app would open the page of the scanned phone, and the user's input on this one would
+  // be lost.
   useBarcodeScan(setQ)
   const { data, error, refetch } = useDevicesQuery({
     status: 'in_stock',

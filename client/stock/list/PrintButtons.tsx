@@ -5,14 +5,14 @@ import { Button, ErrorNote } from '../../foundation/kit/index.ts'
 
 interface Props {
   path: FilePath
-  /** Of its files. */
+  /** The name of the saved files. */
   name: string
-  /** The sheet that people came for. */
+  /** Makes the print button the main button of its card. */
   main?: boolean
   testid?: string
 }
 
-/** An A4 list: onto paper with one tap, or as a file. */
+/** Prints an A4 list with one tap, or saves it as a file. */
 export function PrintButtons({ path, name, main = false, testid }: Props) {
   const print = usePrinting()
   return (

@@ -7,13 +7,13 @@ import { StickerDialog } from '../stickers/StickerDialog.tsx'
 import { RetypeSheet } from '../units/RetypeSheet.tsx'
 
 interface Props {
-  /** Undefined while none are being picked. */
+  /** `undefined`: the user isn't selecting units. */
   picked: string[] | undefined
   onSelectAll: () => void
   onRetyped: () => void
 }
 
-/** What can be done with the picked units. */
+/** The buttons for the selected units. */
 export function SelectionBar({ picked, onSelectAll, onRetyped }: Props) {
   const mayRetype = useIsOwnerOrManager()
   const [sheet, setSheet] = useState<'stickers' | 'retype'>()

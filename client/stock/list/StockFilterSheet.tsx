@@ -33,11 +33,11 @@ export interface FilterControls {
 interface Props extends FilterControls {
   open: boolean
   onClose: () => void
-  /** Those that occur in the list. */
+  /** The brands that occur in the list. */
   brands: (CatalogueBrand & { count: number })[]
   canCost: boolean
   suppliers: { id: string; name: string }[]
-  /** Undefined while the list is on its way. */
+  /** `undefined`: the list is still loading. */
   shown: number | undefined
 }
 
@@ -49,7 +49,7 @@ interface Tick {
 const ticksOf = (prefix: string, values: readonly string[]) =>
   values.map((value): Tick => ({ value, label: keyOf(prefix, value) }))
 
-/** Every change counts at once: the button only closes it. */
+/** Chooses the filters. Every change applies immediately, so the button only closes the sheet. */
 export function StockFilterSheet({ open, onClose, sel, onSel, brands, shown, ...more }: Props) {
   const { pick } = useUiLanguage()
   const { mobiles } = useTradeLines()
@@ -133,7 +133,7 @@ function MoreFilters({ fx, onFx, canCost, suppliers }: Pick<Props, 'fx' | 'onFx'
     value: fx[name],
     onChange: (value: StockExtraFilters[Name]) => onFx({ ...fx, [name]: value }),
   })
-  // The built-in ones too: units may still carry them after the shop has made its own.
+  // Include the built-in grades: units may still have one of them after the shop has defined its own.
   const grades = [...new Set([...(useDeviceOptionsQuery().data?.grades ?? []), ...defaultGrades])]
   const amount = { compact: true, decimals: 0, maxLength: 11 }
   return (

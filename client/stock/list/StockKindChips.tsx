@@ -4,7 +4,7 @@ import { useStockStatusQuery } from '../../foundation/connection/reads.ts'
 import { type TradeLines, useTradeLines } from '../../foundation/connection/session.ts'
 import { Tabs } from '../../foundation/kit/index.ts'
 
-/** Empty: units of every kind. */
+/** Empty: units of all categories. */
 export type DeviceKind = DeviceCategory | ''
 export type StockKind = DeviceKind | 'items' | 'part' | 'other'
 
@@ -21,7 +21,7 @@ const stockKinds: { kind: StockKind; line: keyof TradeLines; path?: string }[] =
 
 interface Props {
   value: StockKind
-  /** Only for units: the chips of counted goods lead to their own screen. */
+  /** Called only for units. The chips for accessories, parts and other goods open another screen. */
   onChange: (kind: DeviceKind) => void
 }
 
@@ -43,7 +43,7 @@ export function StockKindChips({ value, onChange }: Props) {
       value={value}
       onChange={choose}
       options={stockKinds
-        // Goods that are left of a line that was given up must be found until they are sold.
+        // If the shop no longer trades a kind of goods, show its chip until the last piece is sold.
         .filter(({ kind, line }) => lines[line] || counts[kind])
         .map(({ kind }) => ({
           value: kind,

@@ -49,7 +49,7 @@ import { StockFieldsPicker, StockViewSwitch, useViewChoices } from './viewChoice
 export function StockPage() {
   const shop = useSession(shopKey)
   const [route] = useSearchParams()
-  // Nothing that was picked or filtered in one shop means anything in another.
+  // Start with a new page in another shop, because selected units and filters belong to one shop.
   return <Stock key={`${shop} ${route}`} route={route} />
 }
 
@@ -89,7 +89,8 @@ function Stock({ route }: { route: URLSearchParams }) {
   const people = useNamedPeople(q)
   const takeOnly = useOnlyMatch({
     typed: search,
-    // Who types a dealer's name does not mean the one phone that was bought from him.
+    // Count the matching people too. If the user has typed the name of a dealer, Enter must not open the one phone that was
+    // bought from him.
     rows: rows && [
       ...people.found.map(({ id }) => `/parties/${id}`),
       ...rows.map(({ id }) => `/stock/${id}`),
@@ -177,7 +178,7 @@ function Stock({ route }: { route: URLSearchParams }) {
         onTake={takeOnly}
       />
       {modelId && <ModelChip name={route.get('model') ?? ''} onClear={() => setModelId(undefined)} />}
-      {/* A phone shows what was searched for before the choices. */}
+      {/* During a search, show the results first on a phone. */}
       <div className={`flex flex-col gap-1.5 wide:gap-3 ${q ? 'max-wide:order-last' : ''}`}>
         {isWide ? (
           <>
@@ -187,7 +188,7 @@ function Stock({ route }: { route: URLSearchParams }) {
             <div className="flex flex-wrap items-center gap-x-6">{viewControls}</div>
           </>
         ) : (
-          // Two lines to push sideways, or the list would begin below the first screen.
+          // Use two lines that scroll sideways, so that the list starts on the first screen.
           <>
             <div className="sideways flex items-center gap-2">
               {kinds}

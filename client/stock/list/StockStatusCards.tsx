@@ -16,12 +16,15 @@ interface Props {
   onMode: (mode: StockMode | '') => void
 }
 
-/** One line, which a phone pushes sideways, and names that don't wrap: the list must not begin below its screen. */
+/**
+ * Shows how many units have each status. On a phone, the cards are in a single line that scrolls sideways, so that the list still
+ * begins on the first screen.
+ */
 export function StockStatusCards({ kind, mode, onMode }: Props) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const canCost = useIsOwnerOrManager()
-  // Without any, their cards would lead nowhere.
+  // Without accessories, their cards would open an empty list.
   const hasItems = useHasGoods('accessories')
   const { data: status } = useStockStatusQuery(kind)
   if (!status) return null
@@ -84,7 +87,7 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
           label="stock.card.value"
           tone="stock"
           value={formatWhole(kind ? status.units_value_cost : status.value_cost)}
-          // All kinds together hold what is out on amanat too, one kind alone does not.
+          // The value of all categories together includes phones on amanat. The value of a single category doesn't.
           note={
             !kind && hasItems
               ? pick('stock.card.allGoods')

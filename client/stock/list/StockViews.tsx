@@ -29,7 +29,10 @@ import { CostLine, DeviceCard, DeviceRowActions } from './DeviceCard.tsx'
 import { BrandMark, NotInStockBadge } from './DeviceRow.tsx'
 import type { StockView } from './viewChoices.tsx'
 
-/* The four ways to show the list. Each draws only the units near the screen, and a unit again only when it has changed. */
+/*
+ * The four ways to show the list. Each renders only the units near the visible part of the screen, and renders a unit again only
+ * if it has changed.
+ */
 
 interface UnitControls {
   fields: StockColumnKey[]
@@ -40,19 +43,19 @@ interface UnitControls {
 
 interface ViewProps extends UnitControls {
   rows: Device[]
-  /** Only while units are being picked. */
+  /** The ids of the selected units. `undefined`: the user isn't selecting any. */
   picked: string[] | undefined
 }
 
 interface UnitProps extends UnitControls {
   d: Device
-  /** Undefined while none are being picked. */
+  /** `undefined`: the user isn't selecting units. */
   isPicked: boolean | undefined
 }
 
 type UnitsProps = TableProps & { view: StockView }
 
-/** The tap on another view or order is answered first, and the units follow. */
+/** Shows the units. After a tap on another view or order, the buttons react immediately and the long list follows. */
 export function StockUnits({ view, rows, by, ...rest }: UnitsProps) {
   return (
     <ChosenView
@@ -156,7 +159,7 @@ function Values({ d, fields, without }: Pick<UnitProps, 'd' | 'fields'> & { with
   const { pick, ur } = useUiLanguage()
   return (
     <>
-      {/* The line runs as the screen does, whichever script its first value is in. */}
+      {/* Set the direction of the line to that of the screen, whatever script its first value has. */}
       {ur && '\u200f'}
       <Facts>
         {columnValues(d, fields, pick, without).map(({ column, value }) =>
@@ -170,7 +173,7 @@ function Values({ d, fields, without }: Pick<UnitProps, 'd' | 'fields'> & { with
 const PickMark = ({ on }: { on: boolean }) => (on ? <SquareCheck /> : <Square className="text-muted" />)
 
 interface TableProps extends ViewProps {
-  /** The rows are in this order already. */
+  /** The order of the list. `rows` is already sorted by it. */
   by: ColumnSort | null
   onSort: (by: ColumnSort | null) => void
 }
@@ -184,7 +187,7 @@ function StockTableView({ rows, fields, by, onSort, onOpen, picked, onPick }: Ta
       head: 'stock.col.device',
       sortable: true,
       total: fill(pick('stock.col.total'), { n: rows.length }),
-      // The tick stands in the column that stays, so that a phone shows whose it is.
+      // Put the checkbox into the first column, which stays visible when a phone scrolls sideways.
       cell: (d, index) => (
         <span className="flex items-center gap-2">
           {picked && (
@@ -207,7 +210,7 @@ function StockTableView({ rows, fields, by, onSort, onOpen, picked, onPick }: Ta
           if (isEmptyValue(shown)) return '—'
           if (money) return formatMoney(shown)
           if (ltr) return <span className="number text-xs">{shown}</span>
-          // Two short words stay together: a row has two lines only for what is longer.
+          // Wrap only long texts, so that most rows need a single line.
           return String(shown).length > 10 ? shown : <span className="whitespace-nowrap">{shown}</span>
         },
       }),

@@ -18,7 +18,7 @@ export interface StockColumn {
   label: TextKey
   value: (d: Device, pick: TextLookup) => Value
   numeric?: true
-  /** A code or a figure with its unit: read from left to right in every language. */
+  /** A code, or a figure with its unit. It is written from left to right in every language. */
   ltr?: true
   money?: true
 }
@@ -71,7 +71,7 @@ export const stockColumns: StockColumn[] = stockColumnKeys.map((key) => ({ key, 
 
 export const isEmptyValue = (value: Value): value is null | undefined | '' => value == null || value === ''
 
-/** The chosen columns in which this unit has something to say. */
+/** Returns the values of a unit for the chosen columns, without the empty ones. */
 export const columnValues = (
   d: Device,
   fields: StockColumnKey[],
@@ -83,7 +83,7 @@ export const columnValues = (
     return isEmptyValue(value) ? [] : { column, value }
   })
 
-/** The chosen columns in which any of the listed units has something to say. */
+/** Returns the chosen columns, without those that are empty for all listed units. */
 export const visibleTableColumns = (fields: StockColumnKey[], rows: Device[]) =>
   stockColumns.filter(
     ({ key, value }) => fields.includes(key) && rows.some((d) => !isEmptyValue(value(d, String))),
@@ -94,7 +94,7 @@ export interface ColumnSort {
   up: boolean
 }
 
-/** A tap on a head: up, then down, then the page's own order again. */
+/** Returns the order after a tap on a column title: first ascending, then descending, then the page's own order. */
 export const nextColumnSort = (by: ColumnSort | null, key: ColumnSort['key']): ColumnSort | null =>
   by?.key !== key ? { key, up: true } : by.up ? { key, up: false } : null
 
@@ -105,6 +105,6 @@ export function inColumnOrder(rows: Device[], by: ColumnSort | null, pick: TextL
   return sortRowsBy(rows, (d) => (key === 'name' ? deviceTitle(d) : columns[key].value(d, pick)), up)
 }
 
-/** In rupees, added up in paisa. */
+/** Returns the total in rupees. The prices are added up in paisa, to avoid rounding errors. */
 export const totalOf = (rows: Device[], price: 'asking_price' | 'cost_price') =>
   rows.reduce((paisa, d) => paisa + Math.round((d[price] ?? 0) * 100), 0) / 100

@@ -16,7 +16,7 @@ import { useSession } from '../../foundation/connection/session.ts'
 import type { ColumnSort } from './columns.ts'
 import type { DeviceKind } from './StockKindChips.tsx'
 
-/** What is ticked. `verification` has no ticks: the audit's links set it. */
+/** The selected values of each filter. `verification` has no checkboxes: only links from the audit set it. */
 export type StockSelection = Record<'status' | 'brand' | 'condition' | 'pta' | 'verification', string[]>
 
 export const noTicks: StockSelection = { status: [], brand: [], condition: [], pta: [], verification: [] }
@@ -26,7 +26,7 @@ export const noExtraFilters = {
   ram: '',
   min: '',
   max: '',
-  /** Only units whose locks nobody has checked. */
+  /** Show only units whose locks were never checked. */
   lock: false,
   age: '',
   costMin: '',
@@ -37,7 +37,7 @@ export const noExtraFilters = {
 export type StockExtraFilters = typeof noExtraFilters
 
 const statusModes = ['in_repair', 'faulty', 'with_customer_for_approval'] as const
-/** The status card that is on. */
+/** The selected status card. */
 export type StockMode = (typeof statusModes)[number] | 'sellable' | 'reserved' | 'inspection' | 'locked'
 
 export const stockSorts = ['newest', 'oldest', 'priceLow', 'priceHigh'] as const
@@ -59,10 +59,13 @@ const defaults: StockFilters = {
   fx: noExtraFilters,
 }
 
-// Brands and dealers are one shop's: in another they would empty the list. And the next user starts with his own.
+// Save the filters for each shop and user. Brands and dealers belong to one shop, and would find nothing in another.
 const place = () => `stock.filters.v2.${activeShopKey()}.${useSession.getState().me?.user.id}`
 
-/** A link that names what to list starts from the defaults; else the page is as it was left in this tab. */
+/**
+ * Returns the initial filters. If the URL contains filters, only those apply. Otherwise the page begins with the last filters of
+ * this browser tab.
+ */
 export function firstFilters(route: URLSearchParams): StockFilters {
   if (
     !['condition', 'pta_status', 'verification', 'category', 'model_id', 'brand_id'].some((name) =>
@@ -76,7 +79,7 @@ export function firstFilters(route: URLSearchParams): StockFilters {
     ...defaults,
     kind: named('category', deviceCategories)[0] ?? '',
     sel: {
-      // Such a link comes from a figure, and "in stock" of every figure counts the faulty ones too.
+      // Such a link comes from a figure on another page, and those figures include faulty units.
       status: [...shelfStatuses],
       brand: route.getAll('brand_id'),
       condition: named('condition', deviceConditions),
@@ -93,7 +96,7 @@ function readKept(): StockFilters {
     if (Object.values(sel).every(Array.isArray))
       return { ...defaults, ...kept, sel, fx: { ...noExtraFilters, ...kept.fx } }
   } catch {
-    // As if nothing was kept.
+    // Ignore saved filters that can't be read.
   }
   return defaults
 }
@@ -105,35 +108,38 @@ export function useStockFilters(route: URLSearchParams) {
     try {
       sessionStorage.setItem(keptAt, JSON.stringify(filters))
     } catch {
-      // They last while the page is open.
+      // If the browser refuses to save the filters, they last until the page is closed.
     }
   }, [keptAt, filters])
   return [filters, (changes: Partial<StockFilters>) => setFilters((now) => ({ ...now, ...changes }))] as const
 }
 
-/** How many ticks and more filters are on. */
+/** Returns the number of active filters. */
 export const countFilters = ({ sel, fx }: Pick<StockFilters, 'sel' | 'fx'>) =>
   Object.values(sel).flat().length + Object.values(fx).filter(Boolean).length
 
-/** All that says which units the page lists. */
+/** Everything that decides which units the page lists. */
 export interface StockQuestion extends StockFilters {
   q: string
   modelId: string | undefined
   canCost: boolean
 }
 
-/** One request brings no more. */
+/** The maximum number of units in one answer of the server. */
 export const maxListed = 500
 
 const asNumber = (typed: string) => (typed === '' ? undefined : Number(typed))
 
-/** Brands are not sent: the sheet counts them in the answer. */
+/**
+ * Converts the filters into a request. The brands aren't sent, because the filter sheet counts the units of each brand in the
+ * answer.
+ */
 export function deviceListFilter({ q, modelId, canCost, sel, kind, mode, fx }: StockQuestion) {
   const isOn = (wanted: StockMode) => mode === wanted || undefined
   return {
     q,
     status: mode === 'locked' ? 'in_stock' : statusModes.find((status) => status === mode),
-    // Without a tick it is "All stock": what its chip counts.
+    // If no status is selected, list everything that the "All stock" chip counts.
     statuses: mode ? '' : (sel.status.length ? sel.status : heldStatuses).join(),
     with_faulty: isOn('locked'),
     model_id: modelId,
@@ -159,7 +165,7 @@ export function deviceListFilter({ q, modelId, canCost, sel, kind, mode, fx }: S
   } satisfies DeviceFilter
 }
 
-/** Of the server's answer: the ticked brands, in the page's order. */
+/** Returns the units of the selected brands, in the order that the user has chosen. */
 export function unitsShown(
   units: Device[],
   { sel, sort, q }: Pick<StockQuestion, 'sel' | 'sort' | 'q'>,
@@ -181,7 +187,7 @@ const exportOrders: Record<StockSort, object> = {
   priceHigh: { sort: 'asking', desc: true },
 }
 
-/** The list as it stands on the screen, but without an end. */
+/** Returns the URL that exports the list as it is shown, but without the maximum length. */
 export function stockExportPath(
   question: StockQuestion,
   fields: StockColumnKey[],

@@ -2,12 +2,12 @@ import type { Device } from '../../../contract/stock/devices.ts'
 import { fill, type TextValue } from '../../foundation/text/translator.ts'
 import { simTypeLabel } from '../units/labels.ts'
 
-/** The `pick` of `useUiLanguage`. */
+/** The type of `pick` from `useUiLanguage`. */
 export type TextLookup = (text: TextValue) => string
 
 export const joinFacts = (facts: unknown[], between = ' · ') => facts.filter(Boolean).join(between)
 
-/** What tells a unit from others of its model: "128GB · Black · Battery 91%". */
+/** Describes what distinguishes a unit from others of its model: "128GB · Black · Battery 91%". */
 export function deviceSpecLine(d: Device, pick: TextLookup, withColour = true): string {
   const isWatch = d.category === 'watch'
   const size = isWatch ? d.size_mm && `${d.size_mm}mm` : d.storage_name

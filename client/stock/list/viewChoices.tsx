@@ -26,7 +26,7 @@ function readFields(): StockColumnKey[] {
   return Array.isArray(kept) && kept.every((key) => stockColumnKeys.includes(key)) ? kept : defaultStockFields
 }
 
-/** How the list looks on this device, in whichever shop. */
+/** The chosen view and columns of the stock list. They are saved on this device, for all shops. */
 export function useViewChoices() {
   const [view, setView] = useState<StockView>(readView)
   const [fields, setFields] = useState(readFields)
@@ -63,7 +63,7 @@ export function StockViewSwitch(choice: Choice<StockView>) {
   )
 }
 
-/** Known of mobiles alone. A laptop's serial number stands where a mobile has its IMEI. */
+/** Columns that only phones, tablets and watches need. A laptop shows its serial number in the IMEI column. */
 const ofMobiles: StockColumnKey[] = ['pta', 'sim_time', 'region', 'sim', 'simlock', 'imei2', 'serial']
 
 export function StockFieldsPicker({ value, onChange }: Choice<StockColumnKey[]>) {

@@ -8,7 +8,7 @@ import { Badge, ChipButton, DeviceIcon, Facts, ListRow, tints } from '../../foun
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
-/** A loan that the user is about to end. */
+/** The loan that the user is ending, because the phone came back or was sold. */
 export interface LoanEnding {
   loan: Loan
   how: 'back' | 'sell'

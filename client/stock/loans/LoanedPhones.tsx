@@ -3,7 +3,7 @@ import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { CardList, ListRow, Section } from '../../foundation/kit/index.ts'
 import { LoanBadge } from './LoanCard.tsx'
 
-/** On a person's page: what he has of the shop's, also where his khata is clear. */
+/** Lists the phones that a party has on amanat, on his page. He may have some even if he owes nothing on his khata. */
 export function LoanedPhones({ party }: { party: string }) {
   const navigate = useNavigate()
   const { data: out = [] } = useShopQuery('/api/v1/loans?status=out')

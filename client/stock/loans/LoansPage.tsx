@@ -22,7 +22,7 @@ import { GiveLoanDialog } from './GiveLoanDialog.tsx'
 import { LoanCard, type LoanEnding } from './LoanCard.tsx'
 import { LoanBackSheet, LoanSaleSheet } from './LoanEndings.tsx'
 
-/** The phones that are with somebody on trust, and those that were. */
+/** Lists the phones that are on amanat, and earlier ones. */
 export function LoansPage() {
   const [address, setAddress] = useSearchParams()
   const view = loanViews.find((name) => name === address.get('view')) ?? 'out'

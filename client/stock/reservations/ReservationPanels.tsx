@@ -20,7 +20,7 @@ import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { ReserveDialog } from './ReserveDialog.tsx'
 
-/** For whom a unit is kept, or the way to keep it for somebody. */
+/** Shows for whom a unit is reserved, or a button to reserve it. */
 export function DeviceReservationPanel({
   deviceId,
   d,
@@ -46,7 +46,7 @@ export function DeviceReservationPanel({
   )
 }
 
-/** For whom pieces of an item are kept, and how many are free. */
+/** Shows for whom pieces of an item are reserved, and how many are free. */
 export function ItemReservationsPanel({ itemId, qty }: { itemId: string; qty: number }) {
   const { pick, cls } = useUiLanguage()
   const { data, error, refetch } = useShopQuery(`/api/v1/accessories/${itemId}/reservations`)

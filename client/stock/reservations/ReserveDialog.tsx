@@ -18,11 +18,11 @@ import { PartyPicker } from '../../parties/PartyPicker.tsx'
 interface Props {
   open: boolean
   onClose: () => void
-  /** Asks how many pieces. */
+  /** Asks how many pieces to reserve. */
   withQty?: boolean
-  /** How many are free. The server has the last word on it. */
+  /** The number of free pieces. The server checks the number again. */
   max?: number
-  /** Makes the request. What it fails with is shown, and the sheet stays. */
+  /** Sends the request. If it fails, the sheet stays open and shows the error. */
   onSave: (reservation: Reservation & { qty?: number }, entry: Entry) => Promise<unknown>
 }
 

@@ -6,11 +6,11 @@ import { ChipButton, Notice, Text } from '../../foundation/kit/index.ts'
 import { ReservedBadge } from '../list/DeviceRow.tsx'
 import { deviceTitle } from '../units/labels.ts'
 
-/** The unit waits for another customer than this one, or until its lock is gone. */
+/** Whether this customer can't buy the unit now: it is reserved for somebody else, or one of its locks is still on. */
 export const isReservedForOther = (unit: Device, partyId: string | undefined) =>
   (unit.reserved_party_id !== null && unit.reserved_party_id !== partyId) || isHeldByLock(unit)
 
-/** Stands in the way before the deal is done, not after it. */
+/** Explains why the unit can't be sold now. It is shown while the sale is entered, not only when it is saved. */
 export function ReservedNotice({ unit }: { unit: Device }) {
   const navigate = useNavigate()
   const isLocked = isHeldByLock(unit)

@@ -61,7 +61,7 @@ function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
   async function remember() {
     writeLabelPrefs(prefs)
     if (isOwner)
-      // This device has them, and the stickers are printed all the same.
+      // Ignore an error: the choices are saved on this device, and the stickers must be printed anyway.
       await apiPatch('/api/v1/shops/current', { label_prefs: prefs }).catch(() => {})
     setRemembered(true)
   }
@@ -121,7 +121,7 @@ function sizeName(size: string): TextValue {
 
 const between = (least: number) => withValues('label.between', { n: least })
 
-/** It has no room for the price in code either. */
+/** Whether the sticker is too low for the coded prices. */
 const isShort = ({ size, h }: LabelPrefs) => size === 'custom' && Number(h) > 0 && Number(h) < 22
 
 function SizeChoice({

@@ -10,7 +10,9 @@ interface Props {
   onChange: (prefs: LabelPrefs) => void
 }
 
-/** What is not offered here stays chosen: the same choices serve units and items. */
+/**
+ * Chooses what is printed on a sticker. Units and items share these choices, so fields that aren't offered here stay selected.
+ */
 export function StickerFields({ kind, prefs, onChange }: Props) {
   const mayCode = useIsOwnerOrManager()
   const { mobiles } = useTradeLines()
@@ -39,10 +41,13 @@ export function StickerFields({ kind, prefs, onChange }: Props) {
   )
 }
 
-/** A laptop has no PTA status, and its serial number stands where a mobile has its IMEI. */
+/**
+ * Fields that are hidden in a shop that sells only laptops. A laptop has no PTA status, and its serial number is printed in the
+ * place of the IMEI.
+ */
 const ofMobiles: string[] = ['serial', 'pta']
 
-/** An item has a name where a phone has its model, and its barcode's number where that has the IMEI. */
+/** The labels that differ for items: an item has a name instead of a model, and the number of its barcode instead of an IMEI. */
 const namesForItems: Partial<Record<(typeof stickerFields)[number], TextValue>> = {
   name: 'acc.name',
   imei: 'label.f.barcodeNumber',

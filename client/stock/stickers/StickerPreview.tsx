@@ -6,7 +6,9 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { canPrint, labelPath, useLabelPrefs, writeLabelPrefs } from './labelPrefs.ts'
 import { StickerFields } from './StickerFields.tsx'
 
-/** The sticker of one unit, as it will be printed. It is drawn anew when `version` changes. `onMore` opens the `StickerDialog`. */
+/**
+ * Shows how the sticker of a unit will be printed. A new `version` loads the preview again. `onMore` opens the `StickerDialog`.
+ */
 export function StickerPreview({
   deviceId,
   version,
@@ -50,7 +52,7 @@ function Picture({ path, version }: { path: FilePath; version: string | undefine
         ref={frame}
         title={pick('dview.sticker')}
         sandbox="allow-same-origin"
-        // A picture, in which the Tab key would only get lost.
+        // The frame only shows a picture, so the Tab key must skip it.
         tabIndex={-1}
         className="size-full"
       />

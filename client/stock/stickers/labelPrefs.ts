@@ -34,7 +34,7 @@ export const deviceOnlyStickerFields = [
   'condition',
   'pta',
 ]
-/** Cost and asking price in the shop's secret signs: for owners and managers. */
+/** Whether the field is the cost or asking price in the shop's secret code. Only owners and managers may print these. */
 export const isCoded = (field: string) => field === 'code' || field === 'pcode'
 
 const defaults: LabelPrefs = {
@@ -49,7 +49,7 @@ const defaults: LabelPrefs = {
 
 const place = 'veltora.labelPrefs'
 
-/** What this device remembers holds over what the owner has chosen for the shop. */
+/** Returns the choices for stickers. Those saved on this device override those that the owner has saved for the shop. */
 export function readLabelPrefs(ofShop?: Partial<LabelPrefs> | null): LabelPrefs {
   const prefs = { ...defaults, ...upgradeLabelPrefs(ofShop), ...upgradeLabelPrefs(readRecord(place)) }
   const fields = Array.isArray(prefs.fields) ? prefs.fields : defaults.fields
@@ -60,7 +60,7 @@ export function readLabelPrefs(ofShop?: Partial<LabelPrefs> | null): LabelPrefs 
   }
 }
 
-/** In the first version `specs` stood for RAM and the battery too. */
+/** Converts choices of the first version, in which `specs` included the memory and the battery. */
 function upgradeLabelPrefs(prefs?: Partial<LabelPrefs> | null): Partial<LabelPrefs> {
   if (!prefs || typeof prefs !== 'object') return {}
   const { fields, v } = prefs
@@ -94,11 +94,11 @@ const followers = new Set<(prefs: LabelPrefs) => void>()
 
 export function writeLabelPrefs(prefs: LabelPrefs) {
   writeRecord(place, prefs)
-  // The preview of a unit's page stands behind the dialog in which its size is chosen.
+  // Update the preview on the unit's page, which is visible behind the dialog.
   for (const follow of followers) follow(prefs)
 }
 
-/** The choices as they are being changed. They begin anew when the remembered ones change. */
+/** Returns the choices while the user edits them. If the saved ones change, his edits are replaced. */
 export function useLabelPrefs() {
   const shop = useShopQuery('/api/v1/shops/current').data
   const ofShop = JSON.stringify(shop?.label_prefs ?? null)

@@ -14,10 +14,10 @@ export const accessoryKindsByCategory: Record<DeviceCategory, AccessoryKind[]> =
 
 interface Choice {
   state: 'no' | 'now' | 'later'
-  /** The promised day, or nothing. */
+  /** The promised day, or an empty text. */
   date: string
 }
-/** A kind without an entry counts as `no`. */
+/** A kind that is missing here counts as `no`. */
 export type AccessoryChoices = Partial<Record<AccessoryKind, Choice>>
 
 interface Props {
@@ -27,7 +27,7 @@ interface Props {
   category?: DeviceCategory
 }
 
-/** The things of a unit's box: each changes hands now, later or not at all. */
+/** Asks for each accessory whether it is handed over now, later or not at all. */
 export function AccessoriesWithDevice({ mode, value, onChange, category = 'phone' }: Props) {
   const { pick } = useUiLanguage()
   const id = useId()
@@ -60,7 +60,7 @@ export function AccessoriesWithDevice({ mode, value, onChange, category = 'phone
               <DateField
                 id={id + kind}
                 label={`accx.when${side}`}
-                // A day promised on an old bill may have passed: that must not keep the bill from being corrected.
+                // A day that was promised on an old bill may have passed. Accept it, so that the bill can still be edited.
                 min={choice.date && choice.date === promised[kind]?.date ? undefined : localDate()}
                 value={choice.date}
                 onChange={(date) => change({ date })}

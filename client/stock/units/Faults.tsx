@@ -20,12 +20,12 @@ import { useAddDeviceEvent, useDeviceOptionsQuery } from '../reads.ts'
 import { FormBlock } from './FormBlock.tsx'
 import { faultLabel, faultList } from './labels.ts'
 
-/** What is wrong with a unit, wherever it is listed. */
+/** Shows the faults of a unit in a list. */
 export function FaultChip({ faults }: { faults?: readonly string[] | null }) {
   const { ur, pick, dir } = useUiLanguage()
   if (!faults?.length) return null
   return (
-    // No `Badge`: a list of faults may need a second line.
+    // Not a `Badge`, because a list of faults may need a second line.
     <span
       dir={dir}
       className={`inline-block rounded-xl bg-payable-tint px-2.5 text-[0.6875rem] font-bold text-payable ${ur ? 'urdu leading-[2]' : 'py-0.5 leading-4'}`}
@@ -40,7 +40,7 @@ interface PickerProps {
   onChange: (faults: string[]) => void
 }
 
-/** For a unit that comes in faulty. */
+/** Chooses the faults of a unit that is faulty when the shop buys it. */
 export const FaultPicker = (props: PickerProps) => (
   <FormBlock title="faulty.onAdd" help="device.faults" hint="faulty.onAddHint">
     <FaultChoices {...props} />
@@ -54,7 +54,7 @@ interface SheetProps {
   current: string[]
 }
 
-/** Marks a unit in stock faulty, or changes its faults. */
+/** Marks a unit in stock as faulty, or changes its faults. */
 export const FaultSheet = ({ open, ...form }: SheetProps) => (
   <BottomSheet
     open={open}

@@ -5,15 +5,14 @@ import type { HelpTerm } from '../../help/terms.ts'
 
 interface Props {
   title: TextValue
-  /** A help term. */
   help: HelpTerm
   hint?: TextValue | undefined
-  /** The class of its frame's colour. */
+  /** The CSS class for the colour of the border. */
   frame?: string
   children: ReactNode
 }
 
-/** Fields of a long form that answer one question together. */
+/** Groups the fields of a long form that belong to one question. */
 export function FormBlock({ title, help, hint, frame = 'border-line', children }: Props) {
   const titleId = useId()
   return (

@@ -9,14 +9,14 @@ import type { HelpUnder } from '../../help/terms.ts'
 
 export const lockCheckHelp = (item: HelpUnder<'device.lockItem.'>) => `device.lockItem.${item}` as const
 
-/** Its label is `devx.lock.<state>`. */
+/** Summarizes the answers of a lock check. The label of each result has the key `devx.lock.<state>`. */
 export function lockCheckState(checks?: LockCheck | null): 'none' | 'bad' | 'ok' {
   const answers = Object.values(checks ?? {})
   if (!answers.length) return 'none'
   return answers.includes('not_cleared') ? 'bad' : 'ok'
 }
 
-/** Names the locks that the fields below ask for. */
+/** Returns the hint that names the locks to check. */
 export const lockCheckHint = (category: DeviceCategory) =>
   category === 'laptop' ? 'devx.lock.hintOfLaptops' : 'devx.lock.hint'
 
@@ -26,7 +26,7 @@ interface Props {
   onChange: (checks: LockCheck) => void
 }
 
-/** The locks that can make a used unit worthless, one by one. */
+/** Asks for each lock whether it was removed. Any of them can make a used unit worthless. */
 export const LockCheckFields = ({ category, value, onChange }: Props) => (
   <div className="space-y-3">
     {lockCheckItems[category].map((item) => (

@@ -9,7 +9,7 @@ interface Props {
   modelId?: string | null
   storageId?: string | null
   condition?: DeviceCondition
-  /** The unit that is being priced: it stays out of its own figures. */
+  /** The unit whose price is entered. Its own price isn't included in the suggestion. */
   excludeDeviceId?: string
   onUse?: (price: number) => void
 }
@@ -21,7 +21,7 @@ const titles = {
   stock: 'hint.titleStock',
 } as const
 
-/** The shop's own rate for a model. Only a help: while it knows nothing, or can't be read, nothing shows. */
+/** Suggests a price from the shop's own trade with this model. Without data, or after an error, nothing is shown. */
 export function PriceHintCard({ modelId, storageId, condition, excludeDeviceId, onUse }: Props) {
   const { pick } = useUiLanguage()
   const asked = queryString({
@@ -41,7 +41,7 @@ export function PriceHintCard({ modelId, storageId, condition, excludeDeviceId, 
     last && fill(pick('hint.last'), { p: formatWhole(last.price), d: formatDate(last.date) }) + soldIn,
     hint.samples > 1 && fill(pick('hint.range'), range(hint.samples, hint.low, hint.high)),
     hint.cost_median && fill(pick('hint.cost'), { p: formatWhole(hint.cost_median) }),
-    // Units without an asking price would read as "Rs. 0 – 0".
+    // Without this check, units that have no asking price would be shown as "Rs. 0 – 0".
     hint.stock_asking_high &&
       fill(pick('hint.inStock'), range(hint.in_stock_same, hint.stock_asking_low, hint.stock_asking_high)),
   ].filter(Boolean)

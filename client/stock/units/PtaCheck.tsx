@@ -13,9 +13,9 @@ import {
   Text,
 } from '../../foundation/kit/index.ts'
 
-/** Where the telecom regulator tells whether an IMEI is registered. Set when the client is built. */
+/** The PTA's website, which shows whether an IMEI is registered. It can be changed when the client is built. */
 const regulatorCheckSite: string = import.meta.env.VITE_REGULATOR_CHECK_SITE || 'https://dirbs.pta.gov.pk/'
-/** The message that asks the same. */
+/** Returns a link that opens an SMS to the PTA, which answers the same question. */
 export const registrationSms = (imei: string) => `sms:8484?body=${encodeURIComponent(imei)}`
 
 export const PtaCheckButton = ({ onClick, size = 'md' }: { onClick: () => void; size?: 'md' | 'sm' }) => (
@@ -31,13 +31,16 @@ interface Props {
   imei: string
   open: boolean
   onClose: () => void
-  /** The unit on which the answer is saved. Without one it only goes to `onResult`. */
+  /** The unit with which the result is saved. Without an id, the result is only passed to `onResult`. */
   deviceId?: string
   onSaved?: () => void
   onResult?: (result: PtaCheckResult) => void
 }
 
-/** The regulator answers people only: the salesman asks, and taps what he was told. */
+/**
+ * Checks an IMEI with the PTA. The PTA offers this only to people, not to programs. So the salesman asks on its website or by
+ * SMS, and enters the answer here.
+ */
 export const PtaCheckSheet = ({ open, ...steps }: Props) => (
   <BottomSheet open={open} onClose={steps.onClose} title="ptachk.title">
     <Steps {...steps} />

@@ -20,13 +20,16 @@ interface Props {
   targets: readonly RetypeTarget[]
   target: RetypeTarget
   onTarget: (target: RetypeTarget) => void
-  /** Each unit is named with its answer. On a unit's own page that says nothing new. */
+  /** Shows the result of each unit beside its IMEI. On the page of a single unit this isn't needed. */
   named?: boolean
   onClose: () => void
   onRetyped?: () => void
 }
 
-/** Tablets that were entered as phones, or the other way round: first checked, then changed. */
+/**
+ * Changes the category of units, for example of tablets that were entered as phones. The server first checks whether each unit
+ * can be changed.
+ */
 export function RetypeSheet({ ids, targets, target, onTarget, named = false, onClose, onRetyped }: Props) {
   const request = { device_ids: ids, to_category: target }
   const check = useMutation({ mutationFn: () => apiPost('/api/v1/devices/reclassify/preview', request) })

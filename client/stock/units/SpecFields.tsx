@@ -41,7 +41,7 @@ export function SpecFields({ category, value, onChange, part }: Props) {
 interface FieldProps {
   field: SpecField
   value: SpecValue | undefined
-  /** An empty text clears it. */
+  /** An empty text removes the value. */
   onChange: (value: SpecValue) => void
 }
 
@@ -53,7 +53,8 @@ const yesOrNo = [
 function Field({ field: { key, kind, options = [], optionKey, numeric }, value, onChange }: FieldProps) {
   const { pick } = useUiLanguage()
   const id = useId()
-  // As typed, until the field is left: "6." on its way to 6.7 is already the number 6, and "14" on its way to 14.5 a chip.
+  // The text as it is being typed, until the user leaves the field. Otherwise "6." would become the number 6 before he can type
+  // 6.7, and "14" would turn into a chip before he can type 14.5.
   const [typing, setTyping] = useState<string>()
   const names = { label: specLabel(key), help: specHelp(key) }
   const text = String(value ?? '')

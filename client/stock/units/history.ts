@@ -1,17 +1,15 @@
 import type { DeviceHistoryEntry } from '../../../contract/stock/devices.ts'
 import { toNumber } from '../../foundation/format/index.ts'
 
-/*
- * What a unit's history, oldest first, says of its present round.
- */
+/* Functions that read facts about a unit's present round from its history, which is sorted oldest first. */
 
 type History = readonly DeviceHistoryEntry[]
 
-/** Its `document_id` is the purchase bill. */
+/** Returns the purchase of the unit. Its `document_id` is the purchase bill. */
 export const purchaseEntry = (history: History) =>
   history.findLast((entry) => entry.type === 'purchased' && entry.document_type === 'purchase')
 
-/** Its `document_id` is the sale bill. */
+/** Returns the sale of the unit. Its `document_id` is the sale bill. */
 export const saleEntry = (history: History) =>
   history.findLast((entry) => entry.type === 'sold' && entry.document_type === 'invoice')
 
@@ -20,7 +18,7 @@ function sincePurchase(history: History) {
   return purchase ? history.filter(({ seq }) => seq > purchase.seq) : []
 }
 
-/** As last corrected. None without a purchase bill, and for those who may not see it. */
+/** Returns the purchase price, as last corrected. `null`: there is no purchase bill, or the user may not see the price. */
 export function purchasePrice(history: History): number | null {
   const bought = purchaseEntry(history)?.amount ?? null
   const corrected = sincePurchase(history).findLast(
@@ -29,20 +27,23 @@ export function purchasePrice(history: History): number | null {
   return corrected && bought !== null ? toNumber(corrected.data.to) : bought
 }
 
-/** Also when its buyer has brought it back since. */
+/** Whether the unit was sold after its last purchase. A unit that the customer has returned counts too. */
 export const isSoldSincePurchase = (history: History) =>
   sincePurchase(history).some(({ type }) => type === 'sold')
 
-/** The latest: old stock that was removed may have been entered again. */
+/** Returns the latest entry as old stock, because removed old stock may have been entered again. */
 export const openingStockEntry = (history: History) =>
   history.findLast((entry) => entry.type === 'purchased' && entry.document_type === 'opening_stock')
 
-/** It came as opening stock, and nothing that still stands has happened to it: it can be taken out. */
+/** Whether the unit was entered as old stock and can still be removed: nothing that counts has happened to it since. */
 export function isUntouchedOpeningStock(history: History) {
   const opening = openingStockEntry(history)
   return Boolean(opening && history.every((entry) => entry.seq <= opening.seq || changesNothing(entry)))
 }
 
-/** The server judges alike. A note with a document stands for one that was deleted. */
+/**
+ * Whether an event doesn't prevent removing old stock. The server applies the same rule. A note with a document stands for a
+ * document that was deleted.
+ */
 const changesNothing = ({ type, document_type, data }: DeviceHistoryEntry) =>
   type === 'verified' || (type === 'note' && document_type !== null) || data.field === 'model'

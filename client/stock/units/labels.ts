@@ -7,9 +7,7 @@ import {
 } from '../../../contract/stock/values.ts'
 import { translator, withValues } from '../../foundation/text/translator.ts'
 
-/*
- * A unit's particulars in the screen's language. A word of the shop's own is shown as the shop wrote it.
- */
+/* Texts for the details of a unit, in the language of the screen. Words that the shop has added are shown as typed. */
 
 export const appleSimTypes = defaultSimTypes
 
@@ -22,7 +20,7 @@ export const simTypeLabel = labelAmong(appleSimTypes, 'devx.simType.')
 
 export const faultList = (faults: readonly string[]) => faults.map(faultLabel).join(', ')
 
-/** "SIM locked · Verizon", or nothing where it was never asked. */
+/** Returns the SIM lock, such as "SIM locked · Verizon". Empty: it is unknown. */
 export const simLockLabel = (unit: { sim_lock: string | null; sim_lock_carrier: string | null }) =>
   unit.sim_lock
     ? [translator.lookup(`simlock.${unit.sim_lock}`), unit.sim_lock_carrier].filter(Boolean).join(' · ')
@@ -31,9 +29,12 @@ export const simLockLabel = (unit: { sim_lock: string | null; sim_lock_carrier: 
 export const deviceTitle = (unit: { brand_name: string; model_name: string }) =>
   `${unit.brand_name} ${unit.model_name}`
 
-/** Where a unit is. */
+/** Returns the text key for the status of a unit. */
 export const statusLabel = (unit: Pick<Device, 'status' | 'lock_type'>) =>
   `stock.status.${isWrittenOff(unit) ? 'written_off' : unit.status}` as const
 
-/** Pieces of an item that no shelf has, though they are in stock: the phones wait for their owners. */
+/**
+ * Describes the pieces of an item that are built into repaired phones. They still count as stock until the customers collect
+ * their phones, but they aren't on the shelf.
+ */
 export const fittedWords = (pieces: number) => withValues('items.fitted', { n: pieces })

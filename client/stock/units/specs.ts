@@ -3,21 +3,21 @@ import type { DeviceCategory } from '../../../contract/stock/values.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
 import type { HelpUnder } from '../../help/terms.ts'
 
-/** A unit's technical details. A key stands in it only while it has a value. */
+/** The technical details of a unit. A detail without a value has no key. */
 export type Specs = NonNullable<Device['specs']>
 export type SpecValue = Specs[string]
 
 export interface SpecField {
   key: HelpUnder<'device.spec.'>
-  /** `pick`: its options or a word of one's own. `select`: its options only. `multi`: several of them. */
+  /** `pick`: one of the options or a typed word. `select`: one of the options. `multi`: several options. */
   kind: 'pick' | 'select' | 'text' | 'number' | 'bool' | 'multi'
   categories: DeviceCategory[]
-  /** What a laptop is bought by: it stands beside the model. */
+  /** One of the most important details of a laptop. These are shown beside the model. */
   common?: boolean
-  /** Kept as a number when it reads as one. */
+  /** The value is saved as a number if the typed text is one. */
   numeric?: boolean
   options?: string[]
-  /** The prefix of the options' texts, where they are keys and not words. */
+  /** The prefix of the options' text keys. Absent: the options are shown as they are. */
   optionKey?: string
 }
 
@@ -99,7 +99,7 @@ export const specHelp = (key: SpecField['key']) => `device.spec.${key}` as const
 export const hasValue = (value: SpecValue | undefined): value is SpecValue =>
   value !== undefined && String(value) !== ''
 
-/** What a unit of this category has of them, written out. `lookup` gives a text in the screen's language. */
+/** Returns the labels and values of the details that the unit has. `lookup` returns a text in the language of the screen. */
 export function specRows(
   category: DeviceCategory,
   specs: Specs | null | undefined,

@@ -32,7 +32,7 @@ export function StockSummaryPage() {
   const mayManage = useIsOwnerOrManager()
   const { data: worth, error, refetch } = useShopQuery('/api/v1/reports/stock-summary')
   const { data: status } = useStockStatusQuery()
-  // Whoever asked for the sheet waits for an answer.
+  // If staff have asked for the tally sheet, show the page even without stock, because they wait for the owner's answer.
   const isAsked = Boolean(useTallyAccessQuery().data?.requests?.length)
   if (status?.units.on_hand === 0 && !isAsked) return <EmptyShelf />
   return (

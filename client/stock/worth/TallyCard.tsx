@@ -19,7 +19,7 @@ import {
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PrintButtons } from '../list/PrintButtons.tsx'
 
-/** The sheet for counting by hand. Staff get a copy without money, once the owner has allowed it. */
+/** Prints the list for counting the stock by hand. Staff get a copy without prices, and only after the owner has allowed it. */
 export function TallyCard() {
   const { data: access, error, refetch } = useTallyAccessQuery()
   const actions = useTallyActions()
@@ -28,7 +28,8 @@ export function TallyCard() {
   return (
     <Card
       alike
-      // People come to these pages for what the stock is worth, or to count it. Whoever asked for the sheet waits.
+      // Collapsed on a phone, because most people open these pages to see the value of the stock or to count it. Open if somebody
+      // has asked for the sheet.
       folded={access?.requests?.some(({ status }) => status === 'pending') ? pick('tally.requests') : null}
       title="tally.title"
       help="tally.sheet"
@@ -52,7 +53,7 @@ export function TallyCard() {
 function useTallyActions() {
   const [running, setRunning] = useState<string[]>([])
   const [error, setError] = useState<unknown>()
-  /** What a button needs to send its request, and to be busy while that one runs. */
+  /** Returns the props of a button that sends a request and shows that the request is running. */
   const button = (name: string, send: () => Promise<unknown>) => ({
     loading: running.includes(name),
     async onClick() {

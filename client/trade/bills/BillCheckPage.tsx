@@ -31,7 +31,7 @@ const stateTones: Record<PublicBill['state'], Tone> = {
 
 const read = (token: string) => apiRequest('GET', `/api/v1/public/bill/${token}`, undefined, { auth: false })
 
-/** Where a bill's QR code leads. */
+/** The public page behind a bill's QR code. */
 export const BillCheckPage = () => (
   <PublicLink read={read} title="billcheck.title" gone="billcheck.gone">
     {(bill) => <CheckedBill bill={bill} />}
@@ -46,7 +46,7 @@ const Written = ({ children, large = false }: { children: ReactNode; large?: boo
 
 type Line = PublicBill['lines'][number]
 
-/** Fifty phones alike are one row, with the ends of their IMEIs. */
+/** Identical phones share one row that lists the last digits of their IMEIs. */
 const likeness = ({ imei_last4, ...line }: Line, at: number) => (imei_last4 ? line : at)
 
 function CheckedBill({ bill }: { bill: PublicBill }) {
@@ -121,7 +121,7 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
         {tax > 0 && isOnTop && <KeyValueRow k="billcheck.tax" v={<Written>{rupees(tax)}</Written>} />}
         <KeyValueRow k="billcheck.total" v={<Written large>{rupees(bill.total)}</Written>} />
         {tax > 0 && !isOnTop && <KeyValueRow k="saleTax.incl" v={<Written>{rupees(tax)}</Written>} />}
-        {/* As on its paper: the money of a cancelled bill went back with it. */}
+        {/* A cancelled bill shows no payments, because its money was given back. Its receipt doesn't either. */}
         {state !== 'void' && (
           <>
             {returned > 0 && (

@@ -1,6 +1,6 @@
 import { MoneyAmount } from '../../foundation/kit/index.ts'
 
-/** In the header of a bill's page: on a phone its sums stand below its lines, screens away. */
+/** The total in the header of a bill's page, for phones: there, the totals are far down, below the lines. */
 export const BillTotal = ({ value }: { value: number }) => (
   <span className="wide:hidden">
     <MoneyAmount value={value} tone="ink" />

@@ -4,7 +4,9 @@ import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { BottomSheet, Button, Form, SaveButton, Text } from '../../foundation/kit/index.ts'
 
-/** The app can't look into the authority's portal: an owner or manager says that a bill is in order there. */
+/**
+ * Lets an owner or manager confirm that he has corrected a bill in the tax authority's portal. The app can't read that portal.
+ */
 export function DoneInIris({ submission }: { submission: FbrSubmission }) {
   const { id, invoice_no, fbr_invoice_no, status, corrected, to_correct } = submission
   const [isAsking, setAsking] = useState(false)

@@ -8,7 +8,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { DoneInIris } from './DoneInIris.tsx'
 import { FbrOutcome, fbrTimeout } from './FbrOutcome.tsx'
 
-/** Where a bill stands with the tax authority. A bill that does not go there has no strip. */
+/** Shows whether the tax authority has accepted a bill. Bills that aren't sent there show nothing. */
 export function FbrBillStrip({ saleId, isVoid }: { saleId: string; isVoid: boolean }) {
   const { data: submission } = useShopQuery(`/api/v1/fbr/invoice/${saleId}`, {
     pollWhile: (answer) => answer?.status === 'pending',

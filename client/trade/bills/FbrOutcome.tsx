@@ -4,10 +4,13 @@ import { Alert } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
-/** In milliseconds: "Send again" gives the authority a minute. */
+/** In milliseconds. For "Send again", the server waits up to a minute for the authority. */
 export const fbrTimeout = 75_000
 
-/** What came of "Send again". Often the bill stands there with the same reason as before, as if nothing had been done. */
+/**
+ * Shows the result of "Send again". Without this message, a bill that is refused again for the same reason would look as if
+ * nothing had happened.
+ */
 export function FbrOutcome({ submission }: { submission: FbrSubmission | undefined }) {
   const { pick } = useUiLanguage()
   if (!submission) return null

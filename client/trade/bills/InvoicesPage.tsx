@@ -67,17 +67,17 @@ const invoiceStateTones: Record<InvoiceRow['state'], BadgeTone> = {
   void: 'muted',
 }
 
-/** As on the bill's own page. */
+/** The same words as on the bill's own page. */
 const stateText = (state: string) => (state === 'void' ? 'sale.status.void' : keyOf('inv.state.', state))
 const chips = (values: string[], textOf: (value: string) => TextKey) => [
   { value: '', text: 'common.all' as const },
   ...values.map((value) => ({ value, text: textOf(value) })),
 ]
 
-/** The newest that fit: a busy shop has more in a month. */
+/** The highest number of bills shown. A busy shop has more in a month. */
 const mostShown = 200
 
-/** Every bill of the shop: of some days, or by a search through all of them. */
+/** Lists all bills of the shop for a period, or searches through all of them. */
 export function InvoicesPage() {
   const { pick, cls } = useUiLanguage()
   const navigate = useNavigate()
@@ -113,7 +113,7 @@ export function InvoicesPage() {
   return (
     <div className="space-y-2 wide:space-y-3">
       <PageHeader title="inv.title" help="invoices.page" />
-      {/* On a phone the first bills have its room. */}
+      {/* Hidden on a phone, to make room for the first bills. */}
       <div className="max-wide:hidden">
         <Text text={seesPurchases ? 'inv.hintForManagers' : 'inv.hintForStaff'} size="sm" tone="muted" />
       </div>
@@ -132,7 +132,7 @@ export function InvoicesPage() {
           ) : (
             <PeriodPicker size="sm" value={period} onChange={setPeriod} />
           )}
-          {/* On a phone what was searched for comes before them. */}
+          {/* During a search, show the results first on a phone. */}
           <div className={`space-y-2.5 @3xl:space-y-4 ${q ? '@max-3xl:order-last' : ''}`}>
             <div role="group" aria-label={pick('inv.type')}>
               <Tabs

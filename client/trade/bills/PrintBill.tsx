@@ -2,7 +2,7 @@ import { FileText, Printer } from 'lucide-react'
 import { DocLanguageToggle, SharePdfPanel, usePrinting } from '../../foundation/documents/index.ts'
 import { BottomBar, Button, ErrorNote } from '../../foundation/kit/index.ts'
 
-/** A sale's bill for the customer: from the roll, on A4, or as a PDF. */
+/** Prints a sale's bill for the customer: on a roll, on A4, or as a PDF. */
 export function PrintBill({ id, no, autoFocus }: { id: string; no: string; autoFocus?: boolean }) {
   const printing = usePrinting()
   const print = (format: 'thermal' | 'a4') => printing.start(`/api/v1/sales/${id}/receipt?format=${format}`)
@@ -20,7 +20,7 @@ export function PrintBill({ id, no, autoFocus }: { id: string; no: string; autoF
   return (
     <>
       <DocLanguageToggle path={`/api/v1/sales/${id}/receipt`} />
-      {/* After a sale the bar belongs to the next one. */}
+      {/* Right after a sale, the bar at the bottom contains the button for the next sale. */}
       {autoFocus ? receipt : <BottomBar>{receipt}</BottomBar>}
       <Button
         type="button"

@@ -69,7 +69,7 @@ function Line({ line }: { line: SaleLine }) {
   )
 }
 
-/** What they were sold for, and what was earned on those that the customer kept. */
+/** The total price, and the profit on the goods that the customer has kept. */
 function Amounts({ lines }: { lines: SaleLine[] }) {
   const kept = lines.filter((line) => line.profit !== null && !line.returned_at)
   const profit = sumRupees(kept.map((line) => line.profit!))
@@ -91,7 +91,7 @@ export function SaleSums({ sale }: { sale: Sale }) {
   const amount = (value: number) => <MoneyAmount value={value} tone="ink" size="sm" />
   return (
     <div data-testid="sale-sums" className="card px-4 py-2">
-      {/* With nothing between the two it would be the same sum twice. */}
+      {/* Without a discount or tax, the subtotal would equal the total. */}
       {discount + tax > 0 && (
         <KeyValueRow k="billcheck.subtotal" help="sale.subtotal" v={amount(sale.subtotal)} />
       )}
@@ -112,7 +112,7 @@ export function SaleSums({ sale }: { sale: Sale }) {
           v={<MoneyAmount value={sale.balance_due} size={sale.balance_due ? 'lg' : 'md'} />}
         />
         <HeldMoney direction="in" due={sale.balance_due} held={sale.held} />
-        {/* Returns are not taken off: of a bill that came back whole it would be told although nothing was earned. */}
+        {/* The profit includes returned goods, so hide it if all of them were returned: nothing was earned. */}
         {profit !== null && sale.status !== 'returned' && (
           <KeyValueRow k="dashboard.profit" help="sale.billProfit" v={amount(profit)} />
         )}

@@ -67,7 +67,10 @@ const settlements = [
   { value: 'income', text: 'sale.income' },
 ] as const
 
-/** Takes lines back at once, without the return wizard's preview. So it goes by the bill as it is now: he may have paid since. */
+/**
+ * Returns lines without the preview of the return form. It therefore loads the bill again first, because the customer may have
+ * paid since.
+ */
 export function QuickReturnSheet({ sale, onClose }: Props) {
   const now = useFreshAnswer({ url: `/api/v1/sales/${sale.id}` })
   return (
@@ -83,7 +86,7 @@ export function QuickReturnSheet({ sale, onClose }: Props) {
 
 function QuickReturn({ sale, onClose }: Props) {
   const stillOut = sale.lines.filter((line) => !line.returned_at)
-  // Null: untouched, and so all that can come back.
+  // `null`: nothing was selected yet, so everything that can be returned counts.
   const [chosen, setChosen] = useState<string[] | null>(null)
   const ticked = chosen ?? stillOut.map(({ id }) => id)
   const [settlement, setSettlement] = useState<ReturnSettlement>('refund')
@@ -101,11 +104,11 @@ function QuickReturn({ sale, onClose }: Props) {
       invoice_id: sale.id,
       line_ids: ticked,
       settlement,
-      // What stands here is what is booked.
+      // Send the amounts that the sheet shows.
       refund_amount: money.refund,
       kept_amount: money.kept,
       ...(reason.trim() && { reason: reason.trim() }),
-      // It names its lines and the money.
+      // No preview token is needed, because the request itself contains the lines and the money.
       preview_token: null,
     })
   const made = takeBack.data
@@ -138,7 +141,7 @@ function QuickReturn({ sale, onClose }: Props) {
           {stillOut.map((line) => (
             <div key={line.id} className="flex items-center justify-between gap-3">
               <Checkbox
-                // Two phones of one model differ only in their numbers.
+                // Show the IMEI: two phones of one model differ only in that.
                 text={{ en: [lineName(line), line.imei1].filter(Boolean).join(' · ') }}
                 value={ticked.includes(line.id)}
                 onChange={() => setChosen(toggleValue(ticked, line.id))}
@@ -177,7 +180,7 @@ interface OutcomeProps extends Pick<ReturnType<typeof customerReturnMoney>, 'ref
   settlement: ReturnSettlement
 }
 
-/** What the salesman is about to hand over, and what is left on the bill's khata. */
+/** What the salesman has to pay out now, and what is left to pay on the bill. */
 function Outcome({ settlement, refund, kept, balance }: OutcomeProps) {
   return (
     <div className="space-y-2" aria-live="polite">

@@ -25,7 +25,7 @@ import { SaleStatusBadge } from './SaleStatusBadge.tsx'
 
 const states = ['all', 'open', 'partially_paid', 'paid'] as const
 
-/** The shop's sale bills, newest first, with what is still to get on each. */
+/** The shop's sales, newest first, with what is still due on each. */
 export function SalesPage() {
   const navigate = useNavigate()
   const [state, setState] = useHistoryState<(typeof states)[number]>('state', 'all')

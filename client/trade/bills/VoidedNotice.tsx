@@ -6,11 +6,11 @@ import { withValues } from '../../foundation/text/translator.ts'
 interface Props {
   bill: Pick<Sale, 'replaced_by' | 'void_reason'>
   page?: 'sales' | 'purchases'
-  /** For who goes on with that one here, and not on its page. */
+  /** Called instead of opening the new bill's page, for screens that continue with that bill themselves. */
   onOpen?: (id: string) => void
 }
 
-/** Over a deleted bill: why, and the way to the one that took its place. */
+/** Shown above a deleted bill: the reason, and a link to the bill that has replaced it. */
 export function VoidedNotice({ bill: { replaced_by: next, void_reason }, page = 'sales', onOpen }: Props) {
   const navigate = useNavigate()
   return (

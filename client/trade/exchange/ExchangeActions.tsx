@@ -1,7 +1,10 @@
 import { BillActions } from '../../foundation/corrections/index.ts'
 import { Text, WithHelp } from '../../foundation/kit/index.ts'
 
-/** On either bill of an exchange: the two pay each other, so neither is edited, moved or deleted by itself. */
+/**
+ * Actions for both bills of an exchange. They pay each other, so they can only be deleted together, and neither can be edited or
+ * moved to another customer.
+ */
 export const ExchangeActions = (exchange: { id: string; no: string }) => (
   <div className="space-y-1">
     <WithHelp help="void">

@@ -28,7 +28,7 @@ import { newSettlement, SettleStep } from './SettleStep.tsx'
 
 const done = 4
 
-/** An old phone for a new one. Only the difference is settled, now or on the customer's khata. */
+/** Takes an old phone and sells a new one. Only the difference is paid, now or on the customer's khata. */
 export function ExchangeWizard() {
   const visit = useFormKey()
   const [exchanges, setExchanges] = useState(0)
@@ -40,7 +40,7 @@ const newExchange = () => ({
   party: null as Party | null,
   old: null as DeviceFormLine | null,
   phone: null as Device | null,
-  /** Until one is typed it is the asking price, also when that has changed since the phone was picked from a list. */
+  /** `null`: no price was typed, so the present asking price counts. */
   price: null as string | null,
   money: newSettlement(),
 })
@@ -51,7 +51,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
   const set = (changes: Partial<typeof draft>) => setDraft((before) => ({ ...before, ...changes }))
   const { step, party, old, money } = draft
   const rules = useSaleRules()
-  // Its ID check may be done by now.
+  // Load the phone again, because its ID check may have been completed since.
   const record = useDeviceQuery(draft.phone?.id)
   const phone = record.data ?? draft.phone
   const price = draft.price ?? (phone?.asking_price ? String(Math.round(phone.asking_price)) : '')
@@ -71,7 +71,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
           : (!(toNumber(price) > 0) || isUnderCost(phone, price) || isUnderAsking(phone, price, rules)) &&
             'sale.price',
   ]
-  // The browser's forward button may lead past a step that was emptied since.
+  // Don't show a step whose previous steps are incomplete. The browser's forward button may lead there.
   const shown = Math.min(step, [...wanted, 'money'].findIndex(Boolean))
   const missing = wanted[shown] || undefined
   function showSaved(exchange: SavedExchange) {
@@ -131,7 +131,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
                 data-main
                 text="common.next"
                 missing={missing}
-                // The last step shows what he pays: not at yesterday's price.
+                // Wait for the present asking price, because the last step shows what the customer pays.
                 loading={shown === 2 && draft.price === null && record.isFetching}
                 onClick={() => go(shown + 1)}
               />

@@ -77,15 +77,20 @@ export const OldPhoneCard = ({ line }: { line: DeviceFormLine }) => (
   </div>
 )
 
-/** No exchange takes it along: it may be stolen, or nobody has looked yet. */
+/** A phone without a passed ID check can't be sold in an exchange, because it may be stolen. */
 export const isUnchecked = ({ verification_status: check }: Device) =>
   check === 'pending' || check === 'flagged'
 
-/** An exchange has no place to accept a loss. Those who don't know the cost are told by the price rules. */
+/**
+ * An exchange can't be sold below cost, because its form has no checkbox to confirm a loss. Salesmen don't know the cost: for
+ * them, the server's price rules decide.
+ */
 export const isUnderCost = ({ cost_price }: Device, price: string) =>
   cost_price != null && price !== '' && Number(price) < cost_price
 
-/** An exchange has no field for the owner's PIN either: whoever needs it can't make the exchange at this price. */
+/**
+ * The form for an exchange has no field for the owner's PIN. A salesman who would need it can't make the exchange at this price.
+ */
 export const isUnderAsking = ({ asking_price }: Device, price: string, { below_asking }: SaleRules) =>
   below_asking !== 'allow' && price !== '' && Number(price) < (asking_price ?? 0)
 

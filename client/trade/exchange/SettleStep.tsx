@@ -34,7 +34,7 @@ import { DeviceRow } from '../../stock/list/DeviceRow.tsx'
 import { BalanceAfter } from '../BalanceAfter.tsx'
 import { OldPhoneCard } from './PhoneSteps.tsx'
 
-/** Until something is typed the customer pays nothing now, and the shop all that it owes. */
+/** By default, the customer pays nothing now, and the shop pays everything that it owes. */
 export const newSettlement = () => ({ paid: '', refund: null as string | null, payment: newPaymentDraft() })
 type TypedMoney = ReturnType<typeof newSettlement>
 
@@ -57,10 +57,10 @@ export function exchangeMoney(
     paid: toRupees(paid),
     refund: toRupees(refund),
     balance: toRupees(balance),
-    /** The customer's money that lies with the shop, and what he still has to pay beside it. */
+    /** The customer's free money on his khata, and what he still has to pay. */
     held: toRupees(held),
     toTake: toRupees(Math.max(0, difference - held)),
-    /** What his khata will show more than before. His money with the shop is not owed by anybody. */
+    /** By how much his debt on the khata grows. Free money on it doesn't count as debt. */
     addedToKhata: toRupees(difference > 0 ? Math.max(0, balance) - Math.max(0, before) : balance - before),
   }
 }
@@ -110,7 +110,7 @@ export function SettleStep({ party, old, phone, price, money, onMoney, entry, on
       <Column>
         <OldPhoneCard line={old} />
         <CardList>
-          {/* At the price that was agreed: another one beside it would be asked about. */}
+          {/* Show the agreed price only. A different asking price next to it would raise questions. */}
           <DeviceRow d={{ ...phone, asking_price: price }} />
         </CardList>
         <div className="card px-4 py-2">
@@ -197,7 +197,10 @@ export function SettleStep({ party, old, phone, price, money, onMoney, entry, on
               tone={addedToKhata > 0 ? 'receivable' : 'payable'}
             />
           )}
-          {/* In no bottom bar: on a phone it would hide the money, and all would go on udhaar unseen. */}
+          {/*
+           * Not in the bottom bar: on a phone, that would cover the payment fields, and the whole amount would go on udhaar
+           * unnoticed.
+           */}
           <SaveButton
             write={write}
             text="exchange.confirm"

@@ -29,7 +29,7 @@ import { PhotoTile } from './PhotoTile.tsx'
 import { SignaturePad, type SignatureProps } from './SignaturePad.tsx'
 import { usePhotoUpload } from './storedPictures.ts'
 
-/** The police's portal for stolen phones. Set when the client is built. */
+/** The police's website for stolen phones. Its URL is set when the client is built. */
 const stolenPhoneSiteUrl: string =
   import.meta.env.VITE_STOLEN_PHONE_SITE_URL || 'https://egadget.punjabpolice.gov.pk'
 
@@ -40,11 +40,11 @@ interface Props {
 }
 
 interface SellerProps extends Props {
-  /** As the check is saved. */
+  /** The check as it is saved on the server. */
   saved: Verification
   seller: Party | null | undefined
   onSeller: (seller: Party | null) => void
-  /** Another branch has bought it: there he has his khata. */
+  /** Set if another branch has bought the phone: the seller's khata is there. */
   soldTo: SoldTo | null
 }
 
@@ -99,7 +99,7 @@ export function SellerCard({ unit, saved, check, set, seller, onSeller, soldTo }
   )
 }
 
-/** Whom the branch that bought the phone knows. */
+/** The seller, as the branch that bought the phone knows him. */
 export function SellerElsewhere({ seller, bought_in }: SoldTo) {
   const { pick } = useUiLanguage()
   return (

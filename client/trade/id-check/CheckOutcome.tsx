@@ -22,7 +22,7 @@ interface Props {
   onEdit: () => void
 }
 
-/** What a saved check has come to, and the ways on. */
+/** The result of a saved check, with the next actions. */
 export function CheckOutcome({ unit, answer, onEdit }: Props) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
@@ -33,7 +33,7 @@ export function CheckOutcome({ unit, answer, onEdit }: Props) {
   const isLetPass = verdict === 'clear' && answer.result === 'pending'
   const note = (
     <>
-      {/* That it can be sold is not said of a phone that was sold before its check was done, is away for repair or still locked. */}
+      {/* Don't say that the phone can be sold if it was sold before its check, is being repaired, or is still locked. */}
       {(verdict !== 'clear' || maySell) && (
         <Text
           text={{ en: fill(pick(isLetPass ? 'verify.letPass' : text), { missing: missingText(answer) }) }}

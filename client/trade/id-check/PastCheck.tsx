@@ -21,11 +21,11 @@ import { SavedResult } from './SavedResult.tsx'
 interface Props {
   unit: Device
   check: SavedVerification
-  /** The entry of the unit's history that has led here. */
+  /** The event of the unit's history through which this page was opened. */
   at: string | null
 }
 
-/** The papers of somebody who sold the unit to the shop before its latest seller did. They are shown to the police, and stay as they are. */
+/** The read-only papers of an earlier seller, from before the shop bought the unit again. The police may ask for them. */
 export function PastCheck({ unit, check, at }: Props) {
   const { pick } = useUiLanguage()
   const declaration = usePrintDeclaration(unit.id, at)

@@ -10,11 +10,11 @@ import type { PhotoUpload } from './storedPictures.ts'
 interface Props {
   label: TextKey
   path: string | null | undefined
-  /** Without it the photo can only be looked at. */
+  /** Absent: the photo can only be viewed. */
   upload?: PhotoUpload
 }
 
-/** One photograph of a check. A tap takes it, and shows one that is there. */
+/** One photo of a check. A tap takes it, or enlarges it if there is one. */
 export function PhotoTile({ label, path, upload }: Props) {
   const input = useRef<HTMLInputElement>(null)
   const [isOpen, setOpen] = useState(false)
@@ -62,7 +62,7 @@ export function PhotoTile({ label, path, upload }: Props) {
           onChange={({ target }) => {
             const photo = target.files?.[0]
             if (photo) upload.mutate(photo)
-            // Or choosing the same photo again would change nothing.
+            // Otherwise choosing the same photo again would not trigger a change event.
             target.value = ''
           }}
         />
@@ -93,7 +93,7 @@ export function PhotoTile({ label, path, upload }: Props) {
   )
 }
 
-/** As wide as the sheet; a tap shows the small print. */
+/** The photo at the width of the sheet. A tap zooms in. */
 function LargePicture({ picture, label }: { picture: string | undefined; label: TextKey }) {
   const { pick } = useUiLanguage()
   const [isNear, setNear] = useState(false)

@@ -11,13 +11,16 @@ export interface SignatureProps {
   unit: Device
   path: string | null
   onSigned: (path: string) => void
-  /** Stores what is drawn and was not stored yet: by the time that the check is saved, the seller has left. */
+  /**
+   * Uploads a drawing that isn't uploaded yet. The form calls this when it saves the check, because the seller will have left
+   * afterwards.
+   */
   drawn: RefObject<(() => Promise<string>) | null>
-  /** Where the drawing stays until it is stored. */
+  /** The name of the draft that keeps the drawing until it is uploaded. */
   draft: string
 }
 
-/** The strokes of a finger or the mouse, in dots of the picture: the phone may be turned between two of them. */
+/** The strokes in pixels of the picture, not of the screen: the phone may be rotated between two strokes. */
 interface Drawing {
   width: number
   height: number
@@ -25,7 +28,10 @@ interface Drawing {
 }
 type Dot = [x: number, y: number]
 
-/** The seller's signature. Until it is stored the drawing is a draft: the phone may throw the page away, and he has left. */
+/**
+ * Lets the seller sign. The drawing is saved as a draft until it is uploaded: the browser may discard the page, and the seller
+ * may have left by then.
+ */
 export function SignaturePad({ unit, path, onSigned, drawn, draft }: SignatureProps) {
   const [drawing, setDrawing] = useDraftState<Drawing | null>(draft, null)
   const [isSigningAgain, setSigningAgain] = useState(drawing !== null)
@@ -57,7 +63,7 @@ export function SignaturePad({ unit, path, onSigned, drawn, draft }: SignaturePr
   )
 }
 
-// White in the dark look too: the ink is dark, as it will be printed.
+// White in dark mode too, because the ink is dark, as in print.
 const paper = 'block h-[160px] w-full overflow-hidden rounded-control border border-edge bg-white'
 
 interface PadProps extends Pick<SignatureProps, 'unit' | 'onSigned' | 'drawn'> {
@@ -140,7 +146,7 @@ function Pad({ unit, onSigned, drawn, drawing, onDrawn }: PadProps) {
   )
 }
 
-/** Giving a canvas its size empties it. */
+/** Setting a canvas's size clears it. */
 function show(pad: HTMLCanvasElement, drawing: Drawing | null) {
   pad.width = drawing?.width ?? pad.clientWidth * devicePixelRatio
   pad.height = drawing?.height ?? pad.clientHeight * devicePixelRatio

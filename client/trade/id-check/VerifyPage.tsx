@@ -36,13 +36,13 @@ import { SavedResult } from './SavedResult.tsx'
 import { forgetSaved, uploadsOf } from './storedPictures.ts'
 import { toneOf } from './verdict.ts'
 
-/** The ID check of a used phone: who sold it, and that it is not stolen. */
+/** The ID check of a used phone: who sold it to the shop, and whether it was stolen. */
 export function VerifyPage() {
   const { id = '' } = useParams()
   const at = useSearchParams()[0].get('at')
   const visit = useFormKey(id)
   const unit = useDeviceQuery(id)
-  // Null: it has no check yet. An entry of its history leads to the check of that time.
+  // `null`: there is no check yet. `at` selects the check of an earlier event in the phone's history.
   const saved: UseQueryResult<SavedVerification | null> = useShopQuery(
     `/api/v1/devices/${id}/verification${queryString({ at })}`,
     { nullIfMissing: true },
@@ -55,7 +55,7 @@ export function VerifyPage() {
   return (
     <div className="space-y-4">
       <PageHeader title="verify.title" help="idcheck" />
-      {/* Never an empty form for a check that could not be read: saving it would wipe the real one. */}
+      {/* Show no empty form if the check couldn't be loaded: saving it would overwrite the real one. */}
       {!unit.data || saved.data === undefined ? (
         <LoadState
           error={unit.error ?? saved.error}
@@ -107,22 +107,25 @@ interface Props {
 }
 
 interface Changes extends Partial<Verification> {
-  /** The token of the check when the first of them was made: another may save it before this form is opened again. */
+  /**
+   * The state token of the check when the first change was made. Somebody else may save the check before this form is opened
+   * again.
+   */
   seen?: string | null
 }
 
 function CheckForm({ unit, saved, onSaved }: Props) {
   const mayOverride = useIsOwnerOrManager() && unit.verification_status !== 'clear'
   const [isOverriding, setOverriding] = useState(false)
-  // Only what was changed here: the rest follows the saved check, which may arrive anew while the form is open. A draft, since a
-  // phone short of memory throws the page away while its camera is open.
+  // Store only the fields that were changed here; all others follow the saved check, which may be updated while the form is open.
+  // They are a draft, because a phone that is short of memory may discard the page while its camera is open.
   const draft = `check.${unit.id}`
   const [{ seen, ...changes }, setChanges] = useDraftState<Changes>(draft, {})
   const clearDrafts = useClearDrafts(draft)
   const token = saved?.check_token ?? null
   const set = (more: Partial<Verification>) => setChanges((before) => ({ seen: token, ...before, ...more }))
   const goOnFromNow = () => setChanges(({ seen, ...before }) => before)
-  // Until somebody says otherwise it was sold by whom the purchase names.
+  // By default, the seller is the one on the purchase bill.
   const before = saved ? whatWasSaid(saved) : { ...nothingChecked, seller_party_id: unit.source_party_id }
   const check = { ...before, ...changes }
 
@@ -131,18 +134,18 @@ function CheckForm({ unit, saved, onSaved }: Props) {
   const seller = picked?.id === check.seller_party_id ? picked : named
   const chooseSeller = (party: Party | null) => {
     setPicked(party)
-    // A number from the last seller's record is not the next one's.
+    // Clear the CNIC if it came from the previous seller's record.
     set({ seller_party_id: party?.id ?? null, ...(seller?.cnic === check.cnic_no && { cnic_no: null }) })
   }
 
   const soldTo = saved?.bought_in ? saved : null
   const cnic = check.cnic_no || soldTo?.seller?.cnic || seller?.cnic || null
-  // Saved before they are there, the pictures and the number on the card would be missing.
+  // Wait for uploads and for the CNIC to be read, or the check would be saved without them.
   const isOnItsWay = [useIsMutating(uploadsOf(unit.id)) > 0, useIsReadingCnic() && !cnic].includes(true)
   const write = useShopMutation('PUT', () => `/api/v1/devices/${unit.id}/verification`)
   const drawn = useRef<() => Promise<string>>(null)
   const save = async () => {
-    // When it can't be stored it says so under the drawing, which stays.
+    // If the upload fails, the signature pad shows the error and keeps the drawing.
     const signature = await drawn.current?.().catch(() => null)
     if (signature === null) return
     const whole = {
@@ -160,7 +163,7 @@ function CheckForm({ unit, saved, onSaved }: Props) {
     }
     write
       .mutateAsync(whole, {
-        // Another has added to it: what is on the screen follows, and what was changed here stays.
+        // Somebody else has changed the check: load it again, and keep the changes made here.
         onError(error) {
           if (!isPreviewStale(error)) return
           goOnFromNow()
@@ -168,7 +171,7 @@ function CheckForm({ unit, saved, onSaved }: Props) {
         },
         onSuccess: onSaved,
       })
-      // Also when the page was left meanwhile.
+      // Clear the drafts even if the user has left the page.
       .then(forget, () => {})
   }
 
@@ -193,7 +196,7 @@ function CheckForm({ unit, saved, onSaved }: Props) {
               size="md"
               text="verify.override"
               onClick={() => {
-                // It changes the check, too.
+                // Skipping the check changes its state token too.
                 goOnFromNow()
                 setOverriding(true)
               }}

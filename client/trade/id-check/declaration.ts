@@ -1,7 +1,9 @@
 import { queryString } from '../../foundation/connection/queries.ts'
 import { usePrinting } from '../../foundation/documents/index.ts'
 
-/** Prints the paper that a unit's seller signs, and knows why the last try failed. An entry of its history stands for an earlier seller. */
+/**
+ * Prints the declaration that a unit's seller signs. `at`: the event of an earlier purchase, to print that seller's declaration.
+ */
 export function usePrintDeclaration(unit: string, at?: string | null) {
   const { start, error } = usePrinting()
   return {

@@ -7,29 +7,29 @@ import { readFromDisk, writeToDisk } from '../../foundation/connection/indexedDb
 import { useSession } from '../../foundation/connection/session.ts'
 
 /*
- * When a photo has gone up its form may be closed, and by then the seller has left. So whatever was taken for a check stays on this
- * device until it is saved: the photo until the server has it, and then its path.
+ * Keeps the pictures of unsaved ID checks on this device: each photo until it is uploaded, then its path on the server. The form
+ * may be closed before the upload ends, and the seller will have left by then.
  */
 
-/** Marks the uploads of a phone's check: it is not saved while one of its pictures is on the way. */
+/** The mutation key for the uploads of a phone's check. The check can't be saved while one of them is running. */
 export const uploadsOf = (unit: string) => ({ mutationKey: ['id-check-upload', unit] })
 
 interface Taken {
-  /** Who took it, of which phone and seller, and what it shows. */
+  /** Identifies the user, the phone, the seller and the field. */
   id: string
   at: number
-  /** The saved picture whose place it takes. Once another is saved there, that one stays. */
+  /** The path of the saved picture that this one replaces. If another picture has been saved there since, that one stays. */
   instead: string | undefined
   photo?: File | undefined
   path?: string
 }
 
 const place = 'check-photos'
-/** In milliseconds. The server keeps a picture for a week that no record names. */
+/** In milliseconds. The server deletes unused pictures after a week. */
 const longestRest = 6 * 24 * 3_600_000
 const taken = new Map<string, Taken>()
 const underWay = new Map<Taken, Promise<string>>()
-/** Whose turn it is for each of them: the newest photo is kept, whichever is made smaller first. */
+/** The latest photo chosen for each field. Photos are resized before the upload, and an older one may be ready later. */
 const chosen = new Map<string, object>()
 
 function keep(one: Taken) {
@@ -47,7 +47,7 @@ function forget(isOver: (one: Taken) => unknown) {
     )
 }
 
-/** The next one at this device finds no photos of identity cards. */
+/** Deletes old pictures, and those of other users, so that nobody finds photos of identity cards on this device. */
 function forgetOthers() {
   const { me } = useSession.getState()
   forget(({ id, at }) => at < Date.now() - longestRest || (me && !id.startsWith(me.user.id)))
@@ -58,13 +58,13 @@ const joined = readFromDisk<Taken>(place).then((kept) => {
 })
 useSession.subscribe(forgetOthers)
 
-/** The check names them now. */
+/** Deletes the pictures that the saved check contains now. */
 export function forgetSaved(check: Verification) {
   const named = Object.values(check).flat()
   forget(({ path }) => path && named.includes(path))
 }
 
-/** Nothing, when a newer photo has taken its place. */
+/** Resizes and uploads a photo. Returns `undefined` if a newer photo has replaced it. */
 async function store(
   id: string,
   photo: File,
@@ -89,7 +89,7 @@ async function store(
 
 export type PhotoUpload = ReturnType<typeof usePhotoUpload>
 
-/** Of one field of the check. What was taken for it before, and isn't saved yet, is found again. */
+/** Uploads the photo for one field of the check. Restores a photo that was taken for this field before and isn't saved yet. */
 export function usePhotoUpload(
   { id: unit, source_party_id }: Device,
   purpose: UploadPurpose,

@@ -8,11 +8,11 @@ const papers: Record<string, string> = {
   seller_photo_path: 'sellerPhoto',
 }
 
-/** What a check still lacks, in words. */
+/** Lists the missing parts of a check in words. */
 export const missingText = ({ missing }: VerificationResult) =>
   missing.map((code) => currentTranslator()(keyOf('verify.', papers[code] ?? code))).join(', ')
 
-/** An override clears what is pending, never what is flagged. */
+/** Skipping the check clears a pending phone, but never a flagged one. */
 export const verdictOf = ({ result, override_reason }: VerificationResult) =>
   result === 'pending' && override_reason ? 'clear' : result
 

@@ -32,9 +32,9 @@ import {
 } from '../../stock/form/line.ts'
 import { deviceTitle } from '../../stock/units/labels.ts'
 
-/** The phones that lay in the shop before it began here: each with its cost, none with a seller or a bill. */
+/** Enters the phones that the shop had before it used Veltora. Each has a cost, but no seller and no bill. */
 export function OpeningStockPage() {
-  // A shop has one list of old stock, unlike bills, which are each somebody else's: whatever way leads here goes on with it.
+  // All links to this page continue the same draft, because a shop has only one list of old stock.
   return <OpeningStock key={useFormKey('opening-stock')} />
 }
 
@@ -143,11 +143,14 @@ function OpeningStock() {
   )
 }
 
-/** The keys of saved lines. Saving goes on while the page is left, and its draft still holds them when it is opened again. */
+/**
+ * The keys of saved lines. Saving continues after the user has left the page, and the draft still contains these lines when it is
+ * opened again.
+ */
 const savedLines = new Set<string>()
 const sending = { mutationKey: ['opening-stock'] }
 
-/** One unit a request, up to the first that is refused. */
+/** Saves the units one by one and stops at the first that is refused. */
 function useSendUnits(onSent: (line: DeviceFormLine) => void) {
   const [sent, setSent] = useState(0)
   const isSaving = useIsMutating(sending) > 0
@@ -158,7 +161,8 @@ function useSendUnits(onSent: (line: DeviceFormLine) => void) {
       setSent(0)
       for (const line of lines) {
         const { device, cost, ...rest } = deviceLinePayload(line)
-        // The line's own key: a laptop without a serial number has nothing else by which a second try is known.
+        // Use the line's own key: a laptop without a serial number has nothing else by which the server could recognise a
+        // repeated request.
         await apiPost(
           '/api/v1/devices/opening-stock',
           { ...device, ...rest, cost_price: cost },

@@ -22,7 +22,7 @@ import { GroupPrices } from '../GroupPrices.tsx'
 import { LinesBox } from '../LinesBox.tsx'
 import type { DraftProps } from './draft.ts'
 
-/** The phones, tablets, watches and laptops of a purchase, and the sheet in which one is described. */
+/** The units of a purchase, and the sheet in which one of them is described. */
 export function DeviceLines({ draft, set }: DraftProps) {
   const trades = useTradeLines()
   const storages = useStoragesQuery().data

@@ -20,13 +20,13 @@ import { StickerDialog } from '../../stock/stickers/StickerDialog.tsx'
 import { usePrintDeclaration } from '../id-check/declaration.ts'
 import type { DraftProps } from './draft.ts'
 
-/** The saved purchase, and what is best done while its seller still stands at the counter. */
+/** The saved purchase, with what should be done while its seller is still in the shop. */
 export function DoneStep({ purchase: saved, ...form }: DraftProps & { purchase: Purchase }) {
-  // One of its checks may be done by now.
+  // Load the purchase again, because an ID check may have been completed since.
   const purchase = useShopQuery(`/api/v1/purchases/${saved.id}`).data ?? saved
   const navigate = useNavigate()
   const [printing, setPrinting] = useState<'devices' | 'items'>()
-  // Of an edited bill some may have gone back to the seller.
+  // After an edit, the bill may contain goods that were returned to the seller before.
   const lines = purchase.lines.filter((line) => !line.returned_at)
   const units = lines.filter((line) => line.device_id)
   const maySkip = ({ device_id, verification_status: check }: PurchaseLine) =>
@@ -90,7 +90,7 @@ function UnitCheck({ line, draft, set }: DraftProps & { line: PurchaseLine }) {
   const skip = useSkipChecks(set)
   const declaration = usePrintDeclaration(id)
   if (draft.skipped[id]) return <Notice tone="ok" icon={<Check size={18} />} title="purchase.skipped" />
-  // A unit of an edited bill has kept its check.
+  // Units of an edited bill keep their ID check.
   if (line.verification_status === 'clear')
     return <Notice tone="ok" icon={<Check size={18} />} title="stock.verification.clear" />
   const isFlagged = line.verification_status === 'flagged'
@@ -119,7 +119,7 @@ function UnitCheck({ line, draft, set }: DraftProps & { line: PurchaseLine }) {
   )
 }
 
-/** Lets the units of a known seller pass unchecked, one after the other, up to the first that fails. */
+/** Skips the ID checks for the units of a known seller, one by one, and stops at the first error. */
 export function useSkipChecks(set: DraftProps['set']) {
   return useMutation({
     async mutationFn(lines: PurchaseLine[]) {

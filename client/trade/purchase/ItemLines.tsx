@@ -32,19 +32,19 @@ import type { DraftProps, MiscLine, PurchaseDraft } from './draft.ts'
 import { packSize, qtyOf } from './request.ts'
 
 interface Props extends DraftProps {
-  /** The scanned code for which the purchase was begun. */
+  /** The scanned barcode with which the purchase was started. */
   opensWith: string
-  /** The last look is open: what is scanned over it joins the bill, and is looked at too. */
+  /** The review sheet is open. Goods that are scanned now join the bill, and appear in the review. */
   isReviewing: boolean
-  /** The bill is on its way to the server: what joined it now would be neither on it nor on the next. */
+  /** The bill is being saved. Goods that joined it now would be missing on the server. */
   isLocked: () => boolean
 }
 
-/** What a purchase counts instead of naming one by one: the shop's items, and a dealer's lines that are only typed. */
+/** The counted goods of a purchase: the shop's items, and lines that are only typed. */
 export function ItemLines({ draft, set, opensWith, isReviewing, isLocked }: Props) {
   const trades = useTradeLines()
   const isFirst = !draft.devices.length && !draft.misc.length
-  // With a code, the form of an item that the shop doesn't know yet.
+  // With a code, this opens the form for an item that the shop doesn't have yet.
   const [picking, setPicking] = useState<{ code?: string } | undefined>(
     opensWith && isFirst && !trades.devices ? { code: opensWith } : undefined,
   )
@@ -56,8 +56,8 @@ export function ItemLines({ draft, set, opensWith, isReviewing, isLocked }: Prop
     setPicking(undefined)
   }
 
-  // As in a sale, what is scanned joins the bill. An open form or list has the scanner to itself, and a code that was scanned
-  // before it opened waits until it is closed.
+  // Scanned goods join the bill, as in a sale. While a form or list is open, it receives the scans itself, and codes scanned
+  // before wait until it is closed.
   useBarcodeScan(
     (code) => (isLocked() ? beep('error') : set(({ scanned }) => ({ scanned: [...scanned, code] }))),
     { untyped: true, underSheet: isReviewing },
@@ -70,7 +70,7 @@ export function ItemLines({ draft, set, opensWith, isReviewing, isLocked }: Prop
     const found = await lookUp(code)
     const isNew = !found.item && !found.isPaper
     beep(found.item || found.unit || isImei(code) ? 'ok' : 'error')
-    // Who steps back and forth meanwhile has it looked up twice.
+    // The lookup may run twice if the user leaves this step and comes back, so add the code only once.
     set((now) =>
       now.scanned[0] === code
         ? {
@@ -111,7 +111,7 @@ export function ItemLines({ draft, set, opensWith, isReviewing, isLocked }: Prop
       ))}
       {draft.kind === 'supplier' && (
         <div className="space-y-1.5">
-          {/* "The button above" is the one for items, so the one for typed lines stands below. */}
+          {/* The text mentions "the button above", so it must be shown below the button for items. */}
           <Text
             text={trades.accessories ? 'buy.typedHint' : 'purchase.onlyOnTheBill'}
             size="sm"
@@ -134,11 +134,11 @@ interface Found {
   item?: Picked[0] | undefined
   /** The number of a phone that the shop knows. */
   unit?: string | undefined
-  /** A receipt or a repair's slip is no goods. */
+  /** The code of a receipt or a repair slip, which aren't goods. */
   isPaper?: boolean
 }
 
-/** Without a connection, and where it is too slow for who stands at the counter, an item is what the device knows of it. */
+/** Looks up a scanned code. Without a connection, or if it is too slow, uses the items cached on this device. */
 async function lookUp(code: string): Promise<Found> {
   const fromDevice = () => ({ item: findCachedItem(matchesCode(code)) })
   if (!isOnline()) return fromDevice()
@@ -146,7 +146,7 @@ async function lookUp(code: string): Promise<Found> {
     const { item, device, matched, sale, repair } = await lookupBarcode(code, counterRequest)
     if (item)
       return { item: await apiRequest('GET', `/api/v1/accessories/${item.id}`, undefined, counterRequest) }
-    // The code on a box is that of its model, not of the one unit that has it too.
+    // The barcode on a box belongs to the model, not to the unit that was found by it.
     const unit = matched === "Maker's barcode" ? code : device ? (device.imei1 ?? code) : undefined
     return { unit, isPaper: Boolean(sale || repair) }
   } catch {
@@ -156,7 +156,7 @@ async function lookUp(code: string): Promise<Found> {
 
 const withKey = (line: Omit<MiscLine, 'key'>): MiscLine => ({ key: newUuid(), ...line })
 
-/** One more piece of an item. */
+/** Adds one piece of an item. */
 function withPiece(lines: MiscLine[], item: Picked[0]): MiscLine[] {
   const there = lines.find(({ accessory_id, unit }) => accessory_id === item.id && unit === 'piece')
   if (!there) return [...lines, withKey(lineOfItem(item))]
@@ -184,7 +184,7 @@ interface LineProps {
 
 function Line({ line, change, onRemove }: LineProps & { onRemove: () => void }) {
   const { cls } = useUiLanguage()
-  // Every line has fields of the same names.
+  // Field names repeat in every line, so each line needs its own prefix.
   const id = useId()
   return (
     <div data-testid="misc-line" data-part={line.key} className="card space-y-3 p-4">
@@ -230,7 +230,7 @@ function Line({ line, change, onRemove }: LineProps & { onRemove: () => void }) 
   )
 }
 
-/** By the piece or by the pack, and what that makes in pieces: stock is kept in those. */
+/** Chooses pieces or packs, and shows how many pieces the packs contain, because stock is counted in pieces. */
 function Packs({ line, change }: LineProps) {
   const { pick, cls } = useUiLanguage()
   const size = packSize(line)

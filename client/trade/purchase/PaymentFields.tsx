@@ -18,7 +18,7 @@ import { PaymentMethodPicker } from '../../parties/payments/PaymentMethodPicker.
 import { type DraftProps, nowLocalDateTime } from './draft.ts'
 import { isInFuture, isOverpaid, totalsOf } from './request.ts'
 
-/** How the seller is paid, when it was, and what it all comes to. */
+/** How and when the seller was paid, and the total. */
 export function PaymentFields({ draft, set }: DraftProps) {
   const { total, paid, stillToGive } = totalsOf(draft)
   const isUdhaar = draft.payment.method === 'udhaar'
@@ -130,7 +130,8 @@ function MoreFields({ draft, set }: DraftProps) {
     value: draft[name],
     onChange: (typed: string) => set({ [name]: typed }),
   })
-  // What was typed while the seller was still a dealer stays in sight: nothing hidden goes into the total.
+  // Keep showing fields that were filled in for a dealer after the seller is no dealer anymore, so that no hidden amount is part
+  // of the total.
   const asks = (name: 'reference' | 'extraCosts' | 'extraNote') => isDealer || draft[name] !== ''
   return (
     <div className="card space-y-4 p-4">

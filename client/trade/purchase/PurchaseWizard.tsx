@@ -47,7 +47,9 @@ import { loadPurchase, reloadEdited } from './savedPurchase.ts'
 
 const done = 2
 
-/** Puts bought goods into stock: from whom, what and how it was paid. With `?replace=` it edits a saved purchase. */
+/**
+ * Adds bought goods to the stock: from whom, which goods, and how they were paid. With `?replace=`, it edits a saved purchase.
+ */
 export function PurchaseWizard() {
   const visit = useFormKey()
   const [purchases, setPurchases] = useState(0)
@@ -59,7 +61,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
   const { devices } = useTradeLines()
   const form = usePurchaseDraft(Boolean(imei))
   const { draft, set } = form
-  // Kept for the way back from the ID checks and the pages that it leads to.
+  // A draft, so that the user can return here from the ID checks and other pages.
   const [saved, setSaved] = useDraftState<Purchase | null>('bought', null)
   const forgetSaved = useClearDrafts('bought')
   const entry = useDraftedEntry('purchase.')
@@ -70,9 +72,9 @@ function Wizard({ onNext }: { onNext: () => void }) {
     forgetSaved()
     onNext()
   })
-  // Who has the box in his hand scans it first.
+  // Accepts scans in the first step too: somebody who has the box in his hand scans it first.
   const takeEarly = (code: string) => {
-    // A box that is scanned twice is one phone. Of an item it is one more piece.
+    // An IMEI that is scanned twice is the same phone. The barcode of an item adds another piece.
     if (isImei(code) && draft.scanned.includes(code)) return beep('error')
     beep('ok')
     set(({ scanned }) => ({ scanned: [...scanned, code] }))
@@ -127,7 +129,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
   )
 }
 
-/** What the screen was opened with. */
+/** Reads the URL's parameters. */
 function useAddress() {
   const [params] = useSearchParams()
   const mayEdit = useIsOwnerOrManager()
@@ -140,7 +142,7 @@ function useAddress() {
   }
 }
 
-/** Fills the draft from the bill to edit, unless a reload has brought it back. Until then it says how the loading stands. */
+/** Loads the bill to edit into the draft, unless a reload has restored the draft. Returns the state of loading until then. */
 function useSavedBill(id: string | null, { draft, set }: DraftProps, onLoaded: () => void) {
   const navigate = useNavigate()
   const load = useMutation({ mutationFn: loadPurchase })
@@ -163,7 +165,7 @@ function useSavedBill(id: string | null, { draft, set }: DraftProps, onLoaded: (
 function EditBanner({ draft, set, bill }: DraftProps & { bill: { id: string; no: string } }) {
   return (
     <>
-      {/* Said before the work, not after it. */}
+      {/* Show what prevents the edit before the user starts it. */}
       <DeleteBlockers toEdit kind="purchase" id={bill.id} />
       <Notice icon={<Pencil size={18} />} title={withValues('sedit.editing', { no: bill.no })}>
         <TextField
@@ -204,7 +206,8 @@ function GoodsStep({ opensWith, entry, onSaved, ...form }: GoodsProps) {
       window.scrollTo(0, 0)
     }
   }
-  // A queued purchase stays on view until the home screen has loaded: a second tap would queue it again.
+  // A purchase that was queued offline stays visible until the home screen has loaded. Keep the button disabled, or a second tap
+  // would queue it again.
   const isBusy = save.isPending || save.isSuccess
   const obstacles = listInvalidFields(draft)
   const hasGoods = draft.devices.length + billedLines(draft).length > 0
@@ -252,7 +255,7 @@ function GoodsStep({ opensWith, entry, onSaved, ...form }: GoodsProps) {
   )
 }
 
-/** Runs to its end before the next step shows: the bill, then the skips that were chosen with it. */
+/** Saves the bill and then skips the ID checks that were marked for it. The next step is shown after both. */
 function useSave({ draft, set }: DraftProps, entry: Entry, onSaved: (purchase: Purchase) => void) {
   const navigate = useNavigate()
   const isMounted = useIsMounted()
@@ -276,7 +279,7 @@ function useSave({ draft, set }: DraftProps, entry: Entry, onSaved: (purchase: P
         : create.mutateAsync(purchaseRequest(draft)))
       if (isQueued(answer)) return isMounted.current && navigate('/')
       if (draft.skipCheck && draft.kind !== 'supplier')
-        // The purchase stands. A unit that was not skipped keeps its buttons.
+        // The purchase is saved, so an error here only leaves the buttons for the ID check.
         await skip
           .mutateAsync(
             answer.lines.filter((line) => line.verification_status === 'pending' && !line.returned_at),

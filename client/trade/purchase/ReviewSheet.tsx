@@ -37,14 +37,17 @@ interface Props extends DraftProps {
   onClose: () => void
 }
 
-/** The last look before saving: a wrong digit of an IMEI is found here, or when the phone is sold. */
+/**
+ * Shows the purchase once more before it is saved. A wrong digit in an IMEI would otherwise only be noticed when the phone is
+ * sold.
+ */
 export function ReviewSheet({ draft, set, write, onSave, onClose }: Props) {
   const { pick } = useUiLanguage()
-  // The tick is for what was looked at: whatever is scanned or changed since has not been.
+  // The checkbox applies to the draft that was reviewed. Any scan or change clears it.
   const [checked, setChecked] = useState<PurchaseDraft>()
   const isChecked = checked === draft
   const others = billedLines(draft)
-  // A counted line has its fields on the page, which can be reached once the sheet is gone.
+  // The fields of a counted line are on the page, so close the sheet first.
   const editCounted = (key: string) => {
     flushSync(onClose)
     focusMissingField(key)
@@ -119,7 +122,7 @@ export function ReviewSheet({ draft, set, write, onSave, onClose }: Props) {
   )
 }
 
-/** All that the sheet says of a phone but its own numbers. */
+/** Everything that the sheet shows about a phone, except its own numbers. */
 function likeness(line: DeviceFormLine) {
   const { device, ...priced } = deviceLinePayload(line)
   return { ...device, ...priced, imei1: null, imei2: null, serial: null, barcode: null }
@@ -132,7 +135,7 @@ interface LotProps {
   onEdit: (line: DeviceFormLine) => void
 }
 
-/** Of sixty phones alike the details are looked at once, and then nothing but their numbers. */
+/** Shows the details of identical phones once, followed by their numbers. */
 function Lot({ lot, placeOf, isBusy, onEdit }: LotProps) {
   const [first] = lot as [DeviceFormLine]
   const title = deviceTitle(first)
@@ -177,7 +180,7 @@ const Rows = ({ rows }: { rows: Row[] }) =>
     ([label, value], index) => (value || value === 0) && <KeyValueRow key={index} k={label} v={value} />,
   )
 
-/** Of what is sent, not of what was typed: a field that the form has hidden since stays behind. */
+/** Shows the values that will be sent, not those that were typed: the form may have hidden a field since. */
 function DeviceFacts({ line, withNumbers }: { line: DeviceFormLine; withNumbers: boolean }) {
   const { pick } = useUiLanguage()
   const { device, cost, asking_price } = deviceLinePayload(line)

@@ -9,7 +9,7 @@ const partyKinds = { supplier: 'supplier', shop: 'shop', walk_in: 'customer' } a
 export const sellerLabel = ({ kind }: PurchaseDraft) =>
   kind === 'supplier' ? 'purchase.selectDealer' : 'purchase.selectSeller'
 
-/** Where the goods come from, and from whom. */
+/** The first step: the kind of purchase, and the seller. */
 export function SellerStep({ draft, set, onNext }: DraftProps & { onNext: () => void }) {
   return (
     <>

@@ -6,7 +6,7 @@ import { useDraftFields } from '../../foundation/drafts.ts'
 import { newPaymentDraft, type PaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import type { DeviceFormLine } from '../../stock/form/line.ts'
 
-/** An item, or without `accessory_id` a typed line. Quantity and cost count its `unit`. */
+/** An item, or a typed line if `accessory_id` is absent. Quantity and cost refer to `unit`. */
 export interface MiscLine {
   key: string
   description: string
@@ -14,25 +14,28 @@ export interface MiscLine {
   unit_cost: string
   accessory_id?: string
   unit?: PackUnit
-  /** The pieces in each unit that it may be bought by. */
+  /** The number of pieces in each kind of pack. */
   sizes?: Partial<Record<PackUnit, number>>
 }
 
-/** A purchase as it is typed. Each field is a draft of its own, `purchase.` and its name, which other screens may preset. */
+/**
+ * A purchase that is being entered. Each field is stored as a draft named `purchase.` plus the field's name, and other screens
+ * may prefill them.
+ */
 export interface PurchaseDraft {
   step: number
   kind: PurchaseRequest['kind']
-  /** A card was tapped: until then `kind` is only a guess. */
+  /** The user has chosen the kind. Until then, `kind` is a guess. */
   chosen: boolean
   party: Party | null
   devices: DeviceFormLine[]
   misc: MiscLine[]
   /** The line whose form is open. */
   editing: DeviceFormLine | null
-  /** Codes that wait until they can join the goods. */
+  /** Scanned codes that haven't been added to the goods yet. */
   scanned: string[]
   payment: PaymentDraft
-  /** With udhaar: what is paid now, and how. */
+  /** With udhaar: the part that is paid now, and its method. */
   paidNow: string
   partPay: PaymentDraft
   dueDate: string
@@ -41,20 +44,20 @@ export interface PurchaseDraft {
   skipped: Record<string, true>
   earlier: boolean
   when: string
-  /** The fields below are open. */
+  /** Whether the section with the following fields is open. */
   more: boolean
   discount: string
   reference: string
   supplierBill: string
   extraCosts: string
   extraNote: string
-  /** The saved bill that is being edited, once all of it has been loaded. */
+  /** The saved bill that is being edited. `null` until it has been loaded completely. */
   replaces: PurchaseEdit | null
   reason: string
 }
 
 export interface PurchaseEdit extends Pick<Purchase, 'id' | 'no' | 'purchased_at' | 'bill_token'> {
-  /** As it was loaded: only what was changed since is the editor's. */
+  /** The bill as it was loaded, to find out which fields the user has changed. */
   loaded: Omit<PurchaseDraft, 'replaces'>
 }
 
@@ -63,12 +66,12 @@ export interface DraftProps {
   set: (changes: Partial<PurchaseDraft> | ((before: PurchaseDraft) => Partial<PurchaseDraft>)) => void
 }
 
-/** As a date-and-time field has it: 2026-03-07T15:05. */
+/** The format of a date-and-time field: 2026-03-07T15:05. */
 export const localDateTime = (moment: Date) => `${shopDay(moment)}T${shopClock(moment)}`
 export const parseLocalDateTime = (when: string) => shopMoment(when.slice(0, 10), when.slice(11, 16))
 export const nowLocalDateTime = () => localDateTime(new Date())
 
-/** Somebody who comes with an IMEI has one phone in his hand: a customer's. */
+/** With a scanned IMEI, assume a single phone bought from a customer. */
 export const newPurchaseDraft = (hasImei = false): PurchaseDraft => ({
   step: 0,
   kind: hasImei ? 'walk_in' : 'supplier',

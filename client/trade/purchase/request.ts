@@ -16,15 +16,15 @@ import {
 
 const paisaOf = (typed: string) => toPaisa(Number(typed) || 0)
 
-/** An empty quantity is one, in the sums as on the bill. */
+/** An empty quantity counts as one, in totals and on the bill. */
 export const qtyOf = ({ qty }: MiscLine) => (qty === '' ? 1 : Number(qty))
 export const packSize = ({ unit = 'piece', sizes }: MiscLine) => sizes?.[unit] ?? 1
 export const linePaisa = (line: MiscLine) => qtyOf(line) * paisaOf(line.unit_cost)
 
-/** A typed line without words is no line. */
+/** Typed lines without a description are ignored. */
 export const billedLines = ({ misc }: PurchaseDraft) => misc.filter((line) => line.description.trim())
 
-/** In rupees, as the server will reckon them. */
+/** Calculates the totals in rupees, in the same way as the server. */
 export function totalsOf(draft: PurchaseDraft) {
   const values = [...draft.devices.map((line) => paisaOf(line.cost)), ...billedLines(draft).map(linePaisa)]
   const { total, discount } = purchaseTotals(values, paisaOf(draft.discount), paisaOf(draft.extraCosts))
@@ -43,13 +43,13 @@ export const isOverpaid = ({ payment, paidNow }: PurchaseDraft, total: Rupees) =
 
 export const isInFuture = ({ earlier, when }: PurchaseDraft) => earlier && when > nowLocalDateTime()
 
-/** The labels of the fields that keep it from being saved. */
+/** Lists the labels of the fields that prevent saving. */
 export function listInvalidFields(draft: PurchaseDraft): TextKey[] {
   const { total, paid } = totalsOf(draft)
   const wrong: [TextKey, boolean][] = [
     ['common.reason', draft.replaces !== null && draft.reason.trim().length < minReasonLength],
     ['counter.fromWhom', !draft.party],
-    // A price without words would be no line, and missing in the total.
+    // A line with a price but no description would be ignored and missing in the total.
     ['purchase.miscDesc', draft.misc.some((line) => !line.description.trim() && linePaisa(line) > 0)],
     ['purchase.qty', billedLines(draft).some((line) => !(qtyOf(line) >= 1))],
     ['counter.paidNowBuy', isOverpaid(draft, total)],
@@ -90,9 +90,12 @@ const miscLinePayload = (line: MiscLine): PurchaseMiscLine => ({
   unit: line.unit ?? 'piece',
 })
 
-/** The server keeps what an edit leaves out: so what was emptied is named, and a time that was not touched is not. */
+/**
+ * The request for an edit. The server keeps fields that are absent, so emptied fields are sent as `null`, and an unchanged time
+ * is left out.
+ */
 export function replacementRequest(draft: PurchaseDraft): PurchaseReplacement {
-  // "Just now" is when it was tapped: a second try after a lost answer must send the same again.
+  // "Just now" means the time when the user chose it, because a repeated request must have the same content.
   const { purchased_at = parseLocalDateTime(draft.when).toISOString(), ...request } = purchaseRequest(draft)
   const isSameTime = draft.earlier && draft.when === localDateTime(new Date(draft.replaces!.purchased_at))
   return {

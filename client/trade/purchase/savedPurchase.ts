@@ -9,13 +9,13 @@ import { readBillUnits } from '../billUnits.ts'
 import { localDateTime, type MiscLine, newPurchaseDraft, type PurchaseDraft } from './draft.ts'
 
 /**
- * A saved bill as the wizard holds it: whole or not at all, since an edit deletes what it doesn't bring back. Nothing for
- * one that can't be edited: deleted, or the half of an exchange. What went back to the seller is left out, with its share of
- * discount, freight and money: the server takes it over as it is.
+ * Loads a saved purchase into a draft. It must be complete, because an edit deletes the lines that it doesn't send back. Returns
+ * `null` if the bill can't be edited: it was deleted, or belongs to an exchange. Goods returned to the seller are left out, with
+ * their share of discount, freight and payment, because the server keeps them.
  */
 export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
   const bill = await apiGet(`/api/v1/purchases/${id}`)
-  // Another's edit has taken its place.
+  // Somebody else has edited the bill in the meantime.
   if (bill.replaced_by) return loadPurchase(bill.replaced_by.id)
   if (bill.status === 'voided' || bill.kind === 'trade_in') return null
   const lines = bill.lines.filter((line) => !line.returned_at)
@@ -61,7 +61,10 @@ export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
   return { ...loaded, replaces: { id, no, purchased_at, bill_token, loaded } }
 }
 
-/** Somebody has changed the saved bill meanwhile: it is loaded anew, and what was typed stays. `gone` names what went back. */
+/**
+ * Loads the bill again after somebody else has changed it, and keeps what the user has typed. `gone` lists goods that were
+ * returned in the meantime.
+ */
 export async function reloadEdited(
   draft: PurchaseDraft,
 ): Promise<{ draft: PurchaseDraft; gone: string[] } | null> {
@@ -88,7 +91,7 @@ export async function reloadEdited(
 
 const typed = (value: string | number | null | undefined) => (value ? String(value) : '')
 
-/** At its price on the bill: its cost in the books holds discount and freight already. */
+/** Use the price on the bill: the cost in the books includes the share of discount and freight. */
 const lineFromDevice = (unit: Device, line: PurchaseLine) => deviceLineOf(unit, line.unit_cost)
 
 const miscLineOf = (line: PurchaseLine): MiscLine => ({
@@ -103,6 +106,6 @@ const miscLineOf = (line: PurchaseLine): MiscLine => ({
   }),
 })
 
-// No screen pays a seller with money from abroad.
+// Sellers aren't paid with money from abroad, so no screen offers that.
 const paymentDraftOf = ({ payment }: Purchase) =>
   savedPaymentDraft(payment?.method === 'remittance' ? null : payment)

@@ -36,11 +36,11 @@ interface Props {
   purchase: Purchase
   open: boolean
   onClose: () => void
-  /** The lines that are ticked at first. Without any, all that have not gone back yet. */
+  /** The lines selected at first. Default: all that weren't returned yet. */
   lineIds?: string[]
 }
 
-/** Bought goods go back to their seller. Each opening starts afresh, by the bill as it is now: he may have been paid since. */
+/** Returns bought goods to their seller. Opening the sheet loads the bill again, because the seller may have been paid since. */
 export function SellerReturnSheet({ open, purchase, ...props }: Props) {
   const now = useFreshAnswer({ url: open ? `/api/v1/purchases/${purchase.id}` : null })
   return (
@@ -61,7 +61,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   const { pick } = useUiLanguage()
   const mayAgreeCut = useIsOwnerOrManager()
   const accounts = useCashAccountsQuery()
-  // Opened from one phone, it begins with that one, however long the bill is.
+  // Show the preselected phone first, even on a long bill.
   const place = ({ id }: { id: string }) => (lineIds?.includes(id) ? 0 : 1)
   const openLines = purchase.lines
     .filter((line) => !line.returned_at)
@@ -82,7 +82,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
     body: checking,
   })
 
-  // What was typed for other goods means nothing for these.
+  // Clear amounts that were typed for other goods.
   function choose(change: (last: string[] | null) => string[]) {
     setPicked(change)
     setReceived(null)
@@ -109,7 +109,8 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   }
 
   const chosen = openLines.filter((line) => ticked.includes(line.id))
-  // A salesman has no prices of what another bought. All of it then goes to the seller's khata.
+  // A salesman doesn't see the prices of purchases that somebody else has entered. Their whole value is then credited to the
+  // seller's khata.
   const knowsPrices = openLines.every((line) => line.net_cost !== undefined)
   const money = sellerReturnMoney({
     lines: chosen.map((line) => line.net_cost ?? 0),
@@ -117,7 +118,8 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
     cut,
     received,
   })
-  // No dealer, whose khata evens it out: then an owner or manager agrees to it.
+  // Only dealers trade regularly, so that a balance evens out. For other sellers, an owner or manager must agree to leave the
+  // money on the khata.
   const mayOwe = mayAgreeCut || dealerKinds.includes(purchase.kind)
   const account = tapped ?? mainAccount(accounts.data)?.id
   const ofUnits = openLines.some((line) => line.device_id)

@@ -1,11 +1,11 @@
 import { type Rupees, rupeesToGive, sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
 import { toNumber } from '../../foundation/format/index.ts'
 
-/* How the money of a return falls out, as the forms show it while they are filled. Null: the field is untouched. */
+/* Calculates the money of a return for the forms. `null`: the field wasn't changed. */
 
 type Typed = string | null
 
-/** In paisa: a taxed line is no whole number of rupees, and the server counts to the last one. */
+/** Calculate in paisa like the server, because a taxed line isn't a whole number of rupees. */
 const upTo = (most: number, typed: Typed) =>
   typed === null ? most : Math.min(most, Math.max(0, toPaisa(toNumber(typed))))
 
@@ -15,13 +15,13 @@ const inRupees = <Name extends string>(amounts: Record<Name, number>) =>
   ) as Record<Name, Rupees>
 
 interface FromCustomer {
-  /** What was charged for each line that came back. */
+  /** The price of each returned line. */
   lines: Rupees[]
-  /** What he still owes on the bill. */
+  /** What the customer still owes on the bill. */
   due: Rupees
   credit: Typed
   refund: Typed
-  /** Where the money goes that he has paid and is not handed back. */
+  /** What happens with the part of his money that isn't paid out: the shop keeps it, or it is credited to his khata. */
   rest: 'cut' | 'khata'
 }
 
@@ -30,7 +30,7 @@ export function customerReturnMoney(terms: FromCustomer) {
   const due = toPaisa(terms.due)
   const credit = upTo(value, terms.credit)
   const paid = Math.max(0, credit - due)
-  // Cash has no paisa: what the rounding leaves of a taxed line stays with the shop, and on nobody's khata.
+  // Cash is paid in whole rupees. The shop keeps the rounding difference of a taxed line, so that it doesn't remain on a khata.
   const refund = upTo(toPaisa(rupeesToGive(toRupees(paid))), terms.refund)
   const rest = refund > 0 && paid - refund < 100 ? 0 : paid - refund
   const owedToHim = terms.rest === 'khata' ? rest : 0
@@ -41,12 +41,15 @@ export function customerReturnMoney(terms: FromCustomer) {
     refund,
     rest,
     kept: value - credit + paid - refund - owedToHim,
-    /** Of this bill afterwards. Above 0 he owes the shop. */
+    /** The bill's balance after the return. Positive: the customer owes the shop. */
     balance: Math.max(0, due - credit) - owedToHim,
   })
 }
 
-/** What the shop still owes on the bill is cancelled first. The rest comes back now, or stays on the seller's khata. */
+/**
+ * Calculates the money of a return to the seller. The value first reduces what the shop still owes on the bill. The rest is paid
+ * back now, or credited on the seller's khata.
+ */
 export function sellerReturnMoney(terms: { lines: Rupees[]; due: Rupees; cut: string; received: Typed }) {
   const value = sumOf(terms.lines, toPaisa)
   const due = toPaisa(terms.due)

@@ -20,14 +20,14 @@ import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 
-/* What the forms of both directions are made of. */
+/* Components that returns from customers and to sellers share. */
 
 interface LineProps {
   title: ReactNode
   sub: ReactNode
   right: ReactNode
   ticked: boolean
-  /** None: it has been returned before. */
+  /** `undefined`: the line was returned before and can't be selected. */
   onToggle?: (() => void) | undefined
 }
 
@@ -46,12 +46,12 @@ interface ReasonProps<Code> {
   help?: HelpTerm
   codes: readonly Code[]
   value: Code | null
-  /** Units are among the goods, not items alone. */
+  /** Whether the goods include units, not only items. */
   ofUnits: boolean
   onChange: (code: Code | null) => void
 }
 
-/** One or none: a second tap takes the choice back. */
+/** Chooses one reason or none. A second tap deselects it. */
 export const ReasonChips = <Code extends ReturnReason>({
   codes,
   value,
@@ -72,7 +72,7 @@ export function reasonText(code: ReturnReason | null, ofUnits = true): TextValue
   return ofUnits ? key : nonPhoneText(key)
 }
 
-/** What passes over the counter now, and what the shop keeps. Below 0 a correction has handed back too much before. */
+/** What is paid out now, and what the shop keeps. Negative: a correction shows that too much was paid out before. */
 export function MoneyBack({ refund, kept }: { refund: number; kept: number }) {
   const { pick } = useUiLanguage()
   return (
@@ -95,18 +95,18 @@ export function MoneyBack({ refund, kept }: { refund: number; kept: number }) {
 interface CheckProps {
   preview: { data?: ChangePreview; error?: unknown; loading: boolean; again: () => void }
   write: Write
-  /** Saves with the token of the preview on screen. */
+  /** Saves with the token of the preview that the user sees. */
   save: (token: string | undefined) => Promise<unknown>
   onBack: () => void
-  /** Nothing is offered to confirm while the preview lists blockers. */
+  /** Hides the confirm button while the preview lists blockers. */
   onlyWhenPossible?: boolean
 }
 
-/** The server's own account of what will happen. When the records change under it, it is shown anew and asked again. */
+/** Shows the server's preview of the effects. If the records change in the meantime, shows the new preview and asks again. */
 export function CheckBeforeSaving({ preview, write, save, onBack, onlyWhenPossible }: CheckProps) {
   const [changed, setChanged] = useState(false)
   const { data, error, loading, again } = preview
-  // The bill may be gone, or another in its place: the page under the sheet leads on.
+  // The bill may have been deleted or replaced: refresh the page under the sheet, which shows that.
   useEffect(() => {
     if (error) void refreshShop()
   }, [error])
@@ -118,7 +118,7 @@ export function CheckBeforeSaving({ preview, write, save, onBack, onlyWhenPossib
       void refreshShop()
     })
   return (
-    // Each time that there are other figures.
+    // Ignore early taps again whenever the amounts have changed.
     <IgnoreEarlyTaps key={data?.token}>
       <div className="space-y-3">
         {error ? (

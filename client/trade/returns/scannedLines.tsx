@@ -14,16 +14,16 @@ interface Line {
 type Missed = { code: string } | { error: unknown }
 
 /**
- * Of a bill of fifty phones five come back: each that is scanned ticks its line. `tick` must add to the ticks as they are by
- * then, since two codes may be looked up at once. Gives the last code that missed, until a later one is taken, and whether one is
- * still being looked up: saved without its tick, the whole bill would come back.
+ * Selects a line of the bill for each scanned code, for example when five phones of a bill of fifty are returned. `tick` must add
+ * to the present selection, because two codes may be looked up at the same time. Returns the last code that wasn't found, and
+ * whether a lookup is still running: saving before it ends would return the whole bill.
  */
 export function useLineScans(lines: Line[], tick: (id: string) => void, { isLocked = false } = {}) {
   const [missed, setMissed] = useState<Missed>()
   const [awaited, setAwaited] = useState(0)
   useBarcodeScan(
     async (code) => {
-      // What is being saved is settled, but the code must not lead away from it either.
+      // While the return is being saved, ignore scans. They must not open another page either.
       if (isLocked) return beep('error')
       const before = missed
       setAwaited((count) => count + 1)
@@ -41,13 +41,13 @@ export function useLineScans(lines: Line[], tick: (id: string) => void, { isLock
   return { missed, isLooking: awaited > 0 }
 }
 
-/** The first scan of a bill on which nobody has chosen yet leaves only its own line. */
+/** Adds a line to the selection. If nothing was selected by hand yet (`null`), only this line is selected. */
 export const addTick = (chosen: string[] | null, id: string) => [...new Set(chosen).add(id)]
 
 async function findLine(lines: Line[], code: string): Promise<Line | undefined> {
   const known = lines.find(({ imei1 }) => imei1 === code)
   if (known) return known
-  // Its second IMEI, or the shop's own sticker.
+  // The code may be the phone's second IMEI or the shop's own barcode.
   const { device, item } = await lookupBarcode(code, counterRequest)
   return lines.find(
     (line) => (device && line.device_id === device.id) || (item && line.accessory_id === item.id),
@@ -78,7 +78,7 @@ interface TickAllProps {
   onChange: (ticked: string[]) => void
 }
 
-/** A bill of fifty phones opens with all of them ticked: nobody takes away forty-eight by hand, or counts them. */
+/** Selects or deselects all lines at once, and shows how many are selected. */
 export const TickAll = ({ lines, ticked, onChange }: TickAllProps) =>
   lines.length > 1 && (
     <div className="flex items-center justify-end gap-2">

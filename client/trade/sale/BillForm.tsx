@@ -9,25 +9,25 @@ import type { MoneyProps } from './money/pieces.tsx'
 import { TotalCard } from './money/TotalCard.tsx'
 
 interface Props extends MoneyProps {
-  /** The `data-part` that keeps the sale from being completed. */
+  /** The `data-part` of the element that prevents the sale from being completed. */
   unfinished: string | undefined
   isBusy: boolean
   error: unknown
   onComplete: () => void
   /** The lines of the bill. */
   children: ReactNode
-  /** Stands beside the main button. */
+  /** Shown next to the main button. */
   otherWay: ReactNode
 }
 
-/** The second step: how much, and how is it paid? The total and the way on stay in sight, however long the bill is. */
+/** The second step: prices and payment. The total and the main button stay visible, however long the bill is. */
 export function BillForm({ unfinished, isBusy, error, onComplete, children, otherWay, ...money }: Props) {
-  // No <form>: the cards hold buttons of every kind, and a sheet opened from here has a form of its own.
+  // Not a `<form>`, because the cards contain many kinds of buttons, and sheets opened from here contain forms of their own.
   function heedEnter(event: KeyboardEvent) {
     const { key, target, currentTarget, defaultPrevented } = event
     const isField = target instanceof HTMLInputElement && currentTarget.contains(target)
     if (key !== 'Enter' || !isField || defaultPrevented || target.inputMode === 'search') return
-    // Or the same stroke would press the button that takes the focus next.
+    // Otherwise the same key press would also activate the button that gets the focus next.
     event.preventDefault()
     clickMainButton()
   }

@@ -34,7 +34,7 @@ import { approvalFor } from './rules.ts'
 interface Props {
   bill: Bill
   figures: BillFigures
-  /** Of the last try. */
+  /** The error of the last try. */
   error: unknown
   isBusy: boolean
   onConfirm: (pin?: string) => void
@@ -44,15 +44,18 @@ interface Props {
 
 const codeOf = (error: unknown) => (error instanceof ApiError ? error.code : undefined)
 const wantsPin = (error: unknown) => codeOf(error) === 'pin_required' || codeOf(error) === 'pin_wrong'
-/** The shop's price rules stopped the sale: only this sheet leads on. */
+/** Whether the shop's price rules have stopped the sale, so that this sheet must open. */
 export const wantsApproval = (error: unknown) =>
   wantsPin(error) || ['approval_required', 'pin_later'].includes(codeOf(error) ?? '')
 
-/** The last look before a bill is made, and the place where the owner types his PIN. Draw it only while it is open. */
+/**
+ * Shows the bill once more before it is saved. The owner types his PIN here if the prices need it. Mount it only while it is
+ * open.
+ */
 export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onHold, onClose }: Props) {
   const user = useSession(({ me }) => me?.user.name)
   const [pin, setPin] = useState('')
-  // Once asked for, the field stays: through the next try, and when that fails for another reason.
+  // Once the PIN was requested, keep its field visible, even if the next try fails for another reason.
   const [asksPin, setAsksPin] = useState(false)
   if (!asksPin && wantsPin(error)) setAsksPin(true)
   const rules = useSaleRules()
@@ -113,7 +116,7 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onH
           <KeyValueRow k="confirm.soldBy" v={bill.replaces?.seller ?? user} />
         </div>
         {isRefused ? (
-          // It gives no reason: goods may be under their cost, which is not to be told.
+          // Give no reason: the price may be below the cost, which must stay secret.
           <Alert text="confirm.priceNotAllowed" />
         ) : (
           isMarked && <Text text="confirm.flagsNote" size="sm" tone="muted" />
@@ -151,7 +154,7 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onH
 
 interface Check {
   line: CartLine
-  /** How far the price is under the asking price. */
+  /** How far the price is below the asking price. */
   under: number
 }
 
@@ -168,7 +171,7 @@ const likeness = ({ line, under }: Check) => {
   ]
 }
 
-/** Fifty phones alike are checked once. */
+/** Shows identical phones once. */
 function UnitCheck({ lot }: { lot: Check[] }) {
   const { pick } = useUiLanguage()
   const { line, under } = lot[0]!

@@ -11,7 +11,7 @@ import { cashGivenBackOn } from './edit.ts'
 
 interface Props {
   sale: SavedSale
-  /** With the bill in whose place it stands: he doesn't get it twice. */
+  /** The cash that was already paid out with the bill that this one replaces, so that it isn't paid out again. */
   gaveBack: number
   onAnother: () => void
 }

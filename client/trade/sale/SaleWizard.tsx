@@ -47,7 +47,7 @@ import { useSaleSending } from './sending.ts'
 
 const [whichPhone, howMuch, done] = [0, 1, 2]
 
-/** The counter: scan, price, money, receipt. It also edits a saved sale, by making the bill that takes its place. */
+/** The sale screen: goods, prices, payment, receipt. It also edits a saved sale by replacing it. */
 export function SaleWizard() {
   return <Counter key={useFormKey()} />
 }
@@ -79,9 +79,9 @@ function Counter() {
   const cart = useCart(bill, change, sellsPastZero, () => {
     closeSheet()
     if (search.units && search.units.length < 2) {
-      // A search for this one would find no other.
+      // The search text has found this phone, so it would find no other one.
       search.setText('')
-      // The whole shelf takes its place: the second of two quick taps would sell another phone.
+      // The list of all phones appears under the finger, so the second of two quick taps would add another phone.
       blockTapsBriefly()
     }
     wizard.go(howMuch)
@@ -111,7 +111,7 @@ function Counter() {
     if (isBusy) return
     sending.submitSale(saleRequestOf(bill, figures, pin)).then(
       startAnew,
-      // A bill of items goes without the sheet, but the owner's PIN has its place there.
+      // A bill with only items is normally saved without this sheet, but the owner types his PIN there.
       (error) => {
         if (wantsApproval(error)) setSheet('confirm')
         if (isChangedSince(error)) void showChanged()
@@ -131,7 +131,7 @@ function Counter() {
 
   useResumeIfSending(entry, send)
 
-  /** Empties the counter; with a sale, its receipts come first. */
+  /** Starts a new bill. With a saved sale, shows its receipt first. */
   function startAnew(sale?: SavedSale) {
     change(newBill())
     setSaved(sale && { sale, gaveBack: cashGivenBack(bill) })
@@ -158,22 +158,22 @@ function Counter() {
     wizard.go(howMuch)
   }
 
-  // The last look shows what will be booked: a price that comes late leads back to the bill.
+  // Close the confirm sheet if the total changes, because the sheet must show what will be saved.
   const closeLook = useEffectEvent(() => sheet === 'confirm' && !sending.isPending && closeSheet())
   // biome-ignore lint/correctness/useExhaustiveDependencies: whatever has changed it
   useEffect(() => void closeLook(), [figures.total])
 
-  // At a desk the two steps are one page.
+  // On a wide screen, the first two steps are one page.
   const page = isWide && !saved ? whichPhone : step
   // biome-ignore lint/correctness/useExhaustiveDependencies: each page begins at its top
   useLayoutEffect(() => void window.scrollTo(0, 0), [page])
 
-  // F2 or the menu, on the receipts of the last sale, mean the next one.
+  // While the last receipt is shown, F2 or the menu starts the next sale.
   useRestartOnNewVisit(Boolean(saved), () => startAnew())
 
   const firstStep = (
     <div className="flex min-w-0 flex-col gap-3 wide:sticky wide:top-24 wide:max-h-[calc(100dvh-11rem)]">
-      {/* A cart that came or went while editing would make the next bill replace the old one. */}
+      {/* Held sales can't be opened or saved while editing, or the next bill would replace the edited one. */}
       {!edit && <HeldSalesButton disabled={cart.isWaiting} onClick={() => setSheet('held')} />}
       <PickStep
         search={search}
@@ -252,7 +252,7 @@ function Counter() {
           </Notice>
         </div>
       )}
-      {/* Said before the work, not after it. */}
+      {/* Show what prevents the edit before the user starts it. */}
       {edit && <DeleteBlockers toEdit kind="sale" id={edit.id} />}
       {notice.changed && <ChangedMeanwhile gone={notice.changed} />}
       {notice.isHeld && <Alert kind="success" text="hold.done" />}
@@ -292,7 +292,7 @@ function Counter() {
           mode="sell"
           pastZero={sellsPastZero}
           onPick={(item) => {
-            // At once: on a slow line a second tap would add a second piece.
+            // Close the sheet before adding: on a slow connection, a second tap would add a second piece.
             closeSheet()
             cart.addItemLine(item)
           }}

@@ -13,35 +13,35 @@ export interface CartLine {
   device: Device
   price: string
   warranty_days: string
-  /** The asking price that it came with, where another one has taken its place in the field. */
+  /** The earlier asking price, if the server has sent a new one and the price field shows that. */
   asked_before?: number | null
-  /** What of its box goes with it now, and what the shop will give later. */
+  /** Which accessories the customer gets now, and which later. */
   acc: AccessoryChoices
-  /** Its asking price is changed with this sale. */
+  /** The sale also changes the unit's asking price. */
   revise?: boolean
   new_asking?: string
   asking_reason?: string
 }
 
-/** An item, or without `accessory_id` a line typed by hand. */
+/** An item, or a typed line if `accessory_id` is absent. */
 export interface CartItemLine extends Partial<Omit<ItemSalePrice, 'price' | 'qty'>> {
   key: string
   description: string
   qty: string
   unit_price: string
   accessory_id?: string
-  /** The pieces that were there when it was added. */
+  /** The pieces in stock when the line was added. */
   stock?: number
-  /** The price was not typed: it follows the customer. */
+  /** The price wasn't typed, so it depends on the customer. */
   auto?: boolean
-  /** Whose price it is, null being nobody's. Until it has been looked up there is none. */
+  /** The customer whose price this is. `null`: the price without a customer. `undefined`: the price is still being looked up. */
   priced_for?: string | null
 }
 
 export interface InstallmentForm {
   on: boolean
   months: string
-  /** Empty: an even share. */
+  /** Empty: equal installments. */
   monthly: string
   dueDay: string
   firstDue: string
@@ -50,35 +50,41 @@ export interface InstallmentForm {
   gCnic: string
 }
 
-/** The sale that is being made, as typed. Each field is a draft of its name under `sale.`, which other screens may preset. */
+/**
+ * The sale that is being entered. Each field is stored as a draft named `sale.` plus the field's name, and other screens may
+ * prefill them.
+ */
 export interface Bill {
   lines: CartLine[]
   misc: CartItemLine[]
-  /** The discount field is shown. */
+  /** Whether the discount field is shown. */
   more: boolean
   discount: string
   payment: PaymentDraft
-  /** With udhaar: how the part that is paid now was paid. */
+  /** With udhaar: the method for the part that is paid now. */
   partPay: PaymentDraft
   party: Party | null
   paidNow: string
   cashGiven: string
-  /** The change is kept against the customer's old udhaar. */
+  /** The change pays the customer's old udhaar. */
   toKhata: boolean
-  /** The customer's money with the shop pays its part, and only the rest is taken. `null`: nobody has chosen yet. */
+  /**
+   * Whether free money on the customer's khata pays a part of the bill, so that he pays only the rest. `null`: the user hasn't
+   * chosen yet.
+   */
   fromKhata: boolean | null
   walkIn: boolean
   dueDate: string
-  /** Why a unit is sold whose ID check is pending or flagged. */
+  /** Why a unit is sold although its ID check is pending or flagged. */
   overrideReason: string
   lossOk: boolean
   inst: InstallmentForm
   taxOn: boolean
-  /** Empty: the shop's. */
+  /** Empty: the shop's tax rate. */
   taxRate: string
-  /** The saved sale whose place this bill takes, once all of it has been loaded. */
+  /** The saved sale that this bill replaces. `null` until it has been loaded completely. */
   replaces: SaleEdit | null
-  /** Why it is edited. */
+  /** The reason for the edit. */
   reason: string
 }
 
@@ -88,11 +94,11 @@ export interface SaleEdit {
   bill_token: string
   seller: string
   sold: EditedSale
-  /** Of his cash, what he was given back then. */
+  /** The change that the customer got when the sale was saved. */
   gaveBack: number
-  /** What the saved bill has added to the customer's khata. */
+  /** By how much the saved bill has changed the balance of the customer's khata. */
   addedToKhata: number
-  /** As it was loaded: only what was changed since is the editor's. */
+  /** The bill as it was loaded, to find out which fields the user has changed. */
   loaded: Omit<Bill, 'replaces'>
 }
 
@@ -119,12 +125,12 @@ export const newBill = (): Bill => ({
   reason: '',
 })
 
-/** Takes the fields that change. What comes late, as an answer does, works them out of the bill as it is by then. */
+/** Changes some fields. Answers that arrive late pass a function, which receives the latest bill. */
 export type ChangeBill = Dispatch<Partial<Bill> | ((bill: Bill) => Partial<Bill>)>
 
 export function useBill(): [Bill, ChangeBill] {
   const [bill, setBill] = useDraftFields('sale.', newBill)
-  // Always the same one: a lot of fifty phones is fifty cards, and only those that change are drawn anew.
+  // Keep the same function between renders: a bill may have fifty cards, and only the changed ones should render again.
   const change: ChangeBill = useCallback(
     (changes) =>
       setBill((before) =>
@@ -143,17 +149,17 @@ export const changeLines =
     return { lines: lines.map((line) => (ids.has(line.device.id) ? { ...line, ...changes } : line)) }
   }
 
-/** What must hold after every change, by whichever way a unit or a customer came. */
+/** Applies rules that must hold after every change, wherever it came from. */
 function settle(bill: Bill, before: Bill): Bill {
   const wasFlagged = new Set(before.lines.filter(isFlagged).map(({ device }) => device.id))
   const isNewlyFlagged = bill.lines.some((line) => isFlagged(line) && !wasFlagged.has(line.device.id))
   return {
     ...bill,
-    // A reason that was given for another phone must not pass a stolen one.
+    // Clear the reason when a flagged phone is added: it was given for another phone.
     ...(isNewlyFlagged && { overrideReason: '' }),
     ...(bill.party ? { walkIn: false } : { toKhata: false }),
     ...(bill.party?.id !== before.party?.id && { fromKhata: null }),
-    // Without a unit the tick is not shown, and nobody could take it off.
+    // Without a unit, the checkbox for installments is hidden, so the user couldn't clear it.
     ...(bill.inst.on && !bill.lines.length && { inst: { ...bill.inst, on: false } }),
   }
 }
@@ -162,10 +168,10 @@ export const isFlagged = ({ device }: CartLine) => device.verification_status ==
 export const isPending = ({ device }: CartLine) => device.verification_status === 'pending'
 export const hasLines = ({ lines, misc }: Bill) => lines.length + misc.length > 0
 
-/** An amount as a field holds it: nothing for 0. */
+/** The text of an amount field. `0` leaves it empty. */
 export const amountText = (amount: number | null | undefined) => (amount ? String(amount) : '')
 
-/** A unit as it enters a bill: at its asking price, with all that came in its box. */
+/** Creates the line for a unit: at its asking price, with all accessories from its box. */
 export const saleLineOf = (device: Device): CartLine => ({
   device,
   price: amountText(device.asking_price),
@@ -177,7 +183,7 @@ export const saleLineOf = (device: Device): CartLine => ({
   ),
 })
 
-/** Its unit as the server has it now. A price that nobody has touched is the asking price, also when that has changed. */
+/** Updates a line with the unit's present record. If the user hasn't changed the price, it follows the asking price. */
 export function refreshLineUnit(line: CartLine, device: Device): CartLine {
   const { asking_price } = line.device
   const follows =

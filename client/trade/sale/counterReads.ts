@@ -3,7 +3,9 @@ import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { usePartiesQuery } from '../../foundation/connection/reads.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 
-/** The shop's rules for a sale. Its customers and items are read along, to be there when the connection goes. */
+/**
+ * Loads the shop's rules for sales. Also loads its customers and items, so that they are cached before the connection is lost.
+ */
 export function useCounterReads() {
   const { accessories } = useTradeLines()
   const shop = useShopQuery('/api/v1/shops/current').data

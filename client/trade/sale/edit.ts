@@ -10,12 +10,12 @@ import { readBillUnits } from '../billUnits.ts'
 import { amountText, type Bill, type CartItemLine, type CartLine, newBill, saleLineOf } from './bill.ts'
 
 /**
- * A saved sale as a bill to work on. All of it or nothing: half a bill, once saved, would take the place of the whole. What
- * came back is left out, with its share of the discount and the money: the server takes it over as it is.
+ * Loads a saved sale into a bill. It must be complete, because saving it replaces the whole sale. Returned goods are left out,
+ * with their share of the discount and the payment, because the server keeps them.
  */
 export async function loadSaleForEdit(id: string): Promise<Bill> {
   const sale = await apiGet(`/api/v1/sales/${id}`)
-  // Another's edit has taken its place.
+  // Somebody else has edited the sale in the meantime.
   if (sale.replaced_by) return loadSaleForEdit(sale.replaced_by.id)
   const live = sale.lines.filter((line) => !line.returned_at)
   const readUnit = await readBillUnits(id)
@@ -28,7 +28,7 @@ export async function loadSaleForEdit(id: string): Promise<Bill> {
   const worth = sumOf(live, (line) => toPaisa(line.net_total))
   const paidBy = savedPaymentDraft(sale.payment)
   const isFromAbroad = paidBy.method === 'remittance'
-  // Its share of what came back is for the user to say.
+  // How much of the foreign money belongs to the returned goods is unknown, so the user must enter the amount.
   if (isFromAbroad && live.length < sale.lines.length) paidBy.foreign = ''
   const addedToKhata = remainingRupees(toRupees(worth), sale.paid_for_rest)
   const isUdhaar = !isFromAbroad && addedToKhata > 0
@@ -40,7 +40,7 @@ export async function loadSaleForEdit(id: string): Promise<Bill> {
     walkIn: !party,
     discount: amountText(toRupees(sumOf(live, (line) => toPaisa(line.discount)))),
     paidNow: String(sale.paid_for_rest),
-    // Cash that also paid for what came back isn't shown in part: the server keeps it whole.
+    // After a return, leave this field empty: the cash also paid for the returned goods, and the server keeps the whole amount.
     cashGiven: live.length < sale.lines.length ? '' : amountText(sale.cash_tendered),
     payment: isUdhaar ? newPaymentDraft('udhaar') : paidBy,
     ...(isUdhaar && { partPay: paidBy }),
@@ -57,14 +57,17 @@ export async function loadSaleForEdit(id: string): Promise<Bill> {
   }
 }
 
-/** Of the cash that was handed over, what the customer gets back. */
+/** The change that the customer got back. */
 export const cashGivenBackOn = ({ cash_tendered, paid, khata_adjust }: Sale) =>
   rupeesToGive(remainingRupees(cash_tendered ?? 0, paid + khata_adjust))
 
-/** Somebody has changed the saved bill meanwhile: it is loaded anew, and what was typed stays. `gone` names what came back. */
+/**
+ * Loads the sale again after somebody else has changed it, and keeps what the user has typed. `gone` lists goods that were
+ * returned in the meantime.
+ */
 export async function reloadEdited(bill: Bill): Promise<{ bill: Bill; gone: string[] }> {
   const { id, loaded } = bill.replaces!
-  // What is new on it goes by the shop's settings, which may be what has changed.
+  // Refresh the shop's settings too, because they may be what has changed.
   void refreshShop()
   const now = await loadSaleForEdit(id)
   now.misc = restoreRowKeys(now.misc, loaded.misc, (line) => line.accessory_id ?? line.description)
@@ -87,7 +90,7 @@ export async function reloadEdited(bill: Bill): Promise<{ bill: Bill; gone: stri
 }
 
 function unitLineOf(sold: SaleLine, unit: Device): CartLine {
-  // Only what he got of the box, which is not all that lay in it.
+  // Only the accessories that the customer got or was promised, not everything that was in the box.
   const line = { ...saleLineOf(unit), acc: {} as CartLine['acc'] }
   for (const kind of sold.accessories_given) line.acc[kind] = { state: 'now', date: '' }
   for (const { kind, promised_at } of sold.accessories_pending)
@@ -95,7 +98,7 @@ function unitLineOf(sold: SaleLine, unit: Device): CartLine {
   return { ...line, price: String(sold.unit_price), warranty_days: String(sold.warranty_days) }
 }
 
-/** Without the item's stock: the pieces of the old bill come back before the new one takes any. */
+/** Leaves out the item's stock: the old bill's pieces return to stock before the new bill takes any. */
 async function loadOtherLine({
   id,
   description,
@@ -111,7 +114,7 @@ async function loadOtherLine({
     unit_price: String(unit_price),
   }
   if (!accessory_id) return line
-  // Of today: it counts where tax is only added now.
+  // Today's tax rate of the item. It only matters if the user adds tax to the bill now.
   const { tax_rate, tax_inclusive } = await apiGet(`/api/v1/accessories/${accessory_id}`)
   return { ...line, accessory_id, warranty_days, tax_rate, tax_inclusive }
 }

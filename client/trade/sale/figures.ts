@@ -13,43 +13,46 @@ import { toNumber } from '../../foundation/format/index.ts'
 import { remittanceRupees } from '../../parties/payments/paymentDraft.ts'
 import { type Bill, newAskingOf } from './bill.ts'
 
-/** What a bill comes to. The screen, the confirmation, a held cart and the request all read these. */
+/** The calculated amounts of a bill. The screen, the confirmation, held sales and the request all use these. */
 export interface BillFigures {
-  /** The bill's tax rate, also while tax is off. */
+  /** The bill's tax rate, even while tax is switched off. */
   rate: number
-  /** False while the shop's own rate has not come, and none was typed. */
+  /** `false`: no rate was typed, and the shop's own rate hasn't been loaded yet. */
   isRateKnown: boolean
   tax: Rupees
   isTaxOnTop: boolean
-  /** Some item has another rate than the bill. */
+  /** Some items have a different rate than the bill. */
   isTaxByItem: boolean
   total: Rupees
-  /** By how much each line goes under its asking or lowest price, its share of the discount taken off. Units first. */
+  /**
+   * How far each line is below its asking price or lowest price, after its share of the discount. Units first, then the other
+   * lines.
+   */
   under: Rupees[]
-  /** It is the discount that does it. */
+  /** The prices are only too low because of the discount. */
   isUnderByDiscount: boolean
-  /** The units that go under their cost so. Only those who know it can see it coming; the server refuses the others. */
+  /** For each unit, whether it is sold below cost. Salesmen don't know the cost, so for them the server checks it. */
   atLoss: boolean[]
-  /** Now, with this bill. */
+  /** What is paid now, with this bill. */
   paid: Rupees
-  /** The customer's money that lies with the shop, such as an advance, and how much of it pays this bill. */
+  /** `held` is the free money on the customer's khata, such as an advance. `fromKhata` is the part of it that pays this bill. */
   held: Rupees
   fromKhata: Rupees
-  /** The whole bill is paid now, so the user has to say whether `held` pays a part of it. */
+  /** There is free money on the khata, but the bill is to be paid in full, so the user must choose whether to use that money. */
   asksAboutHeld: boolean
-  /** What stays on udhaar, or is paid month by month. */
+  /** What stays as udhaar, or is paid in installments. */
   rest: Rupees
-  /** What money from abroad holds above the bill: the customer's advance. */
+  /** Money from abroad above the bill's total. It becomes the customer's advance. */
   advance: Rupees
-  /** The cash that was handed over, once it covers the bill. */
+  /** The cash that the customer gives. `undefined` while it doesn't cover the bill. */
   tendered: Rupees | undefined
-  /** Less was handed over than the bill comes to. */
+  /** The cash given is less than the bill's total. */
   isCashShort: boolean
-  /** What he is still to get: in an edit he had some back with the saved bill. */
+  /** The change to pay out now. In an edit, without what the customer already got with the saved bill. */
   change: Rupees
-  /** Or what he has to add, where he had more back with it than he gets by now. */
+  /** What the customer must add, if he got more change with the saved bill than he should have now. */
   toTake: Rupees
-  /** The customer's old udhaar, and how much of the change is kept against it. */
+  /** The customer's old udhaar, and the part of the change that pays it. */
   owed: Rupees
   kept: Rupees
   monthly: Rupees
@@ -58,13 +61,13 @@ export interface BillFigures {
 
 const usualRate = 18
 
-/** An edit finds its bill's own cash with the change given back already. Other cash, typed anew, is what lies there now. */
+/** The change that was already paid out for this cash. In an edit, `0` once the user has typed another amount. */
 export const cashGivenBack = ({ cashGiven, replaces }: Bill) =>
   (cashGiven === replaces?.loaded.cashGiven && replaces.gaveBack) || 0
 
 export const cashKept = (bill: Bill) => remainingRupees(toNumber(bill.cashGiven), cashGivenBack(bill))
 
-/** As the khata would be without the edited bill. */
+/** Returns the free money on the customer's khata, without the effect of the bill that is being edited. */
 function heldMoney({ party, replaces }: Bill): Rupees {
   if (!party) return 0
   const added = party.id === replaces?.loaded.party?.id ? replaces.addedToKhata : 0
@@ -112,7 +115,7 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
   const rest = remainingRupees(open, fromKhata)
 
   const takesCash = payment.method === 'cash' && !inst.on && bill.cashGiven !== ''
-  // With tax a total may hold paisa, which nobody gives or gets in cash.
+  // A total with tax may contain paisa, but cash is paid in whole rupees.
   const coversBill = toNumber(bill.cashGiven) >= rupeesToGive(paid)
   const tendered = takesCash && coversBill ? toNumber(bill.cashGiven) : undefined
   const stayed = tendered === undefined ? paid : cashKept(bill)
@@ -138,7 +141,7 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
     fromKhata,
     asksAboutHeld: paysAll && held > 0 && total > 0,
     rest,
-    // Less than a rupee is the rate's rounding.
+    // Differences below one rupee come from rounding the exchange rate.
     advance: isFromAbroad && remainingRupees(offered, total) >= 1 ? remainingRupees(offered, total) : 0,
     tendered,
     isCashShort: takesCash && tendered === undefined,

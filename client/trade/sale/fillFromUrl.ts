@@ -9,8 +9,8 @@ import { type Cart, counterRequest } from './cart/useCart.ts'
 import { loadSaleForEdit } from './edit.ts'
 
 /**
- * Fills the bill with what the address names when the screen opens: a unit, a customer, or a sale to edit. What was entered
- * before a reload stays. While a sale to edit is not there yet, it says how the loading stands.
+ * Adds the unit or the customer named in the URL to the bill, or loads the sale to edit. Data entered before a reload stays.
+ * Returns the state of loading for a sale to edit.
  */
 export function useFillFromUrl(
   bill: Bill,
@@ -37,7 +37,7 @@ export function useFillFromUrl(
   useEffect(() => {
     if (missing) return loading.mutate(missing)
     const [party, unit] = ['party', 'device'].map((name) => encodeURIComponent(params.get(name) ?? ''))
-    // Both can be picked by hand as well, so a failure needs no word. What was picked meanwhile stays: they join it.
+    // Ignore errors here, because the user can choose both by hand. Goods that he has added meanwhile stay.
     const read = <Path extends string>(path: KnownPath<'GET', Path>) =>
       waitFor(apiRequest<'GET', Path>('GET', path, undefined, counterRequest))
     if (party && !bill.party && !bill.walkIn)

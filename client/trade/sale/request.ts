@@ -4,7 +4,7 @@ import { billPaymentDetails } from '../../parties/payments/paymentDraft.ts'
 import { type Bill, type CartLine, type InstallmentForm, newAskingOf } from './bill.ts'
 import type { BillFigures } from './figures.ts'
 
-/** The bill as the server takes it. What was typed for another way of paying stays behind. */
+/** Builds the request for the server. Leaves out values that were typed for another payment method. */
 export function saleRequestOf(bill: Bill, figures: BillFigures, pin?: string): SaleRequest {
   const { rate, paid, tendered, kept, atLoss } = figures
   const isUdhaar = bill.payment.method === 'udhaar' && !bill.inst.on

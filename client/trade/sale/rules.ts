@@ -10,7 +10,7 @@ import type { BillFigures } from './figures.ts'
 export const maxDueDay = 28
 export const maxRate = 100
 
-/** The parts of the form, by their `data-part`, in the order in which they stand. */
+/** The `data-part` names of the form's parts, in the order in which they are shown. */
 export type BillPart =
   'lines' | 'loss' | 'discount' | 'tax' | 'payment' | 'customer' | 'held' | 'plan' | 'cash' | 'kept' | 'check'
 
@@ -19,12 +19,12 @@ interface Counter {
   sellsPastZero: boolean
 }
 
-/** The first part that keeps the sale from being completed. The server checks all of it again. */
+/** Returns the first part that prevents the sale from being completed. The server checks everything again. */
 export function findUnfinished(bill: Bill, figures: BillFigures, { role, sellsPastZero }: Counter) {
   const { lines, misc, party, inst } = bill
   const { total, paid, rest, advance, atLoss } = figures
   const isPriced = (price: string) => Number(price) > 0
-  // A zero too many would book the whole udhaar as paid.
+  // Without this check, a typing error with an extra zero would book the whole bill as paid.
   const isOverpaid = bill.payment.method === 'udhaar' && Number(bill.paidNow) > total
   const holds: Record<BillPart, boolean> = {
     lines:
@@ -37,17 +37,17 @@ export function findUnfinished(bill: Bill, figures: BillFigures, { role, sellsPa
           isQuantity(line.qty) &&
           !isAboveStock(line, sellsPastZero),
       ),
-    // Of a discount that leaves nothing at all the next part tells.
+    // If the discount leaves nothing to pay, the next part reports that.
     loss: total <= 0 || !atLoss.includes(true) || (bill.lossOk && manages(role)),
     discount: Number(bill.discount) >= 0 && total > 0,
     tax: !bill.taxOn || (figures.isRateKnown && figures.rate >= 0 && figures.rate <= maxRate),
     payment: paid >= 0 && !isOverpaid && billPaymentComplete(bill.payment, bill.partPay, paid),
-    // What is left either way needs a khata to stand on.
+    // An unpaid rest or an advance needs a customer's khata.
     customer: party !== null || (bill.walkIn && !inst.on && rest === 0 && advance === 0),
-    // Otherwise the books would hold more cash than was taken. An edited bill was paid already.
+    // Without a choice, the books might contain more cash than was received. An edited bill was paid already.
     held: !figures.asksAboutHeld || bill.fromKhata !== null || bill.replaces !== null,
     plan: !inst.on || (figures.isPlanSound && Number(inst.dueDay) <= maxDueDay),
-    // The drawer would be expected to hold the whole bill.
+    // Otherwise the cash drawer would be short.
     cash: !figures.isCashShort,
     kept: !lines.some(({ device }) => isReservedForOther(device, party?.id)),
     check: lines.every(({ device }) => mayPassIdCheck(device, bill.overrideReason, role)),
@@ -55,7 +55,7 @@ export function findUnfinished(bill: Bill, figures: BillFigures, { role, sellsPa
   return (Object.keys(holds) as BillPart[]).find((part) => !holds[part])
 }
 
-/** Whom the shop's price rules ask before a salesman may sell so. */
+/** Returns whose approval a salesman needs for these prices, according to the shop's rules. */
 export function approvalFor({ lines }: Bill, { under }: BillFigures, rules: SaleRules) {
   const isRevised = lines.some(
     (line) => (newAskingOf(line) ?? line.device.asking_price) !== line.device.asking_price,

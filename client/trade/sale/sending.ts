@@ -19,13 +19,19 @@ const pinLater = () =>
     'ابھی نہیں بکا: اس قیمت کے لیے مالک کا پن چاہیے، اور اسے چیک کرنے کو انٹرنیٹ نہیں۔ مالک راضی ہو تو دوبارہ پکا کریں: سیل اس ڈیوائس پر اس کے پن کا انتظار کرے گی۔',
   )
 
-/** A new sale waits on the device while there is no connection. An edit never does: its bill may have changed by then. */
+/**
+ * Saves the sale. Without a connection, a new sale goes into the outbox. An edit never does, because the saved bill may have
+ * changed by the time it is sent.
+ */
 export function useSaleSending(bill: Bill, shop: ShopSettings | undefined, entry: Entry) {
   const { replaces, reason } = bill
   const rules = useSaleRules()
   const knowsOfPin = useRef(false)
 
-  /** The customer would leave with goods whose sale the server then refuses. */
+  /**
+   * Checks the price rules before a sale goes into the outbox: the server would refuse the sale later, after the customer has
+   * left with the goods.
+   */
   function objection() {
     if (approvalFor(bill, billFigures(bill, shop), rules) !== 'pin' || knowsOfPin.current) return
     knowsOfPin.current = true
@@ -54,12 +60,12 @@ export function useSaleSending(bill: Bill, shop: ShopSettings | undefined, entry
       knowsOfPin.current = false
       reset()
     },
-    /** Answers the saved sale, or nothing when it waits. */
+    /** Returns the saved sale, or `undefined` if it is in the outbox. */
     async submitSale(request: SaleRequest): Promise<SavedSale | undefined> {
       if (replaces) {
         const { bill_token, loaded } = replaces
         const { total } = billFigures(bill, shop)
-        // Left out, the cash stays what it was; null takes it away.
+        // An absent field keeps the saved amount of cash; `null` removes it.
         const cash_tendered =
           request.cash_tendered ?? (bill.cashGiven === loaded.cashGiven ? undefined : null)
         return replace.mutateAsync({ ...request, cash_tendered, total, reason: reason.trim(), bill_token })

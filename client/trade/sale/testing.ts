@@ -1,7 +1,7 @@
 import { Device } from '../../../contract/stock/devices.ts'
 import { aRecord } from '../../testing/blank.ts'
 
-/** A phone on the shelf that cost 40,000, for which 45,000 is asked. */
+/** A phone in stock with a cost of 40,000 and an asking price of 45,000. */
 export const aUnit = (changes: Partial<Device> = {}): Device =>
   aRecord(Device, {
     id: 'a15',

@@ -18,7 +18,7 @@ interface Props extends ChosenItem {
   onRemove: () => void
 }
 
-/** So many pieces of an item: at least one, and no more than there are. */
+/** The quantity of an item: at least one, and at most what is in stock. */
 export function ChosenItemRow({ item, qty, onChange, onRemove }: Props) {
   const { pick } = useUiLanguage()
   const typed = useTypedText(String(qty))

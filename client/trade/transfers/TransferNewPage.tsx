@@ -34,7 +34,7 @@ import { InStockSearch } from '../../stock/list/InStockSearch.tsx'
 import { type ChosenItem, ChosenItemRow } from './ChosenItemRow.tsx'
 import { MissedScan, useGoodsScans } from './scanning.tsx'
 
-/** Opened from a unit's or an item's page, it begins with that one chosen. */
+/** Sends goods to another branch. Opened from a unit's or an item's page, that one is already chosen. */
 export function TransferNewPage() {
   const [address] = useSearchParams()
   const [unitId, itemId] = [address.get('device'), address.get('item')]
@@ -68,7 +68,7 @@ const withItem = (chosen: ChosenItem[], item: ItemRow | undefined) =>
     ? [...chosen, { item, qty: 1 }]
     : chosen
 
-/** One more piece of it, as long as there are any. */
+/** Adds one more piece, up to the stock. */
 const withPiece = (chosen: ChosenItem[], item: ItemRow) =>
   chosen.some((line) => line.item.id === item.id)
     ? chosen.map((line) =>
@@ -85,11 +85,11 @@ function TransferForm({ branches, firstUnit, firstItem }: Props) {
   const [picker, setPicker] = useState<'units' | 'items' | null>(null)
   const sending = useShopMutation('POST', () => '/api/v1/transfers')
   const maySeeCost = useIsOwnerOrManager()
-  // A shop of accessories alone would be asked for its items twice.
+  // A shop that sells only accessories has just one list.
   const showsUnits = useTradeLines().devices || firstUnit !== undefined
   const firstList = showsUnits ? 'transfer.phones' : 'transfer.items'
 
-  // As in a sale: the app would leave the page for what was scanned.
+  // Handle scans here, or the app would open the page of the scanned goods.
   const { missed, isLooking } = useGoodsScans(
     (unit) => setUnits((chosen) => (chosen.some(({ id }) => id === unit.id) ? chosen : [...chosen, unit])),
     (item) => setItems((chosen) => withPiece(chosen, item)),
@@ -111,7 +111,7 @@ function TransferForm({ branches, firstUnit, firstItem }: Props) {
   return (
     <Columns>
       <Column>
-        {/* What is being sent stays as the other branch will read it. */}
+        {/* Disable the form while sending, so that it shows what the other branch will receive. */}
         <fieldset disabled={sending.isPending} className="min-w-0 space-y-4">
           <ChoiceCards
             label="transfer.to"

@@ -20,7 +20,7 @@ import {
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
-/** What went to other branches, and what came from them. */
+/** Lists goods sent to other branches and received from them. */
 export function TransfersPage() {
   const navigate = useNavigate()
   const transfers = usePaginatedList('/api/v1/transfers')
@@ -78,7 +78,7 @@ function TransferRow({ transfer }: { transfer: BranchTransfer }) {
   )
 }
 
-/** Only who sent it takes it back, and only once. */
+/** Only the sending shop can take a transfer back, and only once. */
 const useMaySendBack = (transfer: BranchTransfer | undefined) =>
   useIsOwnerOrManager() && transfer?.direction === 'out' && !transfer.undone_by
 

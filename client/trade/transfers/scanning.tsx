@@ -10,13 +10,13 @@ import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { counterRequest } from '../sale/cart/useCart.ts'
 
-/** A code whose goods can't be sent: nothing goes by it, the phone isn't in stock, or no pieces are left. */
+/** A scanned code whose goods can't be sent: the code is unknown, the phone isn't in stock, or no pieces are left. */
 type Missed = { code: string; status?: string; isOut?: boolean } | { error: unknown }
 type Scanned = { unit: Device } | { item: ItemRow } | { missed: Missed }
 
 /**
- * Puts what is scanned among the goods that go. Gives the last code that missed, until one is taken, and whether one is still
- * being looked up: sent without it, it would lie in the parcel and stand in this shop's stock.
+ * Adds scanned goods to the transfer. Returns the last code that couldn't be added, and whether a lookup is running: if the
+ * transfer were sent before it ends, the goods would be in the parcel but still in this shop's stock.
  */
 export function useGoodsScans(
   addUnit: (unit: Device) => void,
@@ -27,19 +27,19 @@ export function useGoodsScans(
   const [awaited, setAwaited] = useState(0)
   useBarcodeScan(
     async (code) => {
-      // The transfer is being sent, and this would not be on it.
+      // The transfer is being sent, so these goods would be missing in it.
       if (isLocked) return beep('error')
       const before = missed
       setAwaited((count) => count + 1)
       const scanned = await lookUp(code).catch((error: unknown): Scanned => ({ missed: { error } }))
       setAwaited((count) => count - 1)
       beep('missed' in scanned ? 'error' : 'ok')
-      // As in a sale.
+      // If another code has failed since this one was scanned, keep showing it.
       setMissed((now) => ('missed' in scanned ? scanned.missed : now === before ? undefined : now))
       if ('unit' in scanned) addUnit(scanned.unit)
       if ('item' in scanned) addItem(scanned.item)
     },
-    // The cursor stands in a quantity or in the note.
+    // Accept scans while a quantity or the note has the focus.
     { untyped: true },
   )
   return { missed, isLooking: awaited > 0 }

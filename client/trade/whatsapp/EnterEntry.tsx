@@ -18,16 +18,16 @@ import type { ParsedEntry } from './parse.ts'
 interface Props {
   entry: ParsedEntry
   units: (Device | null | undefined)[]
-  /** Its payment has been entered. */
+  /** The payment of this message was saved. */
   isSaved: boolean
   onSaved: () => void
 }
 
-/** With whom the entry is, and the way into its form. */
+/** Shows the person of the entry, and opens the form for it. */
 export function EnterEntry({ entry, units, isSaved, onSaved }: Props) {
   const { kind, person, phone } = entry
   const named = useNamedParty(entry)
-  // Null: the one who was found is not meant.
+  // `null`: the user has removed the person who was found.
   const [picked, setPicked] = useState<Party | null>()
   const pickedAsHeIsNow = usePartyQuery(picked?.id).data ?? picked
   const party = picked === undefined ? named : pickedAsHeIsNow

@@ -13,14 +13,14 @@ import { type EntryKind, type EntryValues, isTrade } from './message.ts'
 import { parseEntryMessage } from './parse.ts'
 import { ReadFields, ReadPhones } from './WhatWasRead.tsx'
 
-/** Reads a pasted message, shows what it understood, and opens the form of that entry filled in. */
+/** Reads a pasted message, shows the result, and opens the matching form with these values. */
 export function EntryReader() {
   const [text, setText] = useState('')
   const [photoImeis, setPhotoImeis] = useState<string[]>([])
   const { mobiles } = useTradeLines()
   const [chosenKind, setChosenKind] = useState<EntryKind>()
   const [chosenDir, setChosenDir] = useState<EntryValues['lendDir']>()
-  /** The message whose payment has been entered. */
+  /** The message whose payment was saved. */
   const [saved, setSaved] = useState<string>()
   const camera = useRef<HTMLInputElement>(null)
   const photo = useMutation({
@@ -49,7 +49,7 @@ export function EntryReader() {
     setPhotoImeis([])
     photo.reset()
   }
-  // Without HTTPS there is no clipboard, and the user may refuse it: he can still paste into the box.
+  // Reading the clipboard needs HTTPS and the user's permission. Without them, he can still paste into the text field.
   const paste = () => navigator.clipboard?.readText().then(changeText, () => {})
   return (
     <Columns>
@@ -82,7 +82,7 @@ export function EntryReader() {
             accept="image/*"
             onChange={({ target }) => {
               if (target.files?.[0]) photo.mutate(target.files[0])
-              // The same photo may be chosen again.
+              // Allows choosing the same photo again.
               target.value = ''
             }}
           />
@@ -104,7 +104,7 @@ export function EntryReader() {
             <ReadFields entry={entry} units={units} />
           </Section>
           {isTrade(entry.kind) && <ReadPhones entry={entry} units={units} />}
-          {/* Whoever was picked by hand stays until the message names somebody else. */}
+          {/* A person chosen by hand stays until the message names somebody else. */}
           <EnterEntry
             key={`${entry.phone} ${entry.person}`}
             entry={entry}

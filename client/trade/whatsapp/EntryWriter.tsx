@@ -31,7 +31,7 @@ import {
   restOf,
 } from './message.ts'
 
-/** One form for all kinds: what was typed stays when another kind is chosen. */
+/** All kinds of entries share one form, so that typed values stay when the kind changes. */
 const blankForm = {
   mobile: '',
   imei: '',
@@ -76,7 +76,7 @@ const conditions = keysOf(conditionWords).map((value) => ({ value, text: `wa.con
 const statuses = keysOf(ptaWords).map((value) => ({ value, text: `wa.pta.${value}` as const }))
 const methods = entryMethods.map((value) => ({ value, text: `wa.method.${value}` as const }))
 
-/** Writes an entry as the message that the reader understands, and hands out blank forms for the groups. */
+/** Writes an entry as a message that `EntryReader` can read, and offers blank forms to post in WhatsApp groups. */
 export function EntryWriter() {
   const by = useSession((session) => session.me?.user.name ?? '')
   const { mobiles } = useTradeLines()

@@ -12,7 +12,7 @@ const directions = [
   { value: 'in', text: 'wa.f.took' },
 ] as const
 
-/** Of a len-den. */
+/** Chooses whether the shop has lent or borrowed. */
 export const DirectionChoice = (choice: {
   value: EntryValues['lendDir']
   onChange: (direction: 'in' | 'out') => void

@@ -20,7 +20,8 @@ interface Props {
 export function ReadFields({ entry, units }: Props) {
   const { pick, cls } = useUiLanguage()
   const { kind, method, condition, pta, battery } = entry
-  // A bill has no place for a note, a purchase opens with one phone, and a sale of several at their asking prices.
+  // Values without a field in the form that opens: a bill has no note, a purchase starts with one phone, and a sale of several
+  // phones uses their asking prices.
   const isOfSeveral = kind === 'sale' && entry.price !== undefined && unitsInStock(units).length > 1
   const unplaced = [
     isTrade(kind) && entry.note,
@@ -68,7 +69,7 @@ export function ReadFields({ entry, units }: Props) {
   )
 }
 
-/** Whether each phone of the message can be sold, or bought. */
+/** Shows for each phone in the message whether it can be sold or bought. */
 export function ReadPhones({ entry, units }: Props) {
   const { mobiles } = useTradeLines()
   if (!entry.imeis.length)
@@ -95,13 +96,13 @@ export function ReadPhones({ entry, units }: Props) {
 
 function toSell(unit: Device | null) {
   if (unit && isInStock(unit)) return { text: 'wa.inStock', tone: 'ok' } as const
-  // One in repair is neither sold nor out of the shop.
+  // A phone that is being repaired can't be sold, but still belongs to the shop.
   return { text: unit ? statusLabel(unit) : 'wa.notFound', tone: 'bad' } as const
 }
 
 function toBuy(unit: Device | null) {
   if (!unit || !holdsItsNumber(unit.status)) return { text: 'wa.newToStock', tone: 'ok' } as const
-  // Out on amanat, with a customer or at a repair lab it is the shop's, but not in it.
+  // A phone on amanat, with a customer for approval or at a lab still belongs to the shop.
   const text = isInStock(unit) ? 'wa.alreadyIn' : (`stock.status.${unit.status}` as const)
   return { text, tone: 'bad' } as const
 }

@@ -8,7 +8,7 @@ const tabs = [
   { value: 'write', text: 'wa.tabWrite' },
 ] as const
 
-/** The desk for the shop's WhatsApp groups: messages become entries, and entries messages. */
+/** Turns messages from the shop's WhatsApp groups into entries, and entries into messages. */
 export function WhatsAppPage() {
   const [tab, setTab] = useState<'enter' | 'write'>('enter')
   return (

@@ -12,7 +12,7 @@ interface Named {
 const reduce = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, '')
 const none = () => []
 
-/** Brand, model and storage of a message, as far as the catalogue knows them. The rest is picked in the form. */
+/** Finds the brand, model and storage of a message in the catalogue. The user chooses the rest in the form. */
 export async function findInCatalogue({ mobile, storage }: ParsedEntry): Promise<Partial<DeviceFormLine>> {
   const [brands, storages] = await Promise.all([
     mobile ? apiGet('/api/v1/catalogue/brands').catch(none) : [],
@@ -32,7 +32,7 @@ export async function findInCatalogue({ mobile, storage }: ParsedEntry): Promise
   }
 }
 
-/** "a26 8/256 used", without its brand: what follows the name is left out word by word. */
+/** Searches models without a brand. In "a26 8/256 used", it drops words from the end until something is found. */
 async function searchModels(text: string): Promise<CatalogueModel[]> {
   const words = text.split(/\s+/).slice(0, 6)
   for (; words.join(''); words.pop()) {
@@ -43,7 +43,7 @@ async function searchModels(text: string): Promise<CatalogueModel[]> {
   return []
 }
 
-/** Nobody writes "Apple" before "iPhone". */
+/** The brands of well-known series, because nobody writes "Apple" before "iPhone". */
 const brandOfSeries = new Map(
   Object.entries({
     iphone: 'apple',
@@ -67,30 +67,33 @@ export function matchBrand(text: string, brands: Named[]) {
 
 export function matchModel<Model extends Named>(text: string, brand: Named | undefined, models: Model[]) {
   const said = inWords(text).replace(/\d+(\s*\/\s*|\+)\d+/g, ';')
-  // "One plus 8" is no OnePlus One.
+  // "One plus 8" must not match the model "One".
   const letters = [...reduce(brand?.name ?? '')].join(' ')
   const fitting = withLongest(models, ({ name }) =>
     [name, name.replace(/^(galaxy|redmi|iphone)\s*/i, ''), `${letters} ${name}`]
       .filter((spelling) => reduce(spelling).length >= 3 && spelled(spelling).test(said))
       .map((spelling) => reduce(inWords(spelling))),
   )
-  // Several brands have an A15.
+  // Without a brand the model must be unique: several brands have an A15.
   return brand || fitting.length === 1 ? fitting[0] : undefined
 }
 
-/** "S23+", "13 pm" */
+/** Spells out short forms such as "S23+" and "13 pm". */
 const inWords = (text: string) =>
   text
     .toLowerCase()
     .replace(/\b\+(?!\d)/g, ' plus')
     .replace(/(\d) *pm\b/g, '$1 pro max')
-/** With blanks or without, but whole: "A5 4/64" is no A54, "Camon 18 purple" no 18P, and an S23 no S23+. */
+/**
+ * Matches a model's name with or without spaces, but only as a whole: "A5 4/64" isn't an A54, "Camon 18 purple" isn't an 18P, and
+ * an S23 isn't an S23+.
+ */
 function spelled(name: string) {
   const parts = inWords(name).match(/[a-z]+|\d+/g) ?? []
   return new RegExp(`${parts.join('[^a-z0-9]*')}${/\d$/.test(name) ? '(?![a-z0-9])' : '(?![a-z])'}`)
 }
 
-/** The longest name that fits wins: "iPhone 13 Pro" also holds "iPhone 13". */
+/** Returns the rows with the longest matching name: "iPhone 13 Pro" also contains "iPhone 13". */
 function withLongest<Row extends Named>(rows: Row[], fitting: (row: Row) => string[]): Row[] {
   const fits = rows.flatMap((row) => fitting(row).map(({ length }) => ({ row, length })))
   const longest = Math.max(...fits.map(({ length }) => length))

@@ -1,8 +1,8 @@
 import type { DeviceCondition, PtaStatus } from '../../../contract/stock/values.ts'
 
-/* What a message says of the phone itself: its condition, PTA status and memory. */
+/* Finds out what a message says about the phone: its condition, PTA status and memory. */
 
-/** Finds the first value whose pattern fits. */
+/** Returns the first value whose pattern matches. */
 const firstOf =
   <Value extends string>(patterns: Record<Value, RegExp>) =>
   (text: string) =>
@@ -15,7 +15,7 @@ const findCondition = firstOf<DeviceCondition>({
   box_pack: /(box|seal|pin|dabba) ?pack|\bsealed|\bnew\b|\bnaya|سیل پیک|ڈبہ پیک|نی[او]/i,
 })
 const part = '(?:battery|panel|body|glass|lcd|screen|display|housing|back|charger|cable|cover)'
-/** These say nothing of the phone: what it isn't, a part that is new, and a patched PTA. */
+/** Phrases that say nothing about the phone's condition: negations, new parts, and a patched PTA status. */
 const ofNoCondition = new RegExp(
   `\\b(?:not? |un(?!box))\\w+|\\w+ nahi|${part} (?:new|naya)|(?:new|naya) ${part}|pta patch\\w*|patch\\w* pta`,
   'gi',
@@ -24,7 +24,7 @@ export const detectCondition = (text: string) => findCondition(text.replace(ofNo
 
 const no = 'na?hi?n?|not?|non|pending|due|baqi|block(?:ed)?|❌|نہیں|پینڈنگ'
 const approved = '(?: tax| approved| منظور)*'
-/** Not for good, or not yet. */
+/** Words after "PTA" which mean that it isn't approved, or not permanently. */
 const unsure = String.raw`${no}|tax|patch\p{L}*|b[au]nd|expired?|ho|kar\p{L}*|time|\d+ (?:day|month|din|mah)\p{L}*`
 export const detectPtaStatus = firstOf<Exclude<PtaStatus, 'unknown'>>({
   non_pta: new RegExp(
@@ -44,14 +44,17 @@ const several = [
   String.raw`(?:\+|&|,| and| aur| اور) ?(?:[a-z]\d{2}|${maker})`,
   'exchange',
 ].map((pattern) => new RegExp(pattern, 'iu'))
-/** "A15 x 5", "5 Samsung", "A15 2 pcs", "A15 aur Redmi 13C": the price may be for one or for all of them. */
+/**
+ * Whether a text names several phones: "A15 x 5", "5 Samsung", "A15 2 pcs", "A15 aur Redmi 13C". Its price may then be for one or
+ * for all of them.
+ */
 export const saysSeveral = (text: string) => several.some((pattern) => pattern.test(text))
 
-/** From "8/128" both, from "128 GB" the storage. "10/10" is how good it looks. */
+/** "8/128" gives RAM and storage, "128 GB" only the storage. "10/10" is a grade for the phone's looks. */
 export function readRamStorage(text: string): { ram?: number; storage?: string } {
   const both = text.match(/\b(\d{1,2})\s*\/\s*(8|16|32|64|128|256|512|1024)\b/)
   if (both) return { ram: Number(both[1]), storage: `${both[2]}GB` }
-  // Of "12GB 256GB" the first is its RAM.
+  // In "12GB 256GB", the smaller size is the RAM.
   const sizes = [...text.toUpperCase().matchAll(/(\d{2,4})\s*(GB|TB)\b/g)]
   const [, size, unit] = sizes.sort((one, other) => Number(other[1]) - Number(one[1]))[0] ?? []
   return size ? { storage: size + unit } : {}

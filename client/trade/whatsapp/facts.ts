@@ -12,23 +12,23 @@ import { type EntryKind, type EntryMethod, type EntryValues, isTrade } from './m
 import { has, hasOnly, type Meaning, speaksOfMoney, type Word } from './words.ts'
 
 /*
- * Reads what a single line tells. A line is read as a whole or not at all, because one word more may turn the others round:
+ * Reads the facts in a single line. A line is read completely or not at all, because a single word can reverse its meaning:
  * "20,000 diye" (gave 20,000), "20,000 nahi diye" (hasn't given 20,000).
  */
 
 export type Facts = { [Name in Exclude<keyof EntryValues, 'imeis'>]?: EntryValues[Name] | undefined } & {
   storage?: string | undefined
   ram?: number | undefined
-  /** Of a bill: whether any money was paid, and whether any is left to pay. */
+  /** For a bill: whether any money was paid, and whether any is still to pay. */
   hasPaid?: boolean | undefined
   owes?: boolean | undefined
 }
 
-/** What a line tells in an entry of this kind. Undefined: the line isn't read. */
+/** Returns the facts in a line, for an entry of this kind. `undefined`: the line wasn't understood. */
 export function factsOf({ text, field, value, words }: Line, kind: EntryKind | null): Facts | undefined {
   const meant = field && fieldInEntry(kind, field)
   if (meant === null) return
-  // Somebody may pay back 300 rupees, but a phone for "300" costs 300,000.
+  // A payment may really be 300 rupees, but a phone for "300" costs 300,000.
   const isPayment = kind !== null && !isTrade(kind)
   const said = words.map((word) =>
     isPayment && word.means === 'few' && word.amount! >= 100 ? { ...word, means: 'sum' as const } : word,
@@ -41,7 +41,7 @@ export function factsOf({ text, field, value, words }: Line, kind: EntryKind | n
 
 // ---- Money
 
-/** The words that stand in a row's place. */
+/** What the words of a line say. */
 interface Said {
   sum: number | undefined
   method: EntryMethod | undefined
@@ -49,7 +49,7 @@ interface Said {
   says: (...meanings: Meaning[]) => boolean
 }
 interface MoneyRow {
-  /** The only meanings that may stand there. */
+  /** The allowed meanings. With any other word, the line isn't read. */
   takes: Meaning[]
   tells: (said: Said) => Facts | undefined
 }
@@ -73,20 +73,20 @@ const moneyRows = {
       // "Full nahi diya" (hasn't given all) and "cash nahi diya" (hasn't given cash) don't say that nothing was paid.
       const isNothing = isPayment && (sum === 0 || (!sum && !method && !says('part', 'all', 'clear', 'done')))
       if (says('not')) return isNothing ? { paid: 0, hasPaid: false, method } : undefined
-      // "41,000" alone may be the price, and "advance" alone doesn't say how much.
+      // "41,000" alone may be the price, and "advance" alone doesn't say how much was paid.
       if (sum ? !isPayment && !method : says('part')) return
       return { paid: sum, hasPaid: true, method, owes: says('all', 'clear') ? false : undefined }
     },
   },
-  /** Beside "baqi" (remaining): "30,000", "5 jan ko", "nil" */
+  /** Next to "baqi" (remaining): "30,000", "5 jan ko" (on 5 January), "nil" */
   rest: {
     takes: ['sum', 'money', 'day', 'period', 'later', 'all', 'clear', 'not'],
     tells({ sum, due, says }) {
       const isLater = says('day', 'period', 'later')
-      // "Baqi kal" (the rest tomorrow) says that something was paid. Another line has to say how much.
+      // "Baqi kal" (the rest tomorrow) implies that something was paid. Another line must say how much.
       if (!says('not', 'clear'))
         return { udhaar: sum, owes: true, due, hasPaid: !sum && isLater ? true : undefined }
-      // "Baqi kal clear karega" (will clear the rest tomorrow), "baqi clear nahi" (the rest isn't cleared)
+      // Not read: "baqi kal clear karega" (will clear the rest tomorrow), "baqi clear nahi" (the rest isn't cleared)
       return sum || isLater || (says('not') && says('all', 'clear')) ? undefined : { owes: false }
     },
   },
@@ -95,7 +95,7 @@ const moneyRows = {
 function readRow({ takes, tells }: MoneyRow, words: Word[]): Facts | undefined {
   const sums = words.flatMap(({ amount }) => amount ?? [])
   const methods = new Set(words.flatMap(({ method }) => method ?? []))
-  // "By", "to" and "from" change nothing without a name, and a name is an unknown word.
+  // "By", "to" and "from" matter only with a name, and names are unknown words.
   if (!hasOnly(words, ...takes, 'by', 'to', 'from') || sums.length > 1 || methods.size > 1) return
   return tells({
     sum: sums[0],
@@ -105,30 +105,30 @@ function readRow({ takes, tells }: MoneyRow, words: Word[]): Facts | undefined {
   })
 }
 
-/** Reads what was paid and, from "baqi" (remaining) on, what is left to pay: "20,000 cash baqi kal". */
+/** Reads a payment. Words before "baqi" (remaining) say what was paid, words after it what is left: "20,000 cash baqi kal". */
 function readPayment(words: Word[]): Facts | undefined {
   const at = words.findIndex(({ means }) => means === 'rest')
   if (at < 0) return readRow(moneyRows.paid, words)
   const before = words.slice(0, at)
   const behind = words.slice(at).filter(({ means }) => means !== 'rest')
-  // "20,000 cash 30,000 baqi"
+  // "20,000 cash 30,000 baqi": the last amount belongs to "baqi".
   if (!behind.length && before.at(-1)?.means === 'sum') behind.push(before.pop()!)
   // "30,000 baqi", "no udhaar"
   if (!has(before, 'method', 'part', 'clear', 'done', ...movedMeanings))
     return readRow(moneyRows.rest, [...before, ...behind])
   // "Paid: udhaar"
   if (!behind.length && hasOnly(before, 'paid')) return { owes: true }
-  // "Cash baqi kal" doesn't say how much was paid, and "5,000 cash baqi" doesn't say whether 5,000 were paid or remain.
+  // "Cash baqi kal" doesn't say how much was paid, and "5,000 cash baqi" doesn't say whether 5,000 were paid or are left.
   const isClear = has(before, 'sum') && (behind.length > 0 || has(before, ...movedMeanings))
   const [paid, rest] = [readRow(moneyRows.paid, before), readRow(moneyRows.rest, behind)]
   return isClear && paid && rest ? { ...paid, ...rest } : undefined
 }
 
-/** Reads a sentence about money. In an entry without goods, the sum that was paid is its amount. */
+/** Reads a sentence about money. In an entry without goods, the amount paid is the entry's amount. */
 function readSentence(words: Word[], kind: EntryKind | null): Facts | undefined {
-  // Where the shop pays, whoever received the money is somebody else.
+  // If the shop pays, "received" refers to somebody else.
   if ((kind === 'purchase' || kind === 'paid') && has(words, 'received', 'took')) return
-  // In "SALE cash", the heading itself tells nothing more.
+  // In "SALE cash", the word "sale" is only the heading.
   const said = has(words, 'sum') ? words : words.filter(({ means }) => means !== kind)
   if (!said.length) return {}
   if (!kind || isTrade(kind)) return readPayment(said)
@@ -136,7 +136,7 @@ function readSentence(words: Word[], kind: EntryKind | null): Facts | undefined 
   const { paid, udhaar, method, due, owes } = readPayment([{ means: 'money' }, ...said]) ?? { owes: true }
   if (kind !== 'lending') return owes || paid === 0 ? undefined : { amount: paid, method }
   const amount = paid ?? udhaar
-  // "Liya: 0"
+  // "Liya: 0" (took: 0)
   if (amount === 0) return {}
   const lendDir = has(words, 'gave') ? 'out' : has(words, 'took') ? 'in' : undefined
   return owes && !amount && !due ? undefined : { amount, method, due, lendDir }
@@ -160,7 +160,7 @@ const textRows: Record<
   person(value, words) {
     if (/^walk[ -]?in( customer)?$/i.test(value)) return {}
     const { name, phone, notWhole, cnic } = newPartyFromSearch(value)
-    // "Ali (dost Kashif 0321 7654321)": the number may be either's.
+    // "Ali (dost Kashif 0321 7654321)" (Ali, friend of Kashif): the number may belong to either of them.
     const isOfTwo = /[(,،&+/][^)]*\p{L}[^)]*\d{4}/u.test(foldDigits(value)) || /\d{4}/.test(name ?? '')
     return notWhole || isOfTwo || speaksOfMoney(words.slice(1)) ? undefined : { person: name, phone, cnic }
   },
@@ -186,7 +186,7 @@ const textRows: Record<
   }),
   due(value, words) {
     const day = parseDay(value, { from: localDate() })
-    // The desk writes days in this form, and they may have passed by now.
+    // Messages that the app has written have dates in this format. Accept them even if they are in the past by now.
     if (day && (day >= localDate() || day === value)) return { due: day, owes: true }
     // "Due: 30,000"
     const rest = readPayment([{ means: 'rest' }, ...words])

@@ -7,16 +7,16 @@ import { type Bill, saleLineOf } from '../sale/bill.ts'
 import { baseOf, restOf } from './message.ts'
 import type { ParsedEntry } from './parse.ts'
 
-/* A message as the drafts of a wizard. Nothing is saved before the wizard is. */
+/* Turns a message into drafts for the form that opens. Nothing is saved until the user saves that form. */
 
-/** A message that says nothing of the money was paid in full. */
+/** A message that says nothing about payment means: paid in full. */
 export function moneyOf(entry: ParsedEntry) {
   const base = baseOf(entry.kind, entry)
   const paid = entry.paid ?? base
   return { paid, udhaar: restOf(base, paid) }
 }
 
-/** `total`: what the bill will come to, where the message says it. More than that was paid for something else. */
+/** `total`: the bill's total, if the message has one. A different payment is entered as a part payment with udhaar. */
 function paymentDrafts({ paid, method, due = '' }: ParsedEntry, total: number | undefined) {
   const draft = newPaymentDraft(method)
   return paid === undefined || paid === total
@@ -24,7 +24,7 @@ function paymentDrafts({ paid, method, due = '' }: ParsedEntry, total: number | 
     : { payment: newPaymentDraft('udhaar'), paidNow: String(paid), partPay: draft, dueDate: due }
 }
 
-/** One price says nothing about each of several phones: they keep their asking prices. */
+/** With several phones, one price doesn't say what each costs, so they keep their asking prices. */
 export function saleDrafts(
   entry: ParsedEntry,
   units: Device[],

@@ -1,14 +1,17 @@
 import type { EntryKind } from './message.ts'
 import { has, hasOnly, type Word } from './words.ts'
 
-/* What kind of entry a line tells. */
+/* Finds out what kind of entry a line announces. */
 
 const kinds = ['lending', 'purchase', 'sale', 'received', 'paid'] as const
 
-/** Whether a line tells the kind and nothing more, as "PAYMENT RECEIVED" does. */
+/** Whether a line contains only the kind, such as "PAYMENT RECEIVED". */
 export const isHeading = (words: Word[]) => has(words, ...kinds) && hasOnly(words, ...kinds, 'money')
 
-/** How a line has to go to be patterns of who did it: "Ali paid 5,000" is money that the shop received. */
+/**
+ * The order of meanings that a line of each kind must have, because it decides who has acted: "Ali paid 5,000" is money that the
+ * shop received.
+ */
 const patterns: Record<EntryKind, RegExp> = {
   lending: /lending/,
   purchase: /^((sum|few|chatter) )*purchase(?! money)|purchase from/,

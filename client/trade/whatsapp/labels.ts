@@ -1,8 +1,8 @@
 import type { EntryKind } from './message.ts'
 
-/* The labels of a message, and what each one means in an entry of each kind. */
+/* The labels in messages, and the field that each one fills in an entry of each kind. */
 
-/** All labels but those of payments, as `normaliseKey` leaves them. */
+/** All labels except those of payments, in the form that `normaliseKey` returns. */
 const labels = {
   mobile: 'mobile model set device handset mobilemodel phonemodel mob موبائل ماڈل',
   imeis: 'imei imei1 imei2 imeino imeinumber imeis',
@@ -29,7 +29,7 @@ const labels = {
   by: 'by staff salesman bheja entryby سیلزمین',
   note: 'note notes remarks detail details nota نوٹ',
 }
-/** `sent`: the day that WhatsApp writes before each message when several are copied. */
+/** `sent`: the date that WhatsApp adds to each message when several are copied. */
 export type Field = keyof typeof labels | 'sent'
 
 const fieldOfKey = new Map(
@@ -37,12 +37,12 @@ const fieldOfKey = new Map(
 )
 export const fieldOfLabel = (label: string) => fieldOfKey.get(normaliseKey(label))
 
-/** Only letters and digits count: "Phone No." is "phoneno". */
+/** Keeps only letters and digits: "Phone No." becomes "phoneno". */
 export const normaliseKey = (text: string) => text.toLowerCase().replace(/[^a-z0-9\u0600-\u06ff]/g, '')
 
 /** Only a purchase has a cost and an asking price. */
 const notPurchase = { total: 'price', salePrice: null, cost: null, asking: null } as const
-/** What a label means in an entry of each kind, where that isn't its own name. Null: such an entry has no place for it. */
+/** Labels whose field depends on the kind of entry. `null`: an entry of this kind has no such field. */
 const fieldsByKind = {
   sale: { ...notPurchase, from: 'by', to: 'person', salePrice: 'price', amount: 'price' },
   purchase: { from: 'person', to: 'by', total: 'cost', price: 'cost', amount: 'cost', salePrice: 'asking' },

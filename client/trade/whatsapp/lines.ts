@@ -4,25 +4,25 @@ import { detectEntryKind } from './kinds.ts'
 import { type Field, fieldOfLabel } from './labels.ts'
 import { has, speaksOfMoney, type Word, wordsOf } from './words.ts'
 
-/* Splits a message into lines, and finds the field that the label of each one names. */
+/* Splits a message into lines, and finds the field of each label. */
 
 export interface Line {
   text: string
   /**
-   * Undefined for a sentence. All that is said of what was paid counts as one, with its label or without: "Paid: 20,000 cash",
+   * `undefined` for a sentence. Everything about payments counts as a sentence, with or without a label: "Paid: 20,000 cash",
    * "20,000 cash diye", "Baqi: 30,000".
    */
   field: Field | undefined
   value: string
-  /** The words of the value. */
+  /** The words of `value`. */
   words: Word[]
 }
 
-/** The lines of a text, without the empty places of a blank form. */
+/** Splits a text into lines, without the empty fields of a blank form. */
 export const linesOf = (text: string): Line[] =>
   text
     .replace(/پی ?ٹی ?اے/g, 'PTA')
-    // "42500*2" has no bold letters: without its star it would be 425002.
+    // Replace the star in "42500*2" before the stars of bold text are removed, or it would become 425002.
     .replace(/(\p{Nd}) *\* *(?=\p{Nd})/gu, '$1 x ')
     .replace(/[\r*_~`\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '')
     .split('\n')
@@ -48,8 +48,8 @@ const moneyFields = new Set<Field | undefined>([
 ])
 
 /**
- * Splits a line that holds several: "Customer: Ali Price: 85,000", "iPhone 13 @ 85,000", "Paid: 20,000, baqi kal". A name or a
- * model may have a comma.
+ * Splits a line with several fields: "Customer: Ali Price: 85,000", "iPhone 13 @ 85,000", "Paid: 20,000, baqi kal". Commas in a
+ * name or a model don't split it.
  */
 function partsOf(line: string): string[] {
   const first = fieldOfLabel(line.split(separator)[0]!)
@@ -76,24 +76,25 @@ function isLabel(text: string): boolean {
 function lineOf(text: string): Line {
   const [field, value = text] = labelOf(text) ?? []
   const words = wordsOf(value)
-  // "Sale: iPhone 13" is a heading and no price.
+  // "Sale: iPhone 13" is a heading, not a price.
   const isHeading =
     (field === 'price' || field === 'cost') && !has(words, 'sum') && detectEntryKind(wordsOf(text))
   if (field && !isHeading) return { text, field, value, words }
-  // "Paid:" and "Paid:-" are empty places of the form, but "Paid: -" says that nothing was paid, and "Payment received:" is a heading.
+  // "Paid:" and "Paid:-" are empty fields of a form. But "Paid: -" means that nothing was paid, and "Payment received:" is a
+  // heading.
   const isEmpty = /^\D+[:=–-]$/.test(text) && !/[:=] +[–-]$/.test(text) && !detectEntryKind(wordsOf(text))
   return { text, field: undefined, value: isEmpty ? '' : text, words: wordsOf(text) }
 }
 
-/** The field that the beginning of a line names, and its value. */
+/** Returns the field of the label at the start of a line, and the value after it. */
 function labelOf(text: string): [Field, value: string] | undefined {
   const [, label = '', rest = ''] = /^([^:=–-]+)[:=–-](.*)$/.exec(text) ?? []
   const value = rest.replace(/^[\s:=–-]+/, '')
   const field = fieldOfLabel(label)
-  // "Mobile" also asks for a phone number.
+  // "Mobile" can also be the label of a phone number.
   if (field) return [field === 'mobile' && isValidPhone(value) ? 'phone' : field, value]
   if (/^(no[nt]?[ -]*)?pta\b/i.test(text)) return ['pta', text]
-  // "Price 85,000": before a number the colon may be missing.
+  // "Price 85,000": the colon may be missing before a number.
   const [, before = '', number = ''] = /^(?!rs)(\D+?)\s*((?:rs\.? *)?\p{Nd}.*)$/iu.exec(text) ?? []
   const named = fieldOfLabel(before)
   return named && (named === 'phone' || moneyFields.has(named)) ? [named, number] : undefined

@@ -8,12 +8,15 @@ import { useSession } from '../../foundation/connection/session.ts'
 import { phoneForApi } from '../../foundation/format/index.ts'
 import type { ParsedEntry } from './parse.ts'
 
-/* Whom and which phones a message means. A look-up that fails has found nothing: all of it can be picked by hand. */
+/*
+ * Finds the person and the phones of a message. If a lookup fails, the result is the same as if nothing was found: the user can
+ * choose them by hand.
+ */
 
 const forThisMessage = { gcTime: 0, networkMode: 'always', meta: { isTransient: true } } as const
 const nothing = () => null
 
-/** Null: nobody. Undefined while he is looked for. */
+/** `null`: nobody was found. `undefined`: the search is still running. */
 export function useNamedParty({ phone, person }: ParsedEntry): Party | null | undefined {
   const shop = useSession(shopKey)
   return useQuery({
@@ -28,13 +31,14 @@ async function findParty(phone?: string, name?: string) {
   if (!name || (owner && (soundsLike(owner, name) || matchesName(owner, name)))) return owner
   const found = (await apiGet(`/api/v1/parties${queryString({ q: name.slice(0, 60) })}`).catch(nothing)) ?? []
   if (!owner) return theOnlyOne(found, name, phone)
-  // Brothers share a number, and it is saved for one of them. Nobody else is called so: it is what his friends call him.
+  // If another party has this name, the number may be shared, for example by brothers, so return nobody. Otherwise the name is
+  // probably a nickname of the number's owner.
   return found.some((party) => soundsLike(party, name)) ? null : owner
 }
 
 /**
- * A name alone means somebody only when nobody shares it, in whatever letters, and never against his own number: the money
- * would be another's. Who is written otherwise may be another, too.
+ * Finds a person by name, in English or Urdu letters. Returns `null` if several match, if the spelling differs, or if the saved
+ * number is another one: the money must not be booked on the wrong khata.
  */
 export function theOnlyOne(people: Party[], name: string, phone?: string): Party | null {
   const alike = people.filter((party) => soundsLike(party, name))
@@ -44,7 +48,7 @@ export function theOnlyOne(people: Party[], name: string, phone?: string): Party
   return !phone || !own.length || own.includes(phoneForApi(phone)) ? one : null
 }
 
-/** For each IMEI its unit, in the same order. Null: there is none. Undefined while it is looked for. */
+/** Returns the unit of each IMEI, in the same order. `null`: there is none. `undefined`: the search is still running. */
 export function useNamedUnits(imeis: string[]): (Device | null | undefined)[] {
   const shop = useSession(shopKey)
   const queries = imeis.map((imei) => ({
@@ -63,7 +67,7 @@ async function findUnit(imei: string) {
 
 export const isInStock = ({ status }: Device) => status === 'in_stock' || status === 'faulty'
 
-/** A message may give both IMEIs of one phone. */
+/** Removes duplicates, because a message may contain both IMEIs of a phone. */
 export const unitsInStock = (units: (Device | null | undefined)[]) => [
   ...new Map(units.flatMap((unit) => (unit && isInStock(unit) ? [[unit.id, unit] as const] : []))).values(),
 ]

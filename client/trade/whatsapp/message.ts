@@ -1,8 +1,8 @@
 import type { DeviceCondition, PtaStatus } from '../../../contract/stock/values.ts'
 
 /*
- * The one text message in which staff post an entry to the shop's WhatsApp group. Its words are the same in every
- * language, and blank forms of it are pinned in groups: every label must stay one that `parseEntryMessage` knows.
+ * The format of the messages that staff post in the shop's WhatsApp group. Its labels are the same in all languages. Blank forms
+ * of it are pinned in groups, so `parseEntryMessage` must always recognise every label.
  */
 
 export const entryKinds = ['sale', 'purchase', 'received', 'paid', 'lending'] as const
@@ -12,7 +12,7 @@ export const entryMethods = ['cash', 'online', 'cheque'] as const
 export type EntryMethod = (typeof entryMethods)[number]
 
 export interface EntryValues {
-  /** The model, as written. */
+  /** The model as it was written. */
   mobile?: string
   imeis?: string[]
   person?: string
@@ -28,7 +28,7 @@ export interface EntryValues {
   pta?: Exclude<PtaStatus, 'unknown'>
   battery?: number
   amount?: number
-  /** Len-den: the shop gave (`out`) or took (`in`). */
+  /** For len-den: the shop has lent (`out`) or borrowed (`in`). */
   lendDir?: 'out' | 'in'
   due?: string
   by?: string
@@ -37,11 +37,11 @@ export interface EntryValues {
 
 export const isTrade = (kind: EntryKind | null) => kind === 'sale' || kind === 'purchase'
 
-/** What the phone comes to. */
+/** The price of the phone: its cost in a purchase. */
 export const baseOf = (kind: EntryKind | null, { cost, price }: EntryValues) =>
   kind === 'purchase' ? cost : price
 
-/** What is left on udhaar, if anything. */
+/** The unpaid rest. `undefined`: there is none, or an amount is missing. */
 export const restOf = (base?: number, paid?: number) =>
   base !== undefined && paid !== undefined && paid < base ? base - paid : undefined
 
@@ -59,7 +59,7 @@ const headings = {
 type Lines = Record<string, keyof EntryValues>
 const payment: Lines = { Name: 'person', Phone: 'phone', Amount: 'amount', Method: 'method' }
 
-/** The labels in their order, and the field that each carries. Every message ends with who sent it and a note. */
+/** The labels of each kind in their order, with their fields. Every message ends with its author and a note. */
 // biome-ignore format: a kind reads best as one table
 const layouts: Record<EntryKind, Lines> = {
   sale: { Mobile: 'mobile', IMEI: 'imeis', Customer: 'person', Phone: 'phone', Price: 'price', Paid: 'paid', Udhaar: 'udhaar' },
@@ -72,7 +72,7 @@ const layouts: Record<EntryKind, Lines> = {
   lending: { Name: 'person', Phone: 'phone', Diya: 'amount', Liya: 'amount', Method: 'method', Wapsi: 'due' },
 }
 
-/** With `blank`, the empty form of the kind. */
+/** Writes an entry as a message. `blank`: writes the empty form instead. */
 export function buildEntryMessage(kind: EntryKind, values: EntryValues, blank = false): string {
   const otherWay = values.lendDir === 'in' ? 'Diya' : 'Liya'
   const fields: Lines = { ...layouts[kind], By: 'by', Note: 'note' }

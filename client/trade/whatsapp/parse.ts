@@ -10,21 +10,21 @@ import { has, hasOnly, speaksOfMoney, wordsOf } from './words.ts'
 export interface ParsedEntry extends EntryValues {
   kind: EntryKind | null
   imeis: string[]
-  /** The lines that were not read. */
+  /** The lines that weren't read. */
   unknown: string[]
-  /** One of them may change the entry: the desk marks them. */
+  /** One of the unread lines may change the entry, so the screen highlights them. */
   isUnclear?: true
   storage?: string
   ram?: number
 }
 
 /**
- * Reads a message, whether the desk wrote it, somebody filled in a blank form, or typed it his own way. `chosen`: its kind, picked
- * by hand.
+ * Reads a message that was written by the app, filled into a blank form, or typed freely. `chosen`: the kind, if the user has
+ * chosen it by hand.
  *
- * A message is split into lines (`lines.ts`), and each line tells facts (`facts.ts`). The first line that tells a fact counts. A
- * line isn't read if it isn't understood, or says something else than the finished entry. If such a line is about money, only what
- * another line says counts as paid.
+ * The message is split into lines (`lines.ts`), and the facts in each line are read (`facts.ts`). If two lines contradict each
+ * other, the first one counts, and the other is listed as not read, like all lines that aren't understood. If such a line is
+ * about money, only an amount that another line names counts as paid.
  */
 export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry {
   const all = linesOf(text)
@@ -37,7 +37,7 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
   }))
   const told: Facts = Object.assign({}, ...read.map(({ facts = {} }) => defined(facts)).reverse())
   const unreadIn = (entry: Facts) => read.filter(({ facts }) => !facts || !agrees(facts, entry))
-  // A note is shown as it is, and may be about money, too.
+  // The note is shown as it is, but it may also be about money.
   const notes = lines.filter(({ field }) => field === 'note')
   const entry = complete(told, kind, [...unreadIn(told), ...notes].some(concernsPayment))
   const unread = unreadIn(entry)
@@ -59,7 +59,10 @@ const defined = (facts: Facts): Facts =>
 const agrees = (facts: Facts, entry: Facts) =>
   Object.entries(defined(facts)).every(([name, value]) => entry[name as keyof Facts] === value)
 
-/** Whether another message begins, copied with the first one: by another sender, with a second heading, or for another customer. */
+/**
+ * Whether a second message starts here that was copied along with the first: it has another sender, a second heading, or another
+ * customer.
+ */
 function startsNextMessage(line: Line, before: Line[]): boolean {
   const isBill = ({ field, words }: Line) =>
     !field && isHeading(words) && has(words, 'sale', 'purchase', 'lending')
@@ -71,16 +74,16 @@ function startsNextMessage(line: Line, before: Line[]): boolean {
   return isBill(line) && before.some(isBill)
 }
 
-/** Finds the kind that a message tells. Null: it tells none or two, and the desk asks. */
+/** Finds the kind of entry. `null`: the message names none or several, so the user must choose. */
 function findKind(lines: Line[]): EntryKind | null {
-  // "Paise mil gaye" (money received) beside a phone and its price is said of a sale.
+  // Next to a phone and its price, "paise mil gaye" (money received) belongs to a sale.
   const isBill = lines.some(({ field }) => field && billFields.includes(field))
   const kindsIn = (lines: Line[]) =>
     lines
       .map(({ text }) => detectEntryKind(wordsOf(text)))
       .filter((kind) => kind && !(isBill && (kind === 'received' || kind === 'paid')))
   const firstLabel = lines.findIndex(({ field }) => field && field !== 'sent')
-  // A heading stands above the first label. Without one, other sentences count, and then "Received from: Kashif".
+  // Look for the kind above the first label, then in other sentences, then in labels such as "Received from: Kashif".
   const told = [
     lines.slice(0, firstLabel < 0 ? undefined : firstLabel),
     lines.filter(({ field }) => !field),
@@ -91,7 +94,10 @@ function findKind(lines: Line[]): EntryKind | null {
 }
 const billFields: Field[] = ['mobile', 'imeis', 'cost', 'price', 'salePrice']
 
-/** A phone number belongs to the name above it: that of a guarantor, a salesman or the shop isn't the customer's. */
+/**
+ * Whether a phone number belongs to somebody else than the customer. It belongs to the name above it, which may be that of a
+ * guarantor, a salesman or the shop.
+ */
 function isNumberOfAnother(lines: Line[], at: number): boolean {
   const isCustomer = ({ field }: Line) => field === 'person' || field === 'from' || field === 'to'
   const isName = (line: Line) =>
@@ -105,10 +111,13 @@ function isNumberOfAnother(lines: Line[], at: number): boolean {
   return isNumber && !!above && !isCustomer(above) && lines.filter(isName).length > 1
 }
 
-/** Works out what no line says. A bill was paid in full, unless a line says otherwise or its payment is open. */
+/**
+ * Derives the values that no line contains. A bill counts as paid in full, unless a line says otherwise or an unread line may be
+ * about its payment.
+ */
 function complete(told: Facts, kind: EntryKind | null, isPaymentOpen: boolean): Facts {
   if (kind && !isTrade(kind)) {
-    // "Total: 5,000" is the amount, unless another line may be.
+    // "Total: 5,000" is the amount, unless an unread line may contain it.
     const amount = told.amount ?? (isPaymentOpen ? undefined : told.price)
     return { ...told, amount, price: told.price && amount }
   }
@@ -120,21 +129,24 @@ function complete(told: Facts, kind: EntryKind | null, isPaymentOpen: boolean): 
     ...told,
     paid,
     udhaar: told.udhaar && (rest ?? 0),
-    // Without a price nobody knows what a sum has paid.
+    // Without a price, nobody knows whether an amount paid the whole bill.
     hasPaid: base === undefined && paid ? undefined : paid !== 0,
     owes: !!rest || paid === 0,
   }
 }
 
-/** Whether an unread line leaves open what was paid. */
+/** Whether an unread line may be about the payment. */
 const concernsPayment = ({ field, words }: Line) =>
   speaksOfMoney(words) || ['price', 'total', 'cost', 'amount', 'mobile', 'due'].includes(field ?? '')
 
-/** Whether an unread line needs no mark. While no other line tells the payment, a sentence in unknown words may be about it. */
+/**
+ * Whether an unread line doesn't need to be highlighted. While no other line mentions the payment, a sentence with unknown words
+ * may be about it.
+ */
 function isHarmless({ field, text, words }: Line, isPaymentTold: boolean): boolean {
   if (speaksOfMoney(words) || has(words, 'number')) return false
   if (field) return deviceFields.includes(field)
   return isPaymentTold ? !text.includes(':') : has(words, 'chatter') && !has(words, 'unknown')
 }
-/** "Condition: 9/10" and "Battery: ok" describe the phone: whoever saves the entry sees that these fields are empty. */
+/** "Condition: 9/10" and "Battery: ok" describe the phone: the user sees in the form that these fields are empty. */
 const deviceFields: Field[] = ['condition', 'battery', 'storage', 'ram']

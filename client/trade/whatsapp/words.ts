@@ -7,15 +7,15 @@ import { localDate } from '../../foundation/format/index.ts'
 import type { EntryMethod } from './message.ts'
 
 /*
- * The words of messages by what they mean, in English, Roman Urdu and Urdu. To teach the reader a new wording, add its word here.
- * If a text fits two meanings, the upper one counts.
+ * The words in messages by their meaning, in English, Roman Urdu and Urdu. To teach the reader a new wording, add its word here.
+ * If a text matches several meanings, the first one in this list counts.
  */
 const vocabulary = {
   /** Phone numbers, accounts, identity cards, mistyped IMEIs. */
   number: String.raw`\+?\d(?:[\s-]*\d){8,}|(?:bank|account|tid|trx|id|no|#)[ .:#]*\d{4}`,
-  /** What is said of the phone, greetings, and a name that sounds like money. */
+  /** Words about the phone, greetings, and a name that sounds like money. */
   chatter: [
-    // Memory, looks and model names, so that their numbers are no sums.
+    // Memory sizes, grades and model names, so that their numbers aren't read as amounts.
     String.raw`\d\d?[ /](?:8|16|32|64|128|256|512)(?: ?gb)?|\d+ ?(?:gb|tb|mp|mah|%)|(?:[5-9]|10)/10|nokia \d+`,
     String.raw`(?!rs)[a-z]{1,2}\d+[a-z]*|\d+[a-jm-z]`,
     'iphone|samsung|galaxy|redmi|xiaomi|poco|vivo|oppo|realme|infinix|tecno|itel|nokia|honor|oneplus|pixel|pro|max|plus|note',
@@ -57,7 +57,7 @@ const vocabulary = {
   all: 'full|all|sab|saa?r[aie]|p(?:oo|u)r[aie]|yes|haan|پور[اےی]|سار[اےی]',
   clear: 'clear|complete|khatam|mukammal|مکمل',
   done: 'done|ok|[✅✔]',
-  /** "Paid: -" says so, too. */
+  /** Includes the dash of "Paid: -". */
   not: 'not?|na?hi?n?|nil|none|zero|نہیں|[❌✖✗✘]|[–-]$',
   undone: 'return(?:ed)?|refund|cancel(?:led)?|bounced?|wapa?s|[?؟]',
   money: 'pa[iy]s[ae]y?|payment|amount|raqam|hisaa?b|پیس[ےہا]|پیمنٹ|رقم|حساب',
@@ -65,7 +65,7 @@ const vocabulary = {
   by: 'n[ey]|by|نے',
   to: 'k[ea]y? liye|ko|to|کے لیے|کو',
   from: 'se|from|سے',
-  /** These tell nothing, and are left out. */
+  /** Words without a meaning of their own. They are left out. */
   filler: [
     'payment ?method|method|via|mode|tar(?:ee|i)qa|zariya|type|kind|entry|qisam|status|total|final|only|now|abhi|aaj|kuch|koi',
     'in|is|has|been|hand|mein|me|ki|ke|kar|ho|ga?y[aei]|hai|hain|pe|par|and|aur|on|rs',
@@ -74,7 +74,7 @@ const vocabulary = {
   unknown: String.raw`[\p{L}\p{N}][\p{L}\p{M}\p{N}]*`,
 }
 
-/** `few`: an amount below 500, by which dealers may mean thousands. */
+/** `few`: an amount below 500. Dealers may mean thousands by it. */
 export type Meaning = keyof typeof vocabulary | 'method' | 'few'
 export interface Word {
   means: Meaning
@@ -91,12 +91,12 @@ const anyWord = new RegExp(
 
 const beforeDay = new RegExp(` (?=${vocabulary.day})`, 'g')
 
-/** Splits a text into its words, each with its meaning. IMEIs are left out. */
+/** Splits a text into words with their meanings. IMEIs are left out. */
 export function wordsOf(text: string): Word[] {
   const plain = foldDigits(text.toLowerCase())
     .replace(/\s+/g, ' ')
     .replace(/(\d)[٬،](?=\d)/g, '$1,')
-    // "20,000 15 jan" are two numbers.
+    // "20,000 15 jan" contains an amount and a date, not one number.
     .replace(beforeDay, ' ; ')
   const withoutImeis = findImeis(plain).reduce(
     (rest, imei) => rest.replace(new RegExp([...imei].join('[\\s-]*')), ';'),
@@ -115,13 +115,13 @@ export function wordsOf(text: string): Word[] {
 
 function wordOfSum(said: string): Word {
   const amount = parseAmount(said)
-  // "150,00" is a slip.
+  // "150,00" is a typing error.
   if (amount === undefined || /,00$/.test(said)) return { means: 'unknown' }
   if (amount === 0) return { means: 'not', amount }
   return { means: amount < 500 ? 'few' : 'sum', amount: Math.round(amount) }
 }
 
-/** Only a day to come is one: today's tells nothing, and money of a past day isn't that of this entry. */
+/** Only future days count. Today says nothing new, and money of a past day doesn't belong to this entry. */
 function wordOfDay(said: string): Word[] {
   const today = localDate()
   const day = parseDay(said, { from: today })

@@ -8,26 +8,26 @@ export interface Due {
   due_date: Day
   amount_paisa: Paisa
   paid_paisa: Paisa
-  /** What he still has to bring for it. */
+  /** The part that the customer still has to pay, after free money on his khata. */
   asked_paisa: Paisa
   status: InstallmentPlan['schedule'][number]['status']
 }
 
-/** A plan with its bill's debt: what came in since the sale, by whichever way, and what is left. */
+/** A plan with its bill's debt: all payments since the sale, and what is left. */
 export interface PlanWithDebt extends Plan {
   status: InstallmentPlan['status']
   settled_paisa: Paisa
   remaining_paisa: Paisa
-  /** What his khata holds of what is left: less, where the shop has money of his that has paid no bill yet. */
+  /** The part of `remaining_paisa` that isn't covered by free money on the khata. */
   khata_paisa: Paisa
 }
 
 /**
- * Where a plan stands on a day. Money fills the dues in order, so a deleted payment opens them again by itself. Goods that
- * came back shorten the plan from its end. A plan that was stopped has nothing next and nothing late.
+ * Calculates which installments are paid, due and late on a day. Payments fill them in order, so deleting a payment makes its
+ * installments due again. Returned goods shorten the plan from its end. A cancelled plan has no next and no late installments.
  *
- * Nobody is asked for more than his khata holds: money of his that has paid no bill yet covers the first dues. They stay
- * unpaid, but are not late.
+ * Free money on the khata covers the first installments: they stay unpaid, but aren't late, and the customer isn't asked for
+ * them.
  */
 export function calculatePlanStatus(plan: PlanWithDebt, today: Day) {
   const isRunning = plan.status === 'active'

@@ -18,7 +18,7 @@ import { partyMayBeMeant } from '../../parties/parties.ts'
 import { formatRupees } from '../bills.ts'
 import { isRunning, listPlans, readPlan, type StandingPlan } from './plans.ts'
 
-/** A plan after its sale. The money stays ordinary udhaar on the bill: the plan only says when it is due. */
+/** Installment plans after their sale. The money is normal udhaar on the bill; the plan only says when it is due. */
 export const installments = defineRoutes((on) => {
   on.get('/installments', { who: shopStaff }, listInstallments)
   on.get('/installments/:id', { who: shopStaff }, async (tx, asker, { id }) =>
@@ -82,7 +82,10 @@ async function remind(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /in
   })
 }
 
-/** What is late of a plan, else what comes next. `left`: all that is left of it, as far as his khata holds it. */
+/**
+ * Describes the late installments of a plan, or else the next one. `left`: what is left of the plan, after free money on the
+ * khata.
+ */
 export function describePlan({ words, money, day }: Voice, plan: StandingPlan, left: Paisa) {
   const say = plan.overdue_count ? words.lateInstallment : words.installment
   const due = say(money(Math.min(askedPaisa(plan), left)), day(plan.next_due!))
@@ -155,7 +158,7 @@ function toPlan(plan: StandingPlan): InstallmentPlan {
     guarantor_phone,
     guarantor_cnic,
     notes,
-    // Less what a return took off the bill, so that the three figures add up.
+    // Without returned goods, so that total, paid and remaining add up.
     total: toRupees(
       plan.status === 'void' ? plan.advance_paisa + plan.rest_paisa : paid + plan.remaining_paisa,
     ),

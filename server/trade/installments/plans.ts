@@ -6,7 +6,7 @@ import { partyKnownBy } from '../../parties/parties.ts'
 import { duePaisa, goodsLeftOf, paidLaterPaisa, withDebt } from '../bill-sql.ts'
 import { calculatePlanStatus, type PlanWithDebt } from './dues.ts'
 
-/* Plans as they stand today: for their own screens, the printed bill, the home screen and the reports. */
+/* Reads plans with their present state, for their own screens, the printed bill, the home screen and the reports. */
 
 type Text = string | null
 interface StoredPlan extends PlanWithDebt {
@@ -20,7 +20,7 @@ interface StoredPlan extends PlanWithDebt {
   party_known_by: Text
   item: string
   advance_paisa: Paisa
-  /** Handed back for goods that came back, or written to his khata. */
+  /** What the customer got back for returned goods, in money or as credit on his khata. */
   given_back_paisa: Paisa
   guarantor_name: Text
   guarantor_phone: Text
@@ -36,10 +36,10 @@ export const isRunning = sql`(plan.cancelled_at is null and debt.due_paisa is no
 const withBill = sql`installment_plan plan
   join sale on sale.shop_id = plan.shop_id and sale.id = plan.sale_id ${withDebt('sale')}
   join party on party.shop_id = sale.shop_id and party.id = sale.party_id`
-/** The plan of a `debt`, as long as it runs. */
+/** Joins the active plan of a `debt`. */
 export const withPlan = sql`left join installment_plan running
   on running.shop_id = debt.shop_id and running.sale_id = debt.document_id and cancelled_at is null`
-/** Of a `debt` with its plan: what of its due is promised for a day that is still to come. */
+/** The part of a `debt` that is promised for `today` or later, by its due date or its plan. */
 export const promisedPaisa = (today: Day) => {
   const [year, month, day] = today.split('-').map(Number) as [number, number, number]
   const months = sql`(${year * 12 + month} - extract(year from first_due) * 12 - extract(month from first_due))`
@@ -50,9 +50,9 @@ export const promisedPaisa = (today: Day) => {
     else 0 end::bigint`
 }
 /**
- * What a khata holds of the due of each bill, on the side of `debt` and of `party`: nobody is asked for more. As in the ageing of khatas,
- * money that has paid no bill yet counts against what is due, the oldest first, and only then against what is promised: what is owed is
- * len-den, and owed first on the newest.
+ * For each open bill of a party, the part that isn't covered by free money on the khata. Nobody is asked for more. Free money
+ * first covers what is already due, oldest bill first, and then what is promised for later, as in the ageing of khatas. Len-den
+ * is subtracted from the balance first, because it belongs to no bill.
  */
 const khataByBill = () => sql`(
   select document_id, sum(greatest(0, least(paisa, case debt.direction when 'in' then balance_paisa else -balance_paisa end - (
@@ -70,10 +70,10 @@ const khataByBill = () => sql`(
     where due_paisa > 0 and document_type <> 'opening_balance'
   ) part group by document_id
 )`
-/** Of `debt` alone. */
+/** The uncovered part of one `debt`. */
 export const onKhata = () =>
   sql`coalesce((select khata_paisa from ${khataByBill()} bill where bill.document_id = debt.document_id), 0)`
-/** For all bills of a party at once: each by itself would look through all others. */
+/** Reads the uncovered part of all bills of a party at once. One by one, each bill would read all the others. */
 export async function listOnKhata(tx: Transaction, shop: string, party: string) {
   const bills = await listAsJson<{ id: string; paisa: Paisa }>(
     tx,
@@ -85,7 +85,7 @@ export async function listOnKhata(tx: Transaction, shop: string, party: string) 
   )
   return new Map(bills.map(({ id, paisa }) => [id, paisa]))
 }
-/** The rest of a bill's due, of `debt`: money of his that the shop holds, and that no paper, message or screen asks for again. */
+/** The part of a `debt` that free money on the khata covers. No paper, message or screen asks for it again. */
 export const heldPaisa = () => sql`coalesce((
   select ${duePaisa} - ${onKhata()} from party where party.shop_id = debt.shop_id and party.id = debt.party_id
 ), 0)`
@@ -94,7 +94,10 @@ const terms = () => sql`rest_paisa, months, monthly_paisa, due_day, first_due,
   case when sale.voided_at is not null or (sale.is_returned and ${duePaisa} = 0) then 'void' when cancelled_at is not null then 'cancelled'
     when ${duePaisa} = 0 then 'closed' else 'active' end as status`
 
-/** `which` speaks of `plan`, `sale` and `party`. The next due comes first; of those that are over, the newest. */
+/**
+ * Lists plans, those with the earliest next installment first, and finished ones last, newest first. `which` is a condition on
+ * `plan`, `sale` and `party`.
+ */
 export async function listPlans(tx: Transaction, { shop, day }: Today, which: Sql): Promise<StandingPlan[]> {
   const plans = await listAsJson<StoredPlan>(
     tx,
@@ -119,7 +122,7 @@ export async function readPlan(tx: Transaction, today: Today, id: string): Promi
   return firstOrNotFound(await listPlans(tx, today, sql`plan.id = ${id}`))
 }
 
-/** For the home screen. A plan that is late is not counted again as due today. */
+/** Counts plans for the home screen. A plan with late installments isn't counted again as due today. */
 export async function countDueInstallments(tx: Transaction, shop: string, day: Day) {
   const begun = await listAsJson<PlanWithDebt>(
     tx,

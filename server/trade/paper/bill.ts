@@ -10,7 +10,10 @@ import type { HandedOver } from '../../stock/box-items.ts'
 import { boxOfLine, duePaisa, paidLaterPaisa, paymentBeside, saleStatus, withDebt } from '../bill-sql.ts'
 import { onKhata } from '../installments/plans.ts'
 
-/** A sale as those outside the shop get it: the customer, his QR code, the tax authority. No cost is in it. */
+/**
+ * A sale as people outside the shop see it: on the customer's receipt, behind its QR code, and at the tax authority. It contains
+ * no costs.
+ */
 export interface IssuedBill {
   no: string
   day: Day
@@ -24,27 +27,27 @@ export interface IssuedBill {
   tax_rate: number
   tax_paisa: Paisa
   total_paisa: Paisa
-  /** What was paid with the bill, by an exchanged phone, from money that the shop had already, and later. */
+  /** The payments: with the bill, by an exchanged phone, from free money on the khata, and later. */
   at_counter_paisa: Paisa
   set_off_paisa: Paisa
   from_khata_paisa: Paisa
   later_paisa: Paisa
   returned_paisa: Paisa
-  /** Where the money for what came back is: the parts of `returned_paisa`. */
+  /** How the value of returned goods was given back. The parts add up to `returned_paisa`. */
   refund: Sum[]
-  /** Money of his that the shop holds and that has paid no bill yet, as far as it covers this one: he is not asked for it again. */
+  /** Free money on the khata that covers this bill, so the customer isn't asked for it again. */
   held_paisa: Paisa
-  /** What he still has to bring. */
+  /** What the customer still has to pay. */
   due_paisa: Paisa
   due_date: Day | null
   payment: PaymentDetails | null
   tendered_paisa: Paisa | null
-  /** Of the change, against old udhaar; of money from abroad, above the bill. */
+  /** `kept_paisa` of the change paid old udhaar. `advance_paisa` arrived from abroad above the bill's total. */
   kept_paisa: Paisa
   advance_paisa: Paisa
   public_token: string
   replaced_by: string | null
-  /** The numbers that it had before it was corrected, the first one first. */
+  /** The numbers of the bills that this one has replaced, oldest first. */
   corrects: string[]
   plan_id: string | null
   fbr: { no: string | null; is_test: boolean } | null
@@ -74,7 +77,7 @@ export interface IssuedLine {
   tax_paisa: Paisa
   net_total_paisa: Paisa
   warranty_days: number
-  /** Null without a warranty: what came back has none any more, nor has a deleted bill. */
+  /** `null`: no warranty. Returned goods and deleted bills have none anymore. */
   warranty_until: Day | null
   warranty_terms: string | null
   is_returned: boolean
@@ -108,7 +111,7 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
         )
         select coalesce(json_agg(no order by age desc), '[]') from earlier join sale old on old.shop_id = ${shop} and old.id = earlier.id
       ) as corrects,
-      -- Goods that came back have taken their installments with them: those of the others are still to be paid.
+      -- After a return, the plan is shown only if something is still due.
       (select id from installment_plan where shop_id = sale.shop_id and sale_id = sale.id and cancelled_at is null and sale.voided_at is null
         and (returned_paisa = 0 or ${duePaisa} > 0)) as plan_id,
       (select json_build_object('no', fbr_invoice_no, 'is_test', env = 'sandbox') from fbr_submission
@@ -126,7 +129,7 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
     where sale.shop_id = ${shop} and sale.id = ${id}`)
   const { back, ...bill } = found
   if (bill.held_paisa && bill.status !== 'returned') bill.status = bill.due_paisa ? 'partially_paid' : 'paid'
-  // A phone that came back damaged is faulty before anybody has written down what is wrong with it.
+  // A phone that was sold as faulty counts as faulty, even if nobody has recorded its faults.
   const isFaulty = sql`(cardinality(faults) > 0 or exists (
     select from device_event sold
     where sold.shop_id = line.shop_id and document_id = sale_id and sold.device_id = line.device_id and type = 'sold' and from_status = 'faulty'
@@ -153,7 +156,7 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
 interface Back {
   refunded: Paisa
   cut: Paisa
-  /** What it left on the khata as his: gone to other bills, paid out since, and still there. */
+  /** What the return credited to the khata: the parts that have paid other bills, were paid out, and are still there. */
   spent: Paisa
   paid_out: Paisa
   credit: Paisa

@@ -3,21 +3,21 @@ import { matchesDocumentNumber } from '../../core/document-numbers.ts'
 import type { Asker } from '../../core/http/requests.ts'
 
 /**
- * The code on a receipt. An address that only the shop's own network knows would lead the customer nowhere: then it holds the
- * number, and a mark of the bill itself. Every branch has a bill of that number. No blank parts them: a scanner types its keys,
- * and a blank presses the button that has the focus.
+ * The content of the QR code on a receipt. If the server has a public URL, it is the link to the bill. Otherwise it is the bill's
+ * number with the start of its id, because every branch has a bill with that number. It contains no spaces: a scanner types them,
+ * and a space presses the focused button.
  */
 export const codeOfBill = (
   { id, no, public_token }: { id: string; no: string; public_token: string },
   address?: string,
 ) => (address ? `${address}/b/${public_token}` : `${no}.${id.slice(0, 6).toUpperCase()}`)
 
-/** The barcode on a repair slip: it has room for a short mark only. */
+/** The barcode on a repair slip. It has less room, so the part of the id is shorter. */
 export const codeOfJob = ({ id, no }: { id: string; no: string }) => `${no}.${id.slice(0, 4).toUpperCase()}`
 
 /**
- * What the code on a receipt or repair slip stands for: the number of its bill or job. Somebody may scan it, or paste an address
- * out of a chat. Anything else stays as it is, also another branch's receipt.
+ * Returns the number of the bill or repair to which a scanned code or a pasted link belongs. Any other text is returned
+ * unchanged, including codes of other branches.
  */
 export const documentNumberFromCode = async (tx: Transaction, shop: string, code: string): Promise<string> =>
   (await findPaper(tx, sql`shop_id = ${shop}`, code))?.no ?? code
@@ -33,22 +33,22 @@ async function findPaper(tx: Transaction, ofShop: Sql, code: string) {
   return tx.find<{ no: string; shop_id: string }>(sql`select no, shop_id from ${which} and ${ofShop} limit 1`)
 }
 
-/** The other branch whose receipt or slip bears this code. */
+/** Finds the other branch that has printed this code. */
 export async function findBranchOfPaper(tx: Transaction, { shop, business }: Asker, code: string) {
   const others = sql`shop_id in (select id from shop where business_id = ${business} and id <> ${shop})`
   const paper = await findPaper(tx, others, code)
   return paper && tx.one<{ name: string }>(sql`select name from shop where id = ${paper.shop_id}`)
 }
 
-/** The sale of a typed or scanned number. */
+/** Finds the sale with a typed or scanned number. */
 export const findSaleOf = (tx: Transaction, shop: string, no: string) =>
   findLatest(tx, sql`shop_id = ${shop} and ${matchesDocumentNumber(sql`no`, no)} order by created_at desc`)
 
-/** The sale to which the code on a customer's receipt leads. */
+/** Finds the sale to which the link on a receipt leads. */
 export const findSaleOfLink = async (tx: Transaction, token: string) =>
   /^[\w-]+$/.test(token) ? findLatest(tx, sql`public_token = ${token}`) : undefined
 
-/** An edited bill goes on under another number, while the customer holds the old paper. */
+/** Follows edits: an edited bill has a new number, but the customer still has the old receipt. */
 const findLatest = (tx: Transaction, which: Sql) =>
   tx.find<{ shop_id: string; id: string; no: string }>(sql`
     with recursive bill as (

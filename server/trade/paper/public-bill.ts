@@ -9,12 +9,12 @@ import { readPlan } from '../installments/plans.ts'
 import { type IssuedBill, readIssuedBill, type Sum } from './bill.ts'
 import { findSaleOfLink } from './codes.ts'
 
-/** Where a bill's QR code leads. */
+/** The page that a customer opens with the QR code on his receipt. */
 export const publicBills = defineRoutes((on) => {
   on.get('/public/bill/:token', { who: anonymous, before: slowFloods }, readPublicBill)
 })
 
-// Generous: a mobile network gives a whole bazaar one address.
+// Allow many requests, because all customers of a mobile network in a bazaar may share one IP address.
 function slowFloods(database: Database, { browser }: Visitor) {
   return countAttempt(database, [
     { of: `bill checks from ${browser.ip}`, free: 120, hours: 1, longestWait: 5 },

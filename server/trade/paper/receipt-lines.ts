@@ -9,8 +9,8 @@ import { boxItemWords } from '../../stock/unit-words.ts'
 import type { IssuedBill, IssuedLine } from './bill.ts'
 
 /**
- * The goods of a bill, each with what was promised about it, and phones alike as one lot with their numbers. A roll gives the
- * name a line of its own.
+ * Renders the goods of a bill with their warranty and accessories. Identical phones are combined into one lot with a list of
+ * their numbers. On a roll, the name gets its own line.
  */
 export function renderLines(paper: Paper, { lines }: IssuedBill): Html {
   const { say, settings } = paper
@@ -42,7 +42,7 @@ export function renderLines(paper: Paper, { lines }: IssuedBill): Html {
 </table>`
 }
 
-/** All that the bill says of a phone but its own numbers. Other goods have their count. */
+/** The values that must be equal for phones to be combined into one lot: everything except their own numbers. */
 const likeness = ({ unit, ...line }: IssuedLine, at: number) =>
   unit
     ? [
@@ -57,7 +57,7 @@ const likeness = ({ unit, ...line }: IssuedLine, at: number) =>
       ]
     : at
 
-/** A page can end between rows only. */
+/** Splits a long list of numbers into several table rows, because a page can only break between rows. */
 function inRows<Own>(numbers: Own[]): Own[][] {
   const most = 24
   return numbers.length ? [numbers.slice(0, most), ...inRows(numbers.slice(most))] : []
@@ -73,7 +73,7 @@ function listRemarks({ say, lang }: Paper, line: IssuedLine) {
   const { given = [], pending = [] } = line.accessories ?? {}
   const comma = lang === 'ur' ? '، ' : ', '
   const strong = (words: Words) => html`<b>${say(words)}</b>`
-  // What was promised about it went back with it.
+  // Returned goods have no warranty or accessories anymore.
   if (line.is_returned) return [unit?.cpu && ltr(unit.cpu), strong({ en: 'Returned', ur: 'واپس ہو گیا' })]
   const until = line.warranty_until && ltr(formatDay(line.warranty_until))
   const owed = pending.map(

@@ -25,7 +25,7 @@ import { type IssuedBill, readIssuedBill } from './bill.ts'
 import { codeOfBill } from './codes.ts'
 import { renderLines } from './receipt-lines.ts'
 
-/** The bill that the customer takes home, on a roll or on A4. */
+/** Prints the customer's receipt, on a roll or on A4. */
 export const saleReceipts = ({ PUBLIC_URL }: Environment) =>
   defineRoutes((on) => {
     on.get('/sales/:id/receipt', { who: shopStaff }, async (tx, asker, { id, ...query }) => {
@@ -82,7 +82,7 @@ function writeBill(paper: Paper, bill: IssuedBill, plan: StandingPlan | null) {
         { name: { en: 'For the shop', ur: 'دکان کی طرف سے' } },
       ]),
   ]
-  // Nobody signs a sheet that doesn't say for how much.
+  // Keep the total on the same sheet as the signatures, so that nobody signs a sheet without an amount.
   return html`${pieces}<div class="closing">${closing}</div>`
 }
 
@@ -124,7 +124,7 @@ function writeTotals(paper: Paper, bill: IssuedBill) {
   return html`<div class="sums">${sums}<div>${remarks.map((remark) => remark && html`<p class="note">${paper.say(remark)}</p>`)}</div></div>`
 }
 
-/** What went over the counter, and what has happened on the bill since. */
+/** Lists the payments: with the bill, and since then. */
 function writeMoney(paper: Paper, bill: IssuedBill) {
   const { tendered_paisa: tendered, at_counter_paisa: paid, kept_paisa: kept, due_paisa: due } = bill
   const any = (en: string, ur: string, paisa: number, more?: Marks) =>
@@ -165,7 +165,7 @@ function writePlan(paper: Paper, plan: StandingPlan) {
   const hasPaid = plan.dues.some((due) => due.paid_paisa)
   const isCovered = plan.khata_paisa < plan.remaining_paisa
   const { dues } = plan
-  // Two halves side by side keep a year's plan on the sheet that is signed.
+  // Two columns keep a plan of a year on the sheet that is signed.
   const half = Math.ceil(dues.length / 2)
   const parts = paper.format === 'a4' && half > 2 ? [dues.slice(0, half), dues.slice(half)] : [dues]
   const writeDues = (part: typeof dues) =>
@@ -176,7 +176,7 @@ function writePlan(paper: Paper, plan: StandingPlan) {
         column('day', 'Due on', 'تاریخ', (due) => due.due_date),
         column('money', 'Amount', 'رقم', (due) => due.amount_paisa),
         hasPaid && column('money', 'Paid', 'ادا', (due) => due.paid_paisa || null),
-        // Money of his that the shop holds comes first.
+        // Free money on the khata covers the first installments.
         isCovered && column('money', 'Left to pay', 'باقی رقم', (due) => due.asked_paisa),
       ]),
     )

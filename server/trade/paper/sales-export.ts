@@ -55,13 +55,13 @@ async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET 
   )
   const live = bills.filter(({ status }) => status !== 'void')
   const sum = (name: Sum) => sumOf(live, (bill) => bill[name])
-  // A deleted bill keeps its line but no amounts: whoever adds up a column in a workbook gets the right sum.
+  // A deleted bill keeps its row but shows no amounts, so that adding up a column in a workbook gives the right total.
   const money = (en: string, ur: string, name: Sum, secret = false) =>
     column('money', en, ur, (bill: Row) => (bill.status === 'void' ? null : bill[name]), {
       total: 'sum',
       secret,
     })
-  // As in the day report, what came back does not count as sold.
+  // Returned goods don't count as sold, as in the day report.
   const [sold, due] = [paper.money(sum('total') - sum('returned')), paper.money(sum('due'))]
   const [after, afterUr] = sum('returned') ? ['After returns the', 'واپسی نکال کر '] : ['The', '']
   return exportReport(paper, {

@@ -37,7 +37,7 @@ type NewPurchase = Omit<z.output<typeof PurchaseRequest>, 'kind'> & { kind: Purc
 
 export const nextPurchaseNumber = (tx: Transaction, shop: string) => nextNumber(tx, shop, 'purchase', 'PUR')
 
-/** The one door for bought goods: bill, stock, money and the seller's khata. */
+/** Books a purchase with its goods, its money and the supplier's khata. Every purchase is booked here. */
 export async function bookPurchase(
   tx: Transaction,
   asker: Asker,
@@ -62,7 +62,7 @@ export async function bookPurchase(
 
 type CheckedPurchase = Awaited<ReturnType<typeof checkPurchase>>
 
-/** All that a purchase is, worked out and allowed. Writes nothing. */
+/** Checks the request and calculates everything that will be saved. Writes nothing. */
 async function checkPurchase(
   tx: Transaction,
   asker: Asker,
@@ -101,8 +101,8 @@ async function checkPurchase(
 }
 
 /**
- * A price that was lowered later left more paid than the bill: the seller owes that, and no screen names it. In an edit it first pays
- * what the bill has become dearer by.
+ * After a price was lowered, more may have been paid than the bill's new total. The supplier owes the difference, and no screen
+ * includes it in `paid`. If an edit raises the total again, that difference pays for it first.
  */
 function keepPaidAbove(total: Paisa, paid: Paisa, replaces: BillOptions['replaces']): Paisa {
   const above = replaces ? replaces.paid_paisa - replaces.total_paisa : 0
@@ -117,12 +117,15 @@ interface LineSums {
   landed: Paisa
 }
 
-/** An edit that touches no amount leaves each line its shares of discount and freight: a price that was corrected since has moved none. */
+/**
+ * If an edit changes no amount, keeps each line's share of discount and freight, even if a price was corrected before: correcting
+ * a price doesn't change the shares.
+ */
 async function keepShares(tx: Transaction, shop: string, edited: string, lines: LineSums[]) {
   const before = await tx.list<LineSums>(sql`
     select qty, unit_cost_paisa as price, net_cost_paisa as net, landed_cost_paisa as landed from purchase_line
     where shop_id = ${shop} and purchase_id = ${edited} and return_id is null
-    -- A unit whose return was undone after an edit stands behind the items.
+    -- A unit whose return was undone after an edit has a position after the items.
     order by device_id is null, position`)
   const amountsOf = (sums: LineSums[]) =>
     JSON.stringify([
@@ -133,7 +136,7 @@ async function keepShares(tx: Transaction, shop: string, edited: string, lines: 
   return amountsOf(before) === amountsOf(lines) ? before : lines
 }
 
-/** The bill holds also what went back to the seller before it was edited. */
+/** Adds the lines that had been returned to the supplier before the edit. */
 function withCarried<Sums extends Checked>(purchase: Sums, carried: Carried | undefined): Sums {
   if (!carried) return purchase
   refuseOtherTerms(carried, purchase.party, purchase.day)
@@ -152,7 +155,7 @@ type Checked = { party: string; day: Day } & Record<
   Paisa
 >
 
-/** Answers what each line of the bill has become, and what the books must know of the goods. */
+/** Adds the goods to the stock. Returns what is saved for each line, and the journal lines. */
 async function takeGoodsIn(
   tx: Transaction,
   asker: Asker,
@@ -265,7 +268,10 @@ async function savePurchase(
   return bill
 }
 
-/** Two dozen are 24 pieces. A typed line counts as it was typed, and an edited bill's box holds what it held then. */
+/**
+ * Converts packs to pieces: two dozen are 24 pieces. Typed lines stay as they are. In an edited bill, a box contains as many
+ * pieces as it did before the edit.
+ */
 async function countPieces(tx: Transaction, shop: string, misc: NewPurchase['misc'], replaces?: string) {
   const packed = misc.flatMap((line) => (line.accessory_id && line.unit !== 'piece' ? line.accessory_id : []))
   const items = packed.length

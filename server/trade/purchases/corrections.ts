@@ -29,8 +29,8 @@ import { readPurchase } from './purchases.ts'
 import { reversePurchase } from './void.ts'
 
 /**
- * A purchase that was entered wrongly. An edit makes the whole bill anew. The other three book only the difference, under
- * the bill's own id, so that deleting the bill takes them back too.
+ * Corrections of purchases. `replace` saves the whole bill again. The other three post only the difference, under the bill's own
+ * id, so that deleting the bill reverses them too.
  */
 export const purchaseCorrections = defineRoutes((on) => {
   const correcting = { who: ownerOrManager, once: true } as const
@@ -79,7 +79,7 @@ async function replacePurchase(
   return readPurchase(tx, asker.shop, document.id)
 }
 
-/** An edited bill takes its phones in anew. What each was called and what was asked for it stays in its history. */
+/** Records in each unit's history how its name and asking price changed, because an edited purchase saves its units again. */
 async function recordChangedUnits(tx: Transaction, asker: Asker, before: Unit[], reason: string) {
   const now = await listUnits(tx, asker.shop, sql`id = any(${before.map(({ id }) => id)}::uuid[])`)
   const changed = before.flatMap((was) =>
@@ -133,9 +133,9 @@ async function correctSeller(
     { ...bill, party_id: right.id },
     {
       data: { field: 'seller', from: wrong.name, to: right.name, reason },
-      // A paid bill takes no debt along.
+      // If the bill is paid, no debt moves to the other khata.
       log: due ? { amount_paisa: due, renamed: { from: wrong.name, to: right.name } } : {},
-      // One that was bought again since has another seller now.
+      // A unit that the shop has bought again since then has another supplier now.
       units: units.map((unit) => ({
         unit,
         changes: unit.source_id === id ? { source_party_id: right.id } : {},
@@ -151,7 +151,7 @@ async function correctSeller(
   await correctSellerOfChecks(tx, shop, { purchase: id, wrong: wrong.id, right: right.id })
 }
 
-/** Only money moves, so it can be done after the goods are sold. */
+/** Corrects what was paid with a purchase. This works after the goods were sold too, because only money moves. */
 async function correctPaid(
   tx: Transaction,
   asker: Asker,
@@ -173,7 +173,10 @@ async function correctPaid(
   })
 }
 
-/** The line keeps its shares of discount and freight: no other line's cost moves. */
+/**
+ * Corrects the price of one unit. The line keeps its share of discount and freight, so that the costs of the other lines don't
+ * change.
+ */
 async function correctPrice(
   tx: Transaction,
   asker: Asker,
@@ -220,7 +223,10 @@ async function correctPrice(
   })
 }
 
-/** More leaves the account that is named, else that of the `payment`. Less goes back where it came from. */
+/**
+ * Changes what was paid with a purchase. An additional amount leaves the given account, or else the account for `payment`. A
+ * reduction goes back to the accounts that had paid.
+ */
 async function changePaid(
   tx: Transaction,
   asker: Asker,
@@ -233,7 +239,7 @@ async function changePaid(
       ? [{ cash: account ?? (await accountFor(tx, asker.shop, asker.day, payment)), paisa: more }]
       : planRefunds(await listAccountPayments(tx, asker.shop, bill.id), -more)
   const paid = bill.paid_paisa + more
-  // A bill names the way in which its first money went.
+  // The bill shows the method of its first payment.
   const way =
     bill.paid_paisa && paid
       ? sql`(cash_account_id, payment)`
@@ -255,7 +261,10 @@ interface Correction {
   lines: Line[]
 }
 
-/** Into the books, each unit's history, the messages that wait and the activity log: on the bill's day, or today once that is closed. */
+/**
+ * Posts a correction, and adds it to the history of the units and to the activity log. It counts on the bill's day, or today if
+ * that day is closed. Messages that haven't been sent yet are rewritten.
+ */
 async function book(tx: Transaction, asker: Asker, bill: Bill, { data, log, units, lines }: Correction) {
   const day = await bookingDay(tx, asker.shop, bill.day)
   const document = { type: 'purchase', id: bill.id, no: bill.no } as const
@@ -278,7 +287,7 @@ interface Bill extends LiveBill {
   party_id: string
   day: Day
   later_paisa: Paisa
-  /** What is recorded as paid with it, and what is still due. */
+  /** The highest amount that can be recorded as paid: what was paid with the bill, and what is still due. */
   most_paisa: Paisa
 }
 

@@ -12,8 +12,8 @@ import { within } from '../../core/periods.ts'
 import { duePaisa, isSentBack, paidPaisa, settledPaisa, withDebt } from '../bill-sql.ts'
 
 /**
- * The purchases list on paper. It has no line's price, only what moved a khata, and so is for every role. What came off for goods
- * that went back tells what they had cost.
+ * Exports the list of purchases. Salesmen may have it too, because it shows no prices of lines, only amounts that changed a
+ * khata. The value of returned goods is hidden from them, because it would reveal their cost.
  */
 export const purchasesExport = defineRoutes((on) => {
   on.get('/exports/purchases', { who: shopStaff, ofYears: true }, exportPurchases)
@@ -40,7 +40,7 @@ const newestFirst = sql`order by purchase.day desc, purchase.created_at desc, pu
 
 async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/purchases'>) {
   const paper = await createPaper(tx, asker, query)
-  // For others it is what the bill's own page says: less what went back it would tell what that had cost.
+  // Salesmen see the payments as on the bill's own page. Without returned goods, the amount would reveal their cost.
   const { byMoney, byPhone } = canManage(asker)
     ? settledPaisa('purchase')
     : { byMoney: paidPaisa('purchase'), byPhone: sql`0` }
@@ -68,7 +68,7 @@ async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'
   const live = bills.filter((bill) => !bill.is_void)
   const bought = paper.money(sumOf(live, (bill) => bill.total_paisa - bill.returned_paisa))
   const owed = paper.money(sumOf(live, (bill) => bill.due_paisa))
-  // A deleted bill keeps its row, so that no number is missing, but no figure that a sheet could add up.
+  // A deleted bill keeps its row, so that no number is missing, but shows no amounts that a workbook could add up.
   const money = (en: string, ur: string, field: keyof Row & `${string}_paisa`, isSummed = true) =>
     column(
       'money',

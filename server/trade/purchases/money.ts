@@ -2,15 +2,15 @@ import { type Paisa, sumOf } from '../../../contract/money.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import type { BillOptions } from '../bills.ts'
 
-/* After a correction a purchase may be paid from several accounts. */
+/* After a correction, a purchase may have been paid from several accounts. */
 
-/** What left one account. Below 0 it came back. */
+/** The amount that left one account. Negative: it came back. */
 export interface AccountPayment {
   cash: string
   paisa: Paisa
 }
 
-/** In the order in which they were booked, and whether or not the bill was taken back since. */
+/** Lists the payments by account, in the order in which they were posted, even if the bill was reversed since. */
 export const listAccountPayments = (tx: Transaction, shop: string, purchase: string) =>
   tx.list<AccountPayment>(sql`
     select cash_account_id as cash, sum(credit_paisa - debit_paisa)::bigint as paisa
@@ -18,7 +18,7 @@ export const listAccountPayments = (tx: Transaction, shop: string, purchase: str
     where entry.shop_id = ${shop} and document_id = ${purchase} and reverses_id is null and account = 'cash'
     group by cash_account_id order by min(line.id)`)
 
-/** The last account gets its money back first, and none more than it gave. */
+/** Plans a refund: the account that paid last gets its money back first, and none gets more than it paid. */
 export function planRefunds(payings: AccountPayment[], back: Paisa): AccountPayment[] {
   const ways: AccountPayment[] = []
   for (const { cash, paisa } of payings.toReversed()) {
@@ -28,7 +28,10 @@ export function planRefunds(payings: AccountPayment[], back: Paisa): AccountPaym
   return ways
 }
 
-/** How a new bill is paid. An edit that names the same way to pay leaves the old bill's money where it was, and moves only the difference. */
+/**
+ * Plans from which accounts a new bill is paid. If an edit doesn't change the method of payment, the money stays in the old
+ * bill's accounts, and only the difference moves.
+ */
 export async function planAccountPayments(
   tx: Transaction,
   shop: string,

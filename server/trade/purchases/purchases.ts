@@ -31,7 +31,7 @@ export const purchases = defineRoutes((on) => {
     readPurchase(tx, asker.shop, (await bookPurchase(tx, asker, request)).id),
   )
   on.post('/purchases/:id/void', { who: ownerOrManager, once: true }, voidPurchase)
-  // Its blockers name what went back to the seller, and at what price.
+  // Only for managers: the blockers include goods returned to the supplier, with their prices.
   on.get('/delete-check/purchase/:id', { who: ownerOrManager }, async (tx, { shop }, { id, to_edit }) => {
     const blockers = await listPurchaseBlockers(
       tx,

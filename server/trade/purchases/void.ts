@@ -15,7 +15,7 @@ import {
   reverseBill,
 } from '../bills.ts'
 
-/** Deletes a purchase, or makes way for its correction. Refused while a blocker stands. */
+/** Reverses a purchase to delete or replace it. Refused while a blocker exists. */
 export async function reversePurchase(
   tx: Transaction,
   asker: Asker,
@@ -60,7 +60,7 @@ const pages: Record<string, (id: string | null) => string> = {
   branch_transfer: (id) => `/transfers/${id}`,
 }
 
-/** Why a unit is not free to leave with the document that brought it. */
+/** Lists why a unit can't be removed with the document that brought it. */
 export function listUnitBlockers({ unit, moved_on }: MovedUnit): DeleteBlocker[] {
   const about = { phone: nameOf(unit), to: `/stock/${unit.id}` }
   if (!moved_on)

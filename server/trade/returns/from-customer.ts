@@ -25,7 +25,10 @@ import {
 
 type Request = RequestTo<'POST /returns/sale'>
 
-/** Goods come back at the cost they left with, for what the customer was charged. `replaces` was taken back just before. */
+/**
+ * Books goods that a customer returns, at the cost and the price at which they were sold. `replaces`: the return that this one
+ * replaces, already reversed.
+ */
 export async function bookSaleReturn(
   tx: Transaction,
   asker: Asker,
@@ -70,7 +73,7 @@ export async function bookSaleReturn(
 
 type CheckedReturn = Awaited<ReturnType<typeof checkReturn>>
 
-/** Writes nothing. */
+/** Checks the return. Writes nothing. */
 async function checkReturn(tx: Transaction, asker: Asker, request: Request, replaces?: ReplacedReturn) {
   const { shop } = asker
   const bill = await readLiveBill(tx, shop, 'sale', request.invoice_id)
@@ -93,7 +96,8 @@ async function checkReturn(tx: Transaction, asker: Asker, request: Request, repl
   const money = await checkMoney(tx, shop, bill, value, request)
   const party = bill.party_id ?? (request.party_id ? (await readKhata(tx, shop, request.party_id)).id : null)
   const replaces_id = replaces?.id ?? (await checkUndone(tx, shop, request.replaces_id))
-  // A correction may have chosen another bill, and nothing comes back before it was sold.
+  // A replacement keeps the old return's time, except if it now belongs to a later bill: goods can't come back before they were
+  // sold.
   const at = replaces && shopDay(replaces.at) >= shopDay(bill.at) ? replaces.at : asker.at
   const item_condition = units.length ? (request.item_condition ?? 'ok') : null
   return {
@@ -111,7 +115,7 @@ async function checkReturn(tx: Transaction, asker: Asker, request: Request, repl
   }
 }
 
-/** Answers how each line came back, and what the books must know of the goods. */
+/** Takes the goods back into stock. Returns how each line came back, and the journal lines. */
 async function takeGoodsBack(
   tx: Transaction,
   asker: Asker,
@@ -122,7 +126,7 @@ async function takeGoodsBack(
   const unitLines = lines.filter((line) => line.device_id)
   const itemLines = lines.filter((line) => line.item_id)
   const unitIds = units.map(({ id }) => id)
-  // Also one whose faults nobody has written down: sold as faulty, it is no sound phone when it comes back.
+  // A phone that was sold as faulty comes back as faulty, even if nobody has recorded its faults.
   const sold = await listMovedUnits(tx, asker.shop, bill.id, 'sold')
   const soldFaulty = sold.filter(({ before }) => before.status === 'faulty').map(({ unit }) => unit.id)
   await recordUnitEvents(
@@ -165,7 +169,10 @@ async function takeGoodsBack(
   }
 }
 
-/** What is handed back and what the shop keeps. The rest of the value goes to the khata, where it first clears this bill. */
+/**
+ * Checks what is paid out and what the shop keeps. The rest of the value is credited to the khata, where it first reduces what is
+ * due on this bill.
+ */
 async function checkMoney(tx: Transaction, shop: string, bill: LiveBill, value: Paisa, request: Request) {
   const { due, refundable } = await tx.one<{ due: Paisa; refundable: Paisa }>(sql`
     select ${duePaisa} as due, (${paidPaisa('sale')} - (

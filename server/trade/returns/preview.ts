@@ -12,13 +12,13 @@ import { readReturnRecord } from './records.ts'
 import type { LiveReturn } from './rows.ts'
 import { knowsPrices } from './to-seller.ts'
 
-/** A return that is made, undone, or both. The user is shown it first, and then confirms it. */
+/** A return that is made, undone or replaced. The user sees a preview of its effects and then confirms it. */
 export interface Change<Made extends { id: string } = { id: string }> {
   kind: BillKind
   bill_id: string
   /** The return that is undone or replaced. */
   old?: LiveReturn
-  /** What was asked of the new return. An undoing has none. */
+  /** The request for the new return. Absent if one is only undone. */
   terms?: object
   make: () => Promise<Made>
 }
@@ -33,7 +33,7 @@ export async function confirm<Made extends { id: string }>(
   return change.make()
 }
 
-/** Makes the change and reads what it did from the units and the ledger. The gate takes it all back. */
+/** Makes the change, and reads its effects from the units and the ledger. The gate then rolls back the transaction. */
 export async function preview(tx: Transaction, asker: Asker, change: Change): Promise<ChangePreview> {
   const { shop } = asker
   const { kind, old, terms } = change
@@ -88,7 +88,7 @@ export async function preview(tx: Transaction, asker: Asker, change: Change): Pr
       .filter(({ account, paisa }) => account === 'cash' && paisa)
       .map(({ name, paisa }) => ({ account: name!, change: toRupees(paisa) })),
     kept: back.kept,
-    // By how much the seller's khata would move is the price of the goods.
+    // Only for users who may see the prices, because the change of the supplier's khata is the price of the goods.
     khata: (showsPrices ? posted : [])
       .filter(({ account }) => account === 'people')
       .map(({ party_id, name, balance_paisa, paisa }) => ({
@@ -101,7 +101,7 @@ export async function preview(tx: Transaction, asker: Asker, change: Change): Pr
   }
 }
 
-/** What stands in the way is the preview's answer. Any other refusal is told as it is. */
+/** Returns the blockers, which are part of the preview. Any other error is thrown again. */
 function blockersOf(error: unknown): DeleteBlocker[] {
   const { blockers } = ((error instanceof Refusal && error.body.details) || {}) as {
     blockers?: DeleteBlocker[]
@@ -113,8 +113,8 @@ function blockersOf(error: unknown): DeleteBlocker[] {
 const billsOf = ({ bill_id, old }: Change) => (old ? [bill_id, old.bill_id] : [bill_id])
 
 /**
- * What was asked and all that its outcome depends on: the bill, its units and its party's khata. Not the drawer, or a busy shop
- * would never get past it.
+ * A token for the request and everything that its effects depend on: the bill, its units and the party's khata. The cash balance
+ * isn't included, because in a busy shop it changes all the time.
  */
 async function seenBy(tx: Transaction, shop: string, change: Change) {
   const bill = rawSql(change.kind)
@@ -132,17 +132,20 @@ async function seenBy(tx: Transaction, shop: string, change: Change) {
 
 interface Posted {
   account: string
-  /** Of a money account or a party. */
+  /** The name of the cash account or the party. */
   name: string | null
   party_id: string | null
   balance_paisa: Paisa | null
   debit_paisa: Paisa
   credit_paisa: Paisa
-  /** Debit less credit. */
+  /** Debit minus credit. */
   paisa: Paisa
 }
 
-/** Of these returns, and of what their pieces turned out to have cost, which stands under the pieces' movements. */
+/**
+ * Lists the journal entries of these returns, including corrections of their pieces' cost, which are posted under the pieces'
+ * movements.
+ */
 async function listEntries(tx: Transaction, shop: string, returns: string[]) {
   const entries = await tx.list<{ id: string }>(sql`
     select id from journal_entry where shop_id = ${shop} and document_id = any(${returns}::uuid[] || array(
@@ -151,7 +154,7 @@ async function listEntries(tx: Transaction, shop: string, returns: string[]) {
   return entries.map(({ id }) => id)
 }
 
-/** What entries come to, by account. */
+/** Adds up journal entries by account. */
 const listPosted = (tx: Transaction, shop: string, entries: string[]) =>
   listAsJson<Posted>(
     tx,

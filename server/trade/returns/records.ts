@@ -2,10 +2,10 @@ import type { ReturnRecord } from '../../../contract/trade/returns.ts'
 import { firstOrNotFound, listAsJson, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { isKept, paidLaterPaisa } from '../bill-sql.ts'
 
-/** A phone that the customer buys within so many days is one that he took instead. */
+/** A phone that the customer buys within this many days counts as taken instead of the returned one. */
 const daysToTakeAnother = 7
 
-/** Before the gate has taken anything out. */
+/** With all fields, before the gate removes the secret ones. */
 export type FullReturnRecord = Required<ReturnRecord>
 
 export async function readReturnRecord(tx: Transaction, shop: string, id: string) {
@@ -14,13 +14,13 @@ export async function readReturnRecord(tx: Transaction, shop: string, id: string
 
 const profitUndone = sql`case back.kind when 'sale' then back.amount_paisa - back.tax_paisa - back.cost_paisa else 0 end`
 
-/** As the books have it: what goes back to a seller loses his cut, and its freight and repairs too. */
+/** The effect on profit as in the books. A return to the supplier loses his cut, and what was spent on freight and repairs. */
 const effectOnProfit = sql`case back.kind
   when 'sale' then back.kept_paisa - ${profitUndone}
   else back.amount_paisa - back.kept_paisa - back.cost_paisa
 end`
 
-/** The returns that `which` picks of rows named `back`, newest first. */
+/** Lists the returns that match `which`, a condition on rows named `back`, newest first. */
 export const listReturnRecords = (tx: Transaction, shop: string, which: Sql) =>
   listAsJson<FullReturnRecord>(
     tx,
@@ -28,7 +28,7 @@ export const listReturnRecords = (tx: Transaction, shop: string, which: Sql) =>
     select back.id, back.kind, case when back.voided_at is null then 'posted' else 'voided' end as status, back.no, back.day as date,
       back.day - bill.day as days_after, bill.id as bill_id, bill.id as document_id, bill.no as bill_no, bill.day as bill_date,
       rupees(coalesce((
-        -- What the return left over may have paid other bills meanwhile. Without it that money would still stand on this one.
+        -- The credit of this return may have paid other bills since. Without the return, that money would count on this bill.
         select greatest(amount_paisa - ${paidLaterPaisa} + case when back.voided_at is null then back.to_khata_paisa else 0 end, 0)
         from debt where shop_id = back.shop_id and document_id = bill.id
       ), 0)) as due_without,

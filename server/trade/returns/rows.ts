@@ -16,7 +16,7 @@ import { rewriteBillMessages } from '../bill-messages.ts'
 import type { LiveBill } from '../bills.ts'
 import { sumUpReturns } from './sums.ts'
 
-/* What returns do alike, whichever way the goods go. */
+/* The rules that returns from customers and to suppliers share. */
 
 export interface BillLine {
   id: string
@@ -25,10 +25,10 @@ export interface BillLine {
   round: number | null
   item_id: string | null
   movement_id: string | null
-  /** What it is worth on its bill: after the discount, with tax, without freight. */
+  /** Its part of the bill's total: after the discount, with tax, without freight. */
   amount_paisa: Paisa
   tax_paisa: Paisa
-  /** What it left the books at, or entered them at. */
+  /** The cost at which it left or entered the books. */
   booked_paisa: Paisa
 }
 
@@ -37,7 +37,9 @@ const amounts = {
   purchase: sql`net_cost_paisa as amount_paisa, 0 as tax_paisa, landed_cost_paisa as booked_paisa`,
 }
 
-/** The lines that are asked back, in the bill's order. Each must be on it, named once, and not returned yet. */
+/**
+ * Reads the lines to return, in the bill's order. Refuses lines of other bills, duplicates, and lines that were returned already.
+ */
 export async function readOpenLines(
   tx: Transaction,
   shop: string,
@@ -69,7 +71,7 @@ export function refuseWhileBlocked(bill: LiveBill, blockers: DeleteBlocker[]) {
   if (first) throw new Refusal('not_returnable', { what: first.phone!, no: bill.no }, { blockers })
 }
 
-/** The account that a refund moves: the one named, else the drawer. None when there is no refund. */
+/** Returns the cash account that pays the refund: the given one, or else the cash drawer. `null`: there is no refund. */
 export async function accountOfRefund(tx: Transaction, asker: Asker, refund: Paisa, named?: string | null) {
   if (!refund) return null
   return named
@@ -96,14 +98,14 @@ interface NewReturn {
 
 interface ReturnedLine {
   line: BillLine
-  /** Of an item: how its pieces came back or left. */
+  /** For an item: the movement with which its pieces came back or left. */
   movement_id: string | null
-  /** Its part of the stock in the books. A typed line has none. */
+  /** The value of its goods in the books. A typed line has none. */
   cost_paisa: Paisa
   accessories?: HandedOver | undefined
 }
 
-/** Keeps the return, and tells its bill and the bill's debt. Goods and books are the caller's. */
+/** Saves the return, and updates its bill and the bill's debt. The caller moves the goods and posts the journal entry. */
 export async function saveReturn(
   tx: Transaction,
   asker: Asker,
@@ -168,7 +170,7 @@ export interface LiveReturn {
   user_id: string
 }
 
-/** Taken back just before, for the return that takes its place. */
+/** A return that was reversed to be replaced by a new one. */
 export type ReplacedReturn = LiveReturn & { books: Corrected }
 
 export async function readLiveReturn(tx: Transaction, shop: string, id: string): Promise<LiveReturn> {

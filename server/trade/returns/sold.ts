@@ -9,8 +9,8 @@ import { goodsOf, isKept, isLive } from '../bill-sql.ts'
 import { documentNumberFromCode, findSaleOf } from '../paper/codes.ts'
 
 /**
- * What a customer may bring back: sold units, each by itself, and the bills that have none. The bill of the typed number comes
- * first, then the phones whose IMEI ends so.
+ * Lists goods that a customer may return: sold units one by one, and bills without units. The bill with the typed number comes
+ * first, then phones whose IMEI ends with it.
  */
 export async function listSoldGoods(
   tx: Transaction,
@@ -18,12 +18,12 @@ export async function listSoldGoods(
   request: RequestTo<'GET /returns/sold'>,
 ) {
   const typed = (request.q && (await documentNumberFromCode(tx, shop, request.q))) ?? ''
-  // "S 23" is an S23, and "R 43" a repair: no letter that stands somewhere, and a number somewhere else.
+  // Join a letter and a following number: "S 23" means S23, and "R 43" means repair R43.
   const q = typed.replace(/(?<!\S)([a-z])\s+(?=\d{1,6}(?!\S))/gi, '$1')
   const end = `%${foldDigits(q)}`
   const rank =
     /^%\d{4,14}$/.test(end) && sql`case when imei1 like ${end} or imei2 like ${end} then 1 else 2 end`
-  // The latest are read off an index, as long as nothing else comes first.
+  // Without a search by number, an index returns the latest units directly.
   const units = sql`
     select ${rank || sql`2`}, device.id, device.last_event_at
     from device where device.shop_id = ${shop} and status = 'sold' ${q ? sql`and ${isFound(shop, q)}` : emptySql}
@@ -31,7 +31,7 @@ export async function listSoldGoods(
   return listAsJson<SoldGoods>(
     tx,
     sql`
-    -- Looked up once, for phones and bills alike. A town alone names nobody, but tells one Ali from another.
+    -- Find the buyers once, for phones and bills. The name of a town alone finds nobody, but it tells one Ali from another.
     with buyer as materialized (select id from party where shop_id = ${shop} and ${isSeveral(q) ? partyMatches(q) : partyIsCalled(q)}),
     phone (rank, sale_id, device_id, title, imei, paisa, day) as materialized (
       select unit.rank, line.sale_id, unit.id, line.label, device.imei1, line.net_total_paisa, line.day
@@ -56,13 +56,16 @@ export async function listSoldGoods(
 
 const isSeveral = (q: string) => /\s/.test(q)
 
-/** Of several words one may be the buyer's, and another the phone's own. */
+/** If the search has several words, one may match the buyer and another the phone. */
 function isFound(shop: string, q: string): Sql {
   if (!canNamePerson(q)) return holdsWords(shop, q, 'nobody')
   return sql`(device.current_party_id in (select id from buyer) or ${holdsWords(shop, q, isSeveral(q) ? 'buyer' : 'nobody')})`
 }
 
-/** Of the buyers' newest bills. What the list has room for is among them: those that hold a phone stand there by it. */
+/**
+ * How many of the buyers' latest bills are searched. That is enough to fill the list, even if many are skipped because their
+ * phones are listed already.
+ */
 const mostLookedAt = 10 * maxSoldResults
 
 async function listBills(tx: Transaction, shop: string, q: string): Promise<Sql> {
@@ -70,9 +73,9 @@ async function listBills(tx: Transaction, shop: string, q: string): Promise<Sql>
   const meant = await findSaleOf(tx, shop, q)
   const bill = (rank: number) => sql`
     union all select ${rank}::int, sale.id, null, ${goodsOf('sale')}, null, total_paisa - returned_paisa from sale`
-  // A few digits are some of his number only where no phone has them.
+  // A few digits are compared with phone numbers only if no IMEI matches.
   const buyers = sql`select id from buyer ${canNamePerson(q) ? emptySql : sql`where not exists (select from phone)`}`
-  // What is older than a hundred phones would not be shown. An array, so that an index finds his bills.
+  // Older bills wouldn't fit into the list. Passing the ids as an array lets the database use an index.
   return sql`
     ${meant ? sql`${bill(0)} where ${isKeptBill} and id = ${meant.id}` : emptySql}
     ${bill(2)} where ${isKeptBill} and id is distinct from ${meant?.id ?? null}::uuid and id in (

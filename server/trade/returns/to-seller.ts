@@ -19,7 +19,10 @@ import { accountOfRefund, type BillLine, readOpenLines, refuseWhileBlocked, save
 
 type Request = RequestTo<'POST /returns/purchase'>
 
-/** Goods leave at their book cost. What the seller does not give for them is a loss: his cut, freight, repairs. */
+/**
+ * Books goods that the shop returns to its supplier, at their cost in the books. The difference between that cost and what he
+ * gives for them is a loss: his cut, freight, repairs.
+ */
 export async function bookPurchaseReturn(tx: Transaction, asker: Asker, request: Request) {
   const { shop, day, at } = asker
   const back = await checkReturn(tx, asker, request)
@@ -54,7 +57,7 @@ export async function bookPurchaseReturn(tx: Transaction, asker: Asker, request:
   )
 }
 
-/** Writes nothing. */
+/** Checks the return. Writes nothing. */
 async function checkReturn(tx: Transaction, asker: Asker, request: Request) {
   const bill = await readLiveBill(tx, asker.shop, 'purchase', request.purchase_id)
   const lines = await readOpenLines(tx, asker.shop, 'purchase', bill, request.line_ids)
@@ -63,7 +66,7 @@ async function checkReturn(tx: Transaction, asker: Asker, request: Request) {
   return { bill, lines, value, ...(await checkMoney(tx, asker, bill, value, request)) }
 }
 
-/** Answers how each line left, and what the books must know of the goods. */
+/** Takes the goods out of stock. Returns how each line left, and the journal lines. */
 async function sendGoodsBack(
   tx: Transaction,
   asker: Asker,
@@ -107,22 +110,24 @@ async function sendGoodsBack(
   }
 }
 
-/** A salesman knows the prices of a purchase only when he entered it himself. */
+/** Returns whether the asker may see the prices of a purchase. A salesman may only if he has entered it himself. */
 export async function knowsPrices(tx: Transaction, asker: Asker, purchase: string) {
   const isHis = sql`select 1 from purchase where shop_id = ${asker.shop} and id = ${purchase} and user_id = ${asker.user.id}`
   return canManage(asker) || Boolean(await tx.find(isHis))
 }
 
-/** What the shop still owes on the bill is cancelled first. Only the rest can come back as money. */
+/**
+ * Checks the money of the return. Its value first reduces what the shop still owes on the bill; only the rest can be paid back.
+ */
 async function checkMoney(tx: Transaction, asker: Asker, bill: LiveBill, value: Paisa, request: Request) {
   const [refund, cut] = [toPaisa(request.refund_amount), toPaisa(request.cut_amount)]
-  // A seller who keeps the whole price has been given the goods.
+  // Only managers may enter a cut: if the supplier kept the whole price, the goods would be a gift.
   if (cut > 0 && !canManage(asker)) throw new Refusal('cut_needs_manager')
-  // By trying amounts in the preview he would find the price, and leave no trace.
+  // A salesman could find the price by trying amounts in the preview, which leaves no trace.
   const mayTry = await knowsPrices(tx, asker, bill.id)
   if (refund > 0 && !mayTry) throw new Refusal('return_money_needs_manager')
   const mayOwe = canManage(asker) || (await isFromDealer(tx, asker.shop, bill.id))
-  // Also the price beside what is still due would tell it.
+  // Next to the amount that is still due, the change of the khata would reveal the price too.
   if (!mayOwe && !mayTry) throw new Refusal('unpaid_return_needs_manager')
   if (refund + cut > value) throw new Refusal('return_above_value', { value: formatRupees(value) })
   const most = Math.max(0, value - cut - (await findDebt(tx, asker.shop, bill.id))!.due_paisa)
@@ -138,7 +143,10 @@ const isFromDealer = async (tx: Transaction, shop: string, purchase: string) =>
     ),
   )
 
-/** A unit that a customer had and brought back may go; one that was bought again since belongs to its later bill. */
+/**
+ * Lists why goods can't be returned to the supplier. A unit that a customer has returned can be; one that the shop has bought
+ * again since belongs to that later purchase.
+ */
 async function listGoodsNotFree(
   tx: Transaction,
   shop: string,

@@ -18,7 +18,7 @@ import { queueAfterUndoneReturn } from '../tax-authority/sending.ts'
 import type { LiveReturn } from './rows.ts'
 import { sumUpReturns } from './sums.ts'
 
-/** Goods, money and khata are as before the return, and it stays as deleted. Refused while a blocker stands. */
+/** Undoes a return's effect on goods, money and khata, and marks it as deleted. Refused while a blocker exists. */
 export async function reverseReturn(tx: Transaction, asker: Asker, back: LiveReturn, why: Reversal) {
   const { shop } = asker
   const blockers = await listReturnBlockers(tx, shop, back)
@@ -51,7 +51,7 @@ export async function listReturnBlockers(
   const sold = await listSoldUnits(tx, shop, back.id)
   const units = (await listMovedUnits(tx, shop, back.id)).flatMap((moved): DeleteBlocker[] => {
     const { unit, moved_on } = moved
-    // Leaving at another cost than it came back with, it would leave the difference in the stock for ever.
+    // If the unit's cost has changed since the return, undoing it would leave the difference in the value of the stock forever.
     const isRevalued = sold.some(({ id, cost_paisa }) => id === unit.id && cost_paisa !== unit.cost_paisa)
     if ((moved_on && unit.status !== 'sold') || (!moved_on && isRevalued))
       return [{ code: 'moved_after_return', phone: nameOf(unit), to: `/stock/${unit.id}` }]
@@ -60,14 +60,16 @@ export async function listReturnBlockers(
   return [...units, ...(await listPiecesGone(tx, shop, back.id))]
 }
 
-/** Of a customer's return: its units, with what each had cost and what he had of its box. */
+/** Lists the units of a customer's return, with their cost at the sale and the accessories that he had got. */
 const listSoldUnits = (tx: Transaction, shop: string, id: string) =>
   tx.list<{ id: string; round: number; cost_paisa: Paisa; box: HandedOver | null }>(sql`
     select line.device_id as id, line.round, back.cost_paisa, back.accessories as box
     from bill_return_line back join sale_line line on line.shop_id = back.shop_id and line.id = back.sale_line_id
     where back.shop_id = ${shop} and back.return_id = ${id} and line.device_id is not null`)
 
-/** Pieces that came back must be there to go out again, unless the shop sells past zero. */
+/**
+ * Lists returned pieces that are no longer in stock and so can't leave again. Doesn't apply if the shop allows negative stock.
+ */
 async function listPiecesGone(tx: Transaction, shop: string, id: string) {
   if ((await readShopSettings(tx, shop)).item_prefs.allow_negative_stock) return []
   return tx.list<DeleteBlocker>(sql`

@@ -5,7 +5,7 @@ import { listThingsInBox } from '../../stock/box-items.ts'
 import { endLoan, readOpenLoan } from '../../stock/loans.ts'
 import { bookSale } from './book.ts'
 
-/** The holder of a unit on amanat keeps it: a sale like any other, with the rest on his khata. */
+/** Sells a phone on amanat to its holder: a normal sale, with the rest on his khata. */
 export const amanatSales = defineRoutes((on) => {
   on.post('/loans/:id/sell', { who: shopStaff, once: true }, sellToHolder)
 })
@@ -22,7 +22,7 @@ async function sellToHolder(
     devices: [{ device_id: loan.device_id, price, accessories_given: inBox.map(({ kind }) => kind) }],
     paid,
     override_reason,
-    // The form has no tick for it: who may sell below cost has named this price himself.
+    // The form has no checkbox for a price below cost. A manager has typed this price himself, so it counts as confirmed.
     below_cost_ok: canManage(asker),
   })
   const bill = await bookSale(tx, asker, sale, { fromLoan: loan.device_id })

@@ -21,7 +21,10 @@ export async function nextSaleNumber(tx: Transaction, shop: string) {
   return nextNumber(tx, shop, 'invoice', invoice_prefix.toUpperCase() || 'INV')
 }
 
-/** The one door for sold goods: bill, stock, money and the customer's khata. Other callers make their request by `SaleRequest.parse`. */
+/**
+ * Books a sale with its goods, its money and the customer's khata. Every sale is booked here. Callers other than the route build
+ * their request with `SaleRequest.parse`.
+ */
 export async function bookSale(
   tx: Transaction,
   asker: Asker,
@@ -52,7 +55,7 @@ interface Cause {
   party: string | null
 }
 
-/** Answers what the books must know of the goods. */
+/** Takes the goods out of stock. Returns the journal lines. */
 async function handOver(
   tx: Transaction,
   asker: Asker,
@@ -84,7 +87,7 @@ async function handOver(
       ...cause,
       unit: line.unit,
       type: 'sold',
-      // With the sale a price that it has revised is undone.
+      // If this sale has changed the asking price, deleting the sale restores the old one.
       changes: line.asking_paisa === line.unit.asking_paisa ? {} : { asking_paisa: line.asking_paisa },
       amount_paisa: line.price_paisa,
       data: {
@@ -93,7 +96,7 @@ async function handOver(
       },
     })),
   )
-  // Passed once, for the same reason: an edit doesn't pass it again.
+  // An edit with the same reason doesn't record the skipped ID check again.
   const passed = edited?.override_reason === request.override_reason ? edited?.lines : []
   const unchecked = lines.flatMap((line) =>
     isUnchecked(line) && !passed?.some((sold) => sold.device_id === line.device_id) ? line.device_id : [],

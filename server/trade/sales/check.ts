@@ -25,29 +25,29 @@ import { describeReservation, describeUnitState, nameOf, readUnits, type Unit } 
 import { type BillOptions, checkPaid, formatRupees, isSameSum, refuseTooLarge } from '../bills.ts'
 import { type Carried, carriedTotals, refuseOtherTerms } from '../carried-returns.ts'
 
-/* What must hold before a sale is saved. */
+/* Checks a sale before it is saved. */
 
 export type NewSale = z.output<typeof SaleRequest>
 
 export type UnitLine = NewSale['devices'][number] & {
   unit: Unit
   price_paisa: Paisa
-  /** The one that counts: the new one where this sale revises it. */
+  /** The valid asking price: the new one if this sale changes it. */
   asking_paisa: Paisa | null
 }
 
 export interface SaleOptions extends BillOptions {
-  /** What `checkOwnerPin` answered. Left out by a form that has no field for a PIN. */
+  /** The result of `checkOwnerPin`. Absent if the form has no field for a PIN. */
   approver?: Approver | null
-  /** The unit that is on amanat, and is sold from there. Closing the loan is the caller's. */
+  /** The unit that is sold to the person who has it on amanat. The caller closes the loan. */
   fromLoan?: string | undefined
-  /** Of an edit: what its screen came to. */
+  /** For an edit: the total that its screen has shown. */
   seenTotal?: Rupees | null | undefined
 }
 
 export type CheckedSale = Awaited<ReturnType<typeof checkSale>>
 
-/** All that a sale is, worked out and allowed. Writes nothing. */
+/** Checks the request and calculates everything that will be saved. Writes nothing. */
 export async function checkSale(tx: Transaction, asker: Asker, request: NewSale, options: SaleOptions) {
   const { shop } = asker
   const at = options.replaces?.at ?? asker.at
@@ -89,14 +89,14 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
   return { ...sale, ...withCarried(totals, money, carried) }
 }
 
-/** The rules above judge what the customer has kept; the bill holds also what came back. */
+/** Adds the lines that were returned before the edit. The rules for prices apply only to what the customer has kept. */
 function withCarried(kept: SaleTotals, money: { paid: Paisa }, carried: Carried) {
   const totals = sumUpLines([...kept.lines, ...carriedTotals(carried)])
   const [total, paid] = [toPaisa(totals.total), money.paid + carried.paid_paisa]
   return { totals, total, paid, open: total - paid }
 }
 
-/** Who saves has seen what it comes to, or the drawer would be short of the difference. */
+/** Refuses an edit if the user has seen another total, because the cash drawer would be short of the difference. */
 function refuseOtherTotal({ total }: SaleTotals, seen: Rupees | null | undefined, today: SaleTotals) {
   if (!isSameSum(toPaisa(total), toPaisa(seen ?? today.total)))
     throw new Refusal(seen == null ? 'older_screen' : 'preview_stale')
@@ -105,13 +105,13 @@ function refuseOtherTotal({ total }: SaleTotals, seen: Rupees | null | undefined
 interface SoldBefore extends EditedSale {
   tendered_paisa: Paisa | null
   override_reason: string | null
-  /** `terms`: what its item said on that day. */
+  /** `terms`: the item's terms on the day of the sale. */
   lines: (EditedSale['lines'][number] & {
     terms: Pick<SoldItem, 'min_price_paisa' | 'warranty_days' | 'warranty_terms'>
   })[]
 }
 
-/** What an edited bill had, and hands on to the one that takes its place. */
+/** Reads what an edited bill passes on to its replacement. */
 const readSoldBefore = (tx: Transaction, shop: string, id: string) =>
   tx.one<SoldBefore>(sql`
     select tax_rate, tendered_paisa, override_reason, (
@@ -124,7 +124,7 @@ const readSoldBefore = (tx: Transaction, shop: string, id: string) =>
     ) as lines
     from sale where shop_id = ${shop} and id = ${id}`)
 
-/** Each with its unit, which this user may sell to this customer now. */
+/** Reads the units of a sale, and refuses those that this user can't sell to this customer now. */
 async function readUnitLines(
   tx: Transaction,
   asker: Asker,
@@ -177,7 +177,9 @@ interface SoldItem {
 type OtherLine = NewSale['misc'][number] & { item: SoldItem | undefined; price_paisa: Paisa }
 type CostedLine = OtherLine & { cost_paisa: Paisa }
 
-/** Items and typed lines, the former with what their item says of price, tax and warranty, or said when it was sold. */
+/**
+ * Reads the lines without a unit. An item's line gets its lowest price, tax and warranty from the item, or from the edited bill.
+ */
 async function readOtherLines(
   tx: Transaction,
   shop: string,
@@ -199,12 +201,12 @@ async function readOtherLines(
 }
 
 interface JudgedLine extends Offer {
-  /** The asking price, or the lowest one that its item may go for. */
+  /** The asking price of a unit, or the lowest price of an item. */
   lowest_paisa: Paisa
   cost_paisa: Paisa
 }
 
-/** Each line with the price that its share of the discount leaves. */
+/** Lists each line with its price after its share of the discount. */
 function listJudged(totals: SaleTotals, units: UnitLine[], others: CostedLine[]): JudgedLine[] {
   const lines = [
     ...units.map(({ unit, asking_paisa }) => ({
@@ -223,7 +225,7 @@ function listJudged(totals: SaleTotals, units: UnitLine[], others: CostedLine[])
   return lines.map((line, at) => ({ ...line, paisa: judgedPaisa(totals.lines[at]!) }))
 }
 
-/** Answers the owner whose PIN it took, for the bill and for a revised asking price. */
+/** Checks the prices. Returns the owner whose PIN allowed them, for the bill and for a changed asking price. */
 async function checkPrices(
   tx: Transaction,
   asker: Asker,
@@ -233,7 +235,7 @@ async function checkPrices(
   pinOf: Approver | null | undefined,
 ) {
   if (canManage(asker)) {
-    // The screen offers the tick for units only.
+    // The screen has this checkbox for units only.
     const atLoss = judged.slice(0, units.length).find((line) => line.paisa < line.cost_paisa)
     if (atLoss && !sale.below_cost_ok) throw new Refusal('below_cost', { what: atLoss.name })
     return { ofRevision: null, ofBill: null }
@@ -243,13 +245,13 @@ async function checkPrices(
   const ofRevision =
     revised >= 0 ? await approvePrice(tx, asker, 'asking_change', judged[revised]!, pinOf) : null
   const ofPrice = cheap ? await approvePrice(tx, asker, 'below_asking', cheap, pinOf) : null
-  // Last: only a price that he may ask for at all tells him anything of the cost.
+  // Check the cost last: a user learns something about it only if he may sell at this price at all.
   const atLoss = judged.find((line) => line.paisa < line.cost_paisa)
   if (atLoss) throw priceRefusal(atLoss)
   return { ofRevision, ofBill: ofPrice ?? ofRevision }
 }
 
-/** What is paid with the bill, what stays open, and what came beside the bill's own money. */
+/** Returns what is paid with the bill, what stays open, and other money received at the same time. */
 function checkMoney(sale: NewSale, totals: SaleTotals, setOff: Paisa) {
   refuseTooLarge(Math.max(totals.subtotal, totals.total))
   const total = toPaisa(totals.total)
@@ -259,17 +261,18 @@ function checkMoney(sale: NewSale, totals: SaleTotals, setOff: Paisa) {
   return { total, setOff, paid, open: total - setOff - paid, ...beside }
 }
 
-/** Change that is kept against old udhaar, and too much from abroad. */
+/** Checks change that is kept towards old udhaar, and money from abroad that exceeds the bill. */
 function checkOtherMoney(sale: NewSale, toPay: Paisa, paid: Paisa) {
   const { party_id, payment } = sale
   if (paid < toPay && !party_id) throw new Refusal('udhaar_needs_customer')
-  // He may owe less by now than when a phone without internet took it. The cash is in the drawer: the rest is his advance.
+  // Don't compare the kept change with the customer's udhaar: he may have paid it since an offline device took this money. It is
+  // in the drawer, so the rest becomes his advance.
   const kept = toPaisa(sale.khata_adjust ?? 0)
   if (kept && (!party_id || kept > toPaisa(sale.cash_tendered ?? 0) - paid))
     throw new Refusal('change_too_small')
   const arrived =
     payment?.method === 'remittance' ? Math.round(payment.foreign_amount * payment.rate * 100) : paid
-  // Less than a rupee is the rate's rounding.
+  // Differences below one rupee come from rounding the exchange rate.
   const isOther = (paisa: Paisa) => Math.abs(paisa - paid) >= 100
   if (isOther(Math.min(arrived, toPay)))
     throw new Refusal('not_as_sent', { sent: formatRupees(arrived), paid: formatRupees(paid) })

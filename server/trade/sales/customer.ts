@@ -13,7 +13,7 @@ import { rewriteBillMessages } from '../bill-messages.ts'
 import { readLiveBill } from '../bills.ts'
 import { listSaleBlockers } from './void.ts'
 
-/** A bill that was put on the wrong person, or on nobody. */
+/** Corrects the customer of a sale, or adds one. */
 export const saleCustomer = defineRoutes((on) => {
   on.post('/sales/:id/customer', { who: ownerOrManager, once: true }, changeCustomer)
 })
@@ -36,7 +36,7 @@ async function changeCustomer(
   const { day, paid_paisa: paid } = await tx.one<{ day: Day; paid_paisa: Paisa }>(sql`
     update sale set party_id = ${right.id} where shop_id = ${shop} and id = ${id} returning day, paid_paisa`)
   const document = { type: 'invoice', id, no: sale.no } as const
-  // Only khatas move, and on the bill's own day: bought and paid, as if it had always stood there.
+  // Posts only on khatas, on the bill's own day, as if the bill had always belonged to this customer.
   const onKhata = (party: string, sign: 1 | -1) => [
     debit({ party, movement: 'udhaar_given' }, sign * sale.total_paisa),
     credit({ party, movement: 'udhaar_given' }, sign * paid),
@@ -70,7 +70,7 @@ async function changeCustomer(
     paper: id,
     ref: sale.no,
     amount_paisa: due || sale.total_paisa,
-    // A paid bill takes no debt along.
+    // If the bill is paid, no debt moves to the other khata.
     renamed: due ? { from, to: right.name } : undefined,
   })
 }

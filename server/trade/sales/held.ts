@@ -4,7 +4,7 @@ import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 
-/** Carts that were put aside, for every till of the shop. They move nothing. */
+/** Held sales, visible on all devices of the shop. They change neither stock nor money. */
 export const heldSales = defineRoutes((on) => {
   on.get('/sales/held', { who: shopStaff }, (tx, { shop }) =>
     tx.list<HeldSale>(

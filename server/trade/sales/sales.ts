@@ -69,7 +69,7 @@ export async function voidSale(
   })
 }
 
-/** The old bill stays as deleted, and its goods are free for the new one, which counts on its day. Both or neither. */
+/** Replaces a sale: the old one is voided, which frees its goods, and the new one counts on its day. */
 async function replaceSale(
   tx: Transaction,
   asker: Asker,
@@ -78,11 +78,11 @@ async function replaceSale(
   await readLiveBill(tx, asker.shop, 'sale', id)
   checkStateToken(bill_token, (await readSale(tx, asker.shop, id)).bill_token)
   const document = { id: randomUUID(), no: await nextSaleNumber(tx, asker.shop) }
-  // Taking the bill back puts a unit on amanat again that was sold from there.
+  // Reversing the old bill puts a unit back on amanat if it was sold to its holder.
   const loan = await tx.find<{ id: string; device_id: string }>(sql`
     select id, device_id from loan
     where shop_id = ${asker.shop} and invoice_id = ${id} and device_id = any(${request.devices.map((line) => line.device_id)}::uuid[])`)
-  // An asking price that the old bill has revised is revised by the new one.
+  // If the old bill had changed an asking price, the new one changes it again.
   const revised = await tx.list<{ device_id: string; price: number; reason: string | null }>(sql`
     select device_id, coalesce((data ->> 'to')::float8, 0) as price, data ->> 'reason' as reason from device_event
     where shop_id = ${asker.shop} and document_id = ${id} and type = 'price_changed' and not reversed`)
@@ -120,14 +120,15 @@ const lineNames = sql`
 const ofItsLines = sql`from sale_line line where line.shop_id = sale.shop_id and sale_id = sale.id`
 
 async function listSales(tx: Transaction, { shop }: Asker, { status, before }: RequestTo<'GET /sales'>) {
-  // Said twice, so that the few unpaid bills are found from their debts and not among years of paid ones.
+  // The condition on the debt repeats the one on the bill, so that the database starts from the few unpaid debts instead of years
+  // of paid bills.
   const isUnpaid = status === 'open' || status === 'partially_paid'
   return new JsonAnswer(
     await listJsonChunks(
       tx,
       sql`
       select ${rowColumns}, (
-          -- Fifty phones alike are named once.
+          -- List identical phones once.
           select json_agg(json_build_object(${lineNames}) order by position)
           from (select distinct on (label, device_id is null) label, device_id, position ${ofItsLines} order by label, device_id is null, position) line
         ) as lines
@@ -162,7 +163,7 @@ function readSale(tx: Transaction, shop: string, id: string): Promise<Sale> {
     from sale ${withDebt('sale')} where sale.shop_id = ${shop} and sale.id = ${id}`)
 }
 
-/** What a new or edited sale answers. */
+/** Reads the answer to a new or edited sale. */
 async function readSavedSale(tx: Transaction, shop: string, id: string): Promise<SavedSale> {
   const sale = await readSale(tx, shop, id)
   const balance = sale.party_id ? (await readKhata(tx, shop, sale.party_id)).balance_paisa : 0

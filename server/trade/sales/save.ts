@@ -14,7 +14,10 @@ import { type BillOptions, insertBill } from '../bills.ts'
 import { carryLines, returnedToKhata, transferDebt } from '../carried-returns.ts'
 import type { CheckedSale, UnitLine } from './check.ts'
 
-/** Keeps a sale whose goods and books are done: its debt, the money that came beside it, the bill, its installments. */
+/**
+ * Saves a sale after its goods were moved and its journal entry was posted: the bill, its debt, its installments, and other money
+ * received at the same time.
+ */
 export async function saveSale(
   tx: Transaction,
   asker: Asker,
@@ -43,10 +46,11 @@ export async function saveSale(
       }
     : null
   if (replaces) await transferDebt(tx, asker, replaces, debt)
-  // For his old udhaar, whatever of it is due: a new bill is not there yet.
+  // Save this payment before the new bill's debt exists, so that it pays old udhaar.
   const change_payment_id = await take(sale.kept, { notes: `Change of ${no}` })
   if (debt && !replaces) await createDebt(tx, asker, debt)
-  // An advance pays what is due now, not what is promised for a later day. An edit that leaves no more open than before moves nothing.
+  // Use free money on the khata only for bills that are due now, not for those with a later due date. Leave an edit alone if it
+  // doesn't increase the unpaid amount.
   const wasOpen = replaces ? replaces.total_paisa - replaces.paid_paisa : 0
   if (party && sale.open > wasOpen && !plan && !request.due_date) await payFromAdvances(tx, asker, party, id)
 
@@ -96,7 +100,10 @@ export async function saveSale(
   return bill
 }
 
-/** An edit that says nothing of the cash that was given keeps it, as long as it still covers a bill that is paid in cash. */
+/**
+ * Returns the cash that the customer gave. If an edit doesn't mention it, the old amount stays, provided that the bill is still
+ * paid in cash and the amount still covers it.
+ */
 function tenderedOf({ request, edited, open, paid }: CheckedSale, carried: Paisa): Paisa | null {
   const { cash_tendered: typed, payment } = request
   if (typed != null) return toPaisa(typed) + carried
@@ -104,7 +111,7 @@ function tenderedOf({ request, edited, open, paid }: CheckedSale, carried: Paisa
   return typed === undefined && !payment && !open && given >= paid ? given : null
 }
 
-/** Units first, then the others, as the totals have them. */
+/** Lists units first, then the other lines, in the same order as the totals. */
 function listLines({ units, others, totals, day }: CheckedSale) {
   return [
     ...units.map((line) => ({
@@ -162,7 +169,7 @@ const taxColumns = (line: LineTotals) => ({
 export const isUnchecked = ({ unit }: UnitLine) =>
   unit.verification_status === 'pending' || unit.verification_status === 'flagged'
 
-/** Each kind once: what is given is not owed. */
+/** Removes duplicate accessories, and those from the owed ones that were given. */
 export function boxItemsOf(line: UnitLine): HandedOver {
   const given = [...new Set(line.accessories_given)]
   const owed = new Map(

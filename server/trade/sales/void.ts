@@ -15,7 +15,7 @@ import {
   reverseBill,
 } from '../bills.ts'
 
-/** Deletes a sale, or makes way for its correction. Refused while a blocker stands. */
+/** Reverses a sale to delete or replace it. Refused while a blocker exists. */
 export async function reverseSale(
   tx: Transaction,
   asker: Asker,
@@ -46,7 +46,7 @@ export async function listSaleBlockers(
     select 'has_installments' as code, null as ref, null::float8 as amount, '/installments/' || id as "to"
     from installment_plan where shop_id = ${shop} and sale_id = ${sale.id} and cancelled_at is null
     union all
-    -- Payments that came with it are papers of their own, and are deleted as such.
+    -- Payments that were saved with the sale are documents of their own, and must be deleted first.
     select 'later_payment', payment.no,
       rupees(amount_paisa), '/payments?id=' || payment.id
     from sale join payment on payment.shop_id = sale.shop_id and payment.id in (${paymentBeside('change_payment_id')}, ${paymentBeside('advance_payment_id')})
@@ -54,7 +54,7 @@ export async function listSaleBlockers(
   const isBack = await findReturnedMoves(tx, shop, 'sale', sale.id)
   const ofUnits = (await listMovedUnits(tx, shop, sale.id))
     .filter(({ moved_on }) => moved_on)
-    // A unit that has only come back from this sale is told by its return, which holds no edit.
+    // A unit that has only been returned is reported with its return, and doesn't prevent an edit.
     .filter((move) => !isBack(move) || (!toEdit && move.moved_on?.type !== 'sale_return'))
     .map(
       ({ unit }): DeleteBlocker => ({

@@ -10,20 +10,20 @@ import { type IssuedBill, readIssuedBill } from '../paper/bill.ts'
 import { mobilePhones, submitInvoice, toInvoice } from './wire.ts'
 
 /*
- * A bill's way to the tax authority. The service knows no idempotency key and can't be asked for a bill, so a bill is tried
- * again by itself only when it certainly never left. Whatever is unclear waits for a person.
+ * Sends bills to the tax authority (FBR). Its service knows no idempotency keys, and can't be asked whether it has a bill. So a
+ * bill is only retried automatically if it certainly wasn't sent. Unclear cases wait for a user.
  */
 
 export const fbrJob = (shop: string, sale: string): JobName => ({ shop, kind: 'fbr', key: sale })
 
-/** In the sale's own transaction, which waits for nothing outside. */
+/** Queues a bill within the sale's transaction, which never waits for another server. */
 export async function queueForAuthority(tx: Transaction, shop: string, sale: string) {
   const isQueued = await tx.run(sql`
     insert into fbr_submission (shop_id, sale_id, env) select shop_id, ${sale}, env from fbr_setting where shop_id = ${shop} and enabled`)
   if (isQueued) await addJob(tx, fbrJob(shop, sale))
 }
 
-/** A bill that came back whole before it left is sold again once its return is undone. */
+/** Queues a bill again that was fully returned before it was sent, and whose return was then undone. */
 export async function queueAfterUndoneReturn(tx: Transaction, shop: string, sale: string) {
   const waits = await tx.find(
     sql`select 1 as here from fbr_submission where shop_id = ${shop} and sale_id = ${sale} and status = 'pending'`,
@@ -31,7 +31,7 @@ export async function queueAfterUndoneReturn(tx: Transaction, shop: string, sale
   if (waits) await addJob(tx, fbrJob(shop, sale), { again: true })
 }
 
-/** What is still sold of a bill. */
+/** The lines that weren't returned. */
 export const linesToSubmit = ({ status, lines }: IssuedBill) =>
   status === 'void' ? [] : lines.filter((line) => !line.is_returned)
 
@@ -83,7 +83,7 @@ async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, 
     )
   }
   const lines = linesToSubmit(bill)
-  // `left_at` stays: the bill may be with the authority, also once it is deleted here.
+  // Keep `left_at`: the authority may have the bill, even if it is deleted here.
   const leaveUnclear = async () => {
     await database.transaction((tx) =>
       tx.run(
@@ -94,7 +94,7 @@ async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, 
 
   if (submission.status !== 'pending') return
   if (submission.left_at) return leaveUnclear()
-  // Switched off, it goes on waiting: switching on queues it again.
+  // While the feature is switched off, bills stay pending. Switching it on queues them again.
   if (!setup.enabled || isBinned || !lines.length) return
   if (submission.env !== setup.env) return note('rejected', authorityReasons.other_mode.en)
   const token = await decryptSecret(DATA_DIR, shop, setup.sealed_token)

@@ -27,7 +27,7 @@ import { readIssuedBill } from '../paper/bill.ts'
 import { fbrJob, fbrWorker, linesToSubmit, readSetup } from './sending.ts'
 import { submitInvoice, toInvoice } from './wire.ts'
 
-/** What the shop sees and sets of its digital invoicing. */
+/** The shop's settings and lists for digital invoicing. */
 export function taxAuthority(environment: Environment) {
   const readToken = async (database: Database, { shop }: Asker) =>
     decryptSecret(
@@ -36,10 +36,10 @@ export function taxAuthority(environment: Environment) {
       (await database.snapshot((tx) => readSetup(tx, shop))).sealed_token,
     )
 
-  /** The token as it is to be stored: the new one, else the old one while it can be read. */
+  /** Encrypts the token for storage: the new one, or else the old one if it can be decrypted. */
   async function sealToken(database: Database, asker: Asker, request: { token: string | null }) {
     const token = request.token ?? (await readToken(database, asker))
-    // It travels in a header.
+    // The token is sent in an HTTP header.
     if (token && !/^[!-~]+$/.test(token)) throw new Refusal('fbr_needs_token')
     return token && encryptSecret(environment.DATA_DIR, asker.shop, token)
   }
@@ -106,7 +106,7 @@ const testLine = {
   net_total_paisa: 11_800_00,
 }
 
-/** A made-up bill, to the address that only checks: nothing is filed, whatever the mode. */
+/** Sends a made-up bill to the service's validation URL, which files nothing in any mode. */
 async function sendTest(
   { FBR_URL }: Environment,
   database: Database,
@@ -134,23 +134,23 @@ async function sendTest(
 const keptLines = sql`
   sale_line line where line.shop_id = submission.shop_id and line.sale_id = submission.sale_id and ${isKept}`
 
-/** A bill that was deleted, or came back whole, before it left has nothing more to do with the authority. */
+/** Leaves out bills that were deleted or fully returned before they were sent. */
 const submissionsOf = (shop: string) => sql`
   fbr_submission submission join sale on sale.shop_id = submission.shop_id and sale.id = sale_id
   where submission.shop_id = ${shop}
     and (status = 'sent' or left_at is not null or corrected_at is not null or exists (select from ${keptLines}))`
 
-/** Turned down or left without an answer, and nobody has seen to it yet. */
+/** Rejected, or sent without a clear answer, and not handled by anybody yet. */
 const isRejected = sql`(status = 'rejected' and corrected_at is null)`
 
-/** The lines are read only where something came back or the bill was deleted. */
+/** Reads the lines only if something was returned or the bill was deleted. */
 const soldTaxPaisa = sql`case when sale.voided_at is null and returned_paisa = 0 then tax_paisa else (
   select coalesce(sum(line.tax_paisa), 0)::bigint from ${keptLines}
 ) end`
 
 /**
- * The service takes nothing back: what is no longer sold as it was filed, or as somebody left it there, is put right there by
- * hand. Nobody does so in the sandbox once the shop is live.
+ * The bill has changed since it was filed. The service has no cancellation, so somebody must correct it in the authority's
+ * portal. Bills sent in test mode don't count once the shop is live.
  */
 const isToCorrect = sql`(
   (status = 'sent' or corrected_at is not null) and submission.env = (select env from fbr_setting where shop_id = submission.shop_id)
@@ -192,7 +192,7 @@ async function listSubmissions(
   return { counts, rows }
 }
 
-/** Asked for by hand, it goes where the shop sends now. One that is accepted, or on its way this moment, is left alone. */
+/** Queues a bill again at a user's request, for the mode that is set now. Leaves bills alone that are accepted or being sent. */
 async function queueAgain(tx: Transaction, asker: Asker, id: string) {
   const { shop } = asker
   const submission = await readSubmission(tx, shop, id)
@@ -215,7 +215,7 @@ async function queueAgain(tx: Transaction, asker: Asker, id: string) {
   return submission
 }
 
-/** Somebody has seen to it in the authority's portal: what is sold of the bill now is what stands there. */
+/** Records that a user has corrected the bill in the authority's portal, so that its present amounts count as filed. */
 async function markCorrected(
   tx: Transaction,
   asker: Asker,
@@ -233,7 +233,7 @@ async function markCorrected(
   return readSubmission(tx, shop, id)
 }
 
-/** Ends the pauses between their tries: the runner takes them within seconds. */
+/** Retries all pending bills within seconds, without waiting for their next try. */
 async function queueWaiting(tx: Transaction, shop: string) {
   for (const { invoice_id } of await selectSubmissions(tx, shop, sql`status = 'pending'`))
     await addJob(tx, fbrJob(shop, invoice_id), { again: true })

@@ -5,7 +5,7 @@ import type { FbrSettings } from '../../../contract/trade/tax-authority.ts'
 import { postJson } from '../../core/external-services.ts'
 import type { IssuedBill, IssuedLine } from '../paper/bill.ts'
 
-/* FBR's Digital Invoicing service, as its technical document (version 1.12) describes it. */
+/* The messages of FBR's Digital Invoicing service, from its technical document (version 1.12). */
 
 type Line = Pick<
   IssuedLine,
@@ -65,7 +65,7 @@ export function toInvoice(
   return {
     invoiceType: 'Sale Invoice',
     invoiceDate: day,
-    // A CNIC, or an NTN without its check digit.
+    // A CNIC, or a tax number (NTN) without its check digit.
     sellerNTNCNIC: seller.length === 13 ? seller : seller.slice(0, 7),
     sellerBusinessName: shop.legal_name || shop.name,
     sellerProvince: province,
@@ -83,13 +83,13 @@ export function toInvoice(
   }
 }
 
-/** `unreachable`: nothing has left. `unclear`: it has, and may have been filed. */
+/** `unreachable`: nothing was sent. `unclear`: the bill was sent and may have been filed. */
 export type Outcome =
   | { is: 'accepted'; number: string | null }
   | { is: 'refused'; reason: string }
   | { is: 'bad_token' | 'unreachable' | 'unclear' }
 
-/** Never fails, and never tells the token. */
+/** Sends a bill. Never throws, and never reveals the token in its result. */
 export async function submitInvoice(
   address: string,
   token: string,
@@ -118,7 +118,7 @@ const Answer = z.object({
   validationResponse: Verdict.extend({ invoiceStatuses: z.array(Verdict).nullish() }),
 })
 
-/** Fails on a body that can't be read. */
+/** Throws if the body can't be parsed. */
 function readOutcome(status: number, body: string): Outcome {
   if (status === 401) return { is: 'bad_token' }
   if (status >= 400 && status < 500 && status !== 408) return { is: 'refused', reason: `HTTP ${status}` }

@@ -13,7 +13,9 @@ import {
 import { PriceHintCard } from '../../units/PriceHintCard.tsx'
 import type { SheetProps } from '../actions.ts'
 
-/** The shop's rule says who may change a price. The server tells when that takes the owner, or his PIN. */
+/**
+ * Changes the asking price. The shop's rules decide who may do this. The server answers if the change needs the owner or his PIN.
+ */
 export function AskingPriceSheet({ d, onClose }: SheetProps) {
   const [price, setPrice] = useState(String(d.asking_price ?? ''))
   const [reason, setReason] = useState('')

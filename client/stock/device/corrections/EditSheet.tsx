@@ -21,13 +21,15 @@ export function EditSheet({ d, onClose }: SheetProps) {
   )
 }
 
-/** A locked phone shows the label that it goes by where its IMEI would stand. */
+/** Converts a unit into the values of the form. A locked phone without an IMEI shows its label in the IMEI field. */
 const deviceToFormLine = (d: Device): DeviceFormLine => ({
   ...deviceLineOf(d),
   imei1: takesImei(d) ? d.imei1 : '',
 })
 
-/** Kind, first IMEI, faults, lock checks and prices are changed in sheets of their own, and stay behind. */
+/**
+ * Returns the details that this form changes. The category, first IMEI, faults, lock checks and prices have sheets of their own.
+ */
 function editBody(line: DeviceFormLine): DeviceChanges {
   const {
     category,

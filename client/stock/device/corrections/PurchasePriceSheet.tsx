@@ -20,19 +20,19 @@ import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { SheetProps } from '../actions.ts'
 
-/** `paid`: the money was right and the figure wrong, so the cash follows. `khata`: the difference is owed. */
+/** `paid`: the shop paid the right amount but typed a wrong price, so the cash is corrected. `khata`: the difference is owed. */
 const modes = ['paid', 'khata'] as const
 type Mode = (typeof modes)[number]
 
-/** Where nothing was paid, a wrong figure has moved no cash either. */
+/** If the phone was bought on udhaar, no cash was paid. So `khata` is right for a typing mistake too, and its hint says so. */
 const hints = {
   paid: 'purchase.costFix.mode.paidHint',
   khata: 'purchase.costFix.toKhata',
 } as const
 
-/** `now` is the price on its bill's line, which is not its cost where the bill had a discount or freight. */
+/** `now` is the price on the bill's line. The unit's cost is a different amount if the bill had a discount or freight. */
 export function PurchasePriceSheet({ d, now: current, onClose }: SheetProps & { now: number }) {
-  // Stays while the saved price comes in behind the closing sheet.
+  // Keep showing the old price until the sheet has closed, because the new one arrives before that.
   const [now] = useState(current)
   const [price, setPrice] = useState(String(now))
   const [mode, setMode] = useState<Mode>()
@@ -80,7 +80,7 @@ export function PurchasePriceSheet({ d, now: current, onClose }: SheetProps & { 
 function Effect({ mode, difference, who }: { mode: Mode; difference: number; who: string }) {
   const { pick } = useUiLanguage()
   const way = difference > 0 ? 'more' : 'less'
-  // The sentences about cash name the rupees themselves.
+  // The texts about cash already contain "Rs.", so `n` must not.
   const n = (mode === 'khata' ? formatMoney : formatNumber)(Math.abs(difference))
   return (
     <Notice tone={difference > 0 ? 'payable' : 'ok'}>

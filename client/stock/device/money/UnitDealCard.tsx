@@ -56,7 +56,7 @@ interface Props {
   onPrint: (payment: string) => void
 }
 
-/** The purchase or the sale of a unit, and the way to settle what is left of it. */
+/** Shows the purchase or the sale of a unit, with a button to pay or collect what is still open. */
 export function UnitDealCard({ side, deviceId, onPrint }: Props) {
   const { pick, cls } = useUiLanguage()
   const [isSettling, setSettling] = useState(false)
@@ -89,7 +89,7 @@ export function UnitDealCard({ side, deviceId, onPrint }: Props) {
         {side.returned_at ? (
           <Badge text="unit.returned" tone="bad" />
         ) : (
-          // Whoever is not told the figures is not told "Settled" either.
+          // If the user may not see the amounts, don't show whether the unit is settled either.
           showsFigures && <Badge text={isOwed ? role.owing : 'unit.settled'} tone={isOwed ? 'gold' : 'ok'} />
         )}
       </div>
@@ -204,7 +204,9 @@ function Paid({
   )
 }
 
-/** The money names this phone: on a shared bill it lowers this phone's part first. */
+/**
+ * The payment form for one unit. The payment contains the unit's id, so that on a bill with several units this one is paid first.
+ */
 function SettleSheet({ side, deviceId, onClose }: Omit<Props, 'onPrint'> & { onClose: () => void }) {
   const { party, error, refetch } = useFreshParty(side.party_id)
   const { settle, direction } = roles[side.doc_type]

@@ -4,7 +4,7 @@ import { UnitDealCard } from './UnitDealCard.tsx'
 import { UnitTimelineRow } from './UnitTimelineRow.tsx'
 import { receiptPath, useUnitMoneyQuery } from './unitMoney.ts'
 
-/** What a unit was bought and sold for, what is still owed on it, and all that happened to it. */
+/** Shows for how much a unit was bought and sold, what is still owed on it, and its history. */
 export function UnitMoneyPanel({ deviceId }: { deviceId: string }) {
   const { data, error, refetch } = useUnitMoneyQuery(deviceId)
   const print = usePrinting()

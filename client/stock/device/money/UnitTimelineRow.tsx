@@ -19,7 +19,7 @@ const looks = {
   event: [History, tints.plain],
 } as const
 
-/** One thing that happened to a unit. It leads to its bill, job or person. */
+/** An event in the history of a unit, with a link to its bill, repair or party. */
 export function UnitTimelineRow({
   entry,
   onPrint,
@@ -53,7 +53,9 @@ export function UnitTimelineRow({
       <div className={`min-w-0 flex-1 space-y-0.5 self-center break-words text-muted ${cls('sm')}`}>
         <div id={name} className="flex items-baseline justify-between gap-3">
           <span className={`font-semibold text-ink ${cls('md')}`}>
-            {/* The link covers the row; the name and the printer lie above it. */}
+            {/*
+             * This link covers the whole row. The party's name and the print button lie above it, so that they can be tapped.
+             */}
             {to ? (
               <Link to={to} className="after:absolute after:inset-0">
                 {title}
@@ -141,7 +143,7 @@ function figuresOf({ kind, upfront = 0, payable_after, receivable_after }: UnitT
   ]
 }
 
-/** The lines under it, each a list of facts. */
+/** Returns the lines below the title of an event. Each line is a list of facts. */
 function detailsOf(
   { kind, event, amount, refund = 0, reason, data = {}, user_name }: UnitTimelineEntry,
   pick: Pick,
@@ -162,7 +164,7 @@ function detailsOf(
         {pick(keyOf('stock.fixImei.field.', data.field))}: <Change from={data.from} to={data.to} />
       </span>,
     ])
-  // Without the amount the refund is kept from this user too, and is not 0.
+  // If the answer has no `amount`, this user may not see the refund either. It isn't 0, so don't show it.
   if (kind.startsWith('return_'))
     lines.push([amount !== undefined && `${pick('unit.refund')} ${formatNumber(refund)}`, reason])
   if (event === 'transferred_out' || event === 'transferred_in') {
@@ -181,7 +183,7 @@ function detailsOf(
 
 type Side = string | number | null | undefined
 
-/** From left to right in Urdu too, as its arrow points. */
+/** Written from left to right in Urdu too, so that the arrow points to the new value. */
 function Change({ from, to }: { from: Side; to: Side }) {
   const written = (side: Side) => <bdi>{typeof side === 'number' ? formatNumber(side) : (side ?? '—')}</bdi>
   return (

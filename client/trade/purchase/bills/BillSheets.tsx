@@ -12,7 +12,7 @@ export interface SheetProps {
   onClose: () => void
 }
 
-/** The bill was entered under the wrong name. */
+/** Corrects the seller of a purchase. */
 export function ChangeSellerSheet({ purchase, onClose }: SheetProps) {
   const [party, setParty] = useState<Party | null>(null)
   const { reason, isMissing, field } = useReason(minFixReasonLength)

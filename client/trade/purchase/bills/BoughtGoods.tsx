@@ -3,7 +3,7 @@ import { Facts } from '../../../foundation/kit/index.ts'
 import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 
-/** What a purchase's total paid for: "24 phones · 50 pieces". */
+/** Summarises the goods of a purchase: "24 phones · 50 pieces". */
 export function BoughtGoods({ goods }: Pick<PurchaseRow, 'goods'>) {
   const { pick, cls } = useUiLanguage()
   return (

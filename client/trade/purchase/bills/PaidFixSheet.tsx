@@ -31,7 +31,7 @@ import {
 } from '../../../parties/payments/paymentDraft.ts'
 import type { SheetProps } from './BillSheets.tsx'
 
-/** Corrects what is recorded as paid with a purchase. Only money moves: its goods may be long sold. */
+/** Corrects the amount that is recorded as paid with a purchase. Only money moves, so the goods may have been sold already. */
 export function PaidFixSheet({ purchase, onClose }: SheetProps) {
   const figures = useShopQuery(`/api/v1/purchases/${purchase.id}/paid`, { staleTime: 0 })
   return (
@@ -39,7 +39,7 @@ export function PaidFixSheet({ purchase, onClose }: SheetProps) {
       {!figures.data ? (
         <LoadState error={figures.error} retry={figures.refetch} />
       ) : figures.data.max_at_purchase === 0 ? (
-        // The other phone of an exchange has paid it, or later payments have.
+        // The bill was paid by the other phone of an exchange, or by later payments.
         <Text text="purchase.paidFix.nothing" />
       ) : (
         <PaidForm purchase={purchase} figures={figures.data} onClose={onClose} />

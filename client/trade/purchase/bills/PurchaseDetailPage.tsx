@@ -30,7 +30,7 @@ import { ChangeSellerSheet } from './BillSheets.tsx'
 import { BoughtGoods } from './BoughtGoods.tsx'
 import { PaidFixSheet } from './PaidFixSheet.tsx'
 
-/** One purchase bill, and all that can still be done to it. */
+/** One purchase with all its actions. */
 export function PurchaseDetailPage() {
   const { data: purchase, error, refetch } = useShopQuery(`/api/v1/purchases/${useParams().id}`)
   return (
@@ -88,7 +88,7 @@ interface Props {
 
 const nameOf = (line: PurchaseLine) => line.device_label ?? line.description
 
-/** Its cost says little: what a discount leaves is shared to the rupee. */
+/** Compare prices, not costs: a discount is split in whole rupees, so the costs of identical phones may differ by one. */
 const likeness = (line: PurchaseLine, at: number) =>
   line.device_id ? [nameOf(line), line.unit_cost, line.returned_at !== null] : at
 
@@ -122,7 +122,7 @@ const Heading = ({ purchase }: Props) => (
   </div>
 )
 
-/** A salesman gets its value only where he entered the bill himself. */
+/** A salesman sees the value of a line only if he has entered the bill himself. */
 function Line({ line }: { line: PurchaseLine }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
@@ -143,7 +143,7 @@ function Sums({ purchase }: Props) {
   const { extra_costs = 0, total, paid, returned_total = 0, balance_due, due_date } = purchase
   return (
     <div data-testid="purchase-sums" className="card px-4 py-2">
-      {/* The lines hold the discount, but not this. */}
+      {/* The lines include the discount, but not these costs. */}
       {extra_costs > 0 && (
         <KeyValueRow k="purchase.extraCosts" v={<MoneyAmount value={extra_costs} tone="ink" />} />
       )}
@@ -172,13 +172,13 @@ function Sums({ purchase }: Props) {
   )
 }
 
-/** For every role. A phone's own page leads here with `?return=` and its id. */
+/** Available to all roles. A phone's page links here with its id in `?return=`. */
 function ReturnToSeller({ purchase }: Props) {
   const [params] = useSearchParams()
   const stillHere = purchase.lines.filter((line) => !line.returned_at)
   const [lineIds, setLineIds] = useState(() => {
     const wanted = stillHere.filter((line) => line.device_id && line.device_id === params.get('return'))
-    // It may be gone by now: without a line of its own the sheet would tick all others.
+    // The phone may have been returned since. An empty list would select all other lines instead.
     return wanted.length ? wanted.map((line) => line.id) : undefined
   })
   return (
@@ -198,7 +198,7 @@ function ReturnToSeller({ purchase }: Props) {
 
 const sheets = ['delete', 'change', 'paid'] as const
 
-/** A phone's own page leads here with one of the sheets named in the address. */
+/** A phone's page links here with the name of a sheet in the URL, to open it. */
 function Corrections({ purchase }: Props) {
   const navigate = useNavigate()
   const [params] = useSearchParams()

@@ -19,7 +19,7 @@ import { keyOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { BoughtGoods } from './BoughtGoods.tsx'
 
-/** Every purchase bill of the shop, the deleted ones too. */
+/** All purchases of the shop, including deleted ones. */
 export function PurchasesPage() {
   const purchases = usePaginatedList('/api/v1/purchases')
   return (

@@ -30,11 +30,11 @@ interface Props {
   onBill: (id: string) => void
 }
 
-/** By the sold phone, scanned or searched for, or among the latest sales. */
+/** Finds the bill by its sold phone, by a scan or a search, or among the latest sales. */
 export function FindBill({ onUnit, onBill }: Props) {
   const { pick } = useUiLanguage()
   const [typed, setTyped] = useState('')
-  /** The last scan that found nothing to take back, and whose it is. */
+  /** The last scanned code that can't be returned here, and the name of the branch to which it belongs. */
   const [missed, setMissed] = useState<{ code: string; branch: string | undefined }>()
   const q = useDebouncedText(typed.trim())
   const sold = useShopQuery(`/api/v1/returns/sold${queryString({ q })}`, {
@@ -42,11 +42,11 @@ export function FindBill({ onUnit, onBill }: Props) {
   })
   const sales = usePaginatedList('/api/v1/sales')
   const { devices } = useTradeLines()
-  // A shop of accessories alone has sold units only where it had phones.
+  // A shop that sells only accessories may still have sold units in the past.
   const seeksUnits = devices || typed || sold.error || sold.data?.length
   const recent = sales.rows?.filter(({ status }) => status !== 'void' && status !== 'returned').slice(0, 15)
 
-  // A slow scan must not overtake what was scanned or tapped after it.
+  // Counts scans and taps, so that a slow lookup doesn't override a later choice.
   const choices = useRef(0)
   const choose = (open: (id: string) => void, id: string) => {
     choices.current++
@@ -54,7 +54,7 @@ export function FindBill({ onUnit, onBill }: Props) {
   }
   const take = ({ device_id, bill_id }: SoldGoods) =>
     device_id ? choose(onUnit, device_id) : choose(onBill, bill_id)
-  // The phone, or the receipt that came with it.
+  // Accepts the phone's code or the receipt's.
   useBarcodeScan(async (code) => {
     const mine = ++choices.current
     const {
@@ -64,7 +64,7 @@ export function FindBill({ onUnit, onBill }: Props) {
       in_branch,
     } = (await lookupBarcode(code).catch(() => undefined)) ?? {}
     if (mine !== choices.current) return
-    // One that lies on the shelf was not sold: the empty search says so.
+    // A phone in stock wasn't sold; the empty search result shows that.
     const device = !sellable && unit
     beep(device || sale ? 'ok' : 'error')
     setTyped(device || sale ? '' : code)
@@ -90,7 +90,7 @@ export function FindBill({ onUnit, onBill }: Props) {
             onChange={setTyped}
             onTake={takeOnly}
           />
-          {/* On a phone thirty units would push the sales out of reach. */}
+          {/* Limit the height, or thirty units would push the sales off a phone's screen. */}
           <div className={typed ? '' : 'max-h-[45vh] overflow-y-auto rounded-card @3xl:max-h-none'}>
             {!sold.data ? (
               <LoadState error={sold.error} retry={sold.refetch} />
@@ -149,7 +149,7 @@ export function FindBill({ onUnit, onBill }: Props) {
   )
 }
 
-/** With whom and when: of two phones alike, that tells which was sold to the man at the counter. */
+/** Shows the buyer and the date, to tell identical phones apart. */
 function SoldRow({ goods, onClick }: { goods: SoldGoods; onClick: () => void }) {
   const { pick } = useUiLanguage()
   const { title, imei, party_name, party_known_by, date, no, total } = goods

@@ -19,7 +19,7 @@ interface Props extends DraftProps {
   accounts: CashAccount[]
 }
 
-/** How much the customer is credited, how much of it is handed back, and where the rest goes. */
+/** The amount credited to the customer, the part that is paid out, and what happens with the rest. */
 export function MoneyFields({ draft, set, back: { money, hasKhata, source }, accounts }: Props) {
   const drawer = mainAccount(accounts)
   const sources = [

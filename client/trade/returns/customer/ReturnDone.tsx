@@ -8,13 +8,13 @@ import { MoneyBack } from '../pieces.tsx'
 
 export interface DoneReturn {
   saved: SavedReturn
-  /** The return whose place it takes: its money has passed over the counter already. */
+  /** The return that this one replaces. Its money was paid out already. */
   corrected?: ReturnRecord | undefined
   partyId: string | undefined
-  /** The first unit that came back. */
+  /** The first returned unit. */
   unitId: string | null | undefined
   hasFault: boolean
-  /** It went to the faulty ones, not back on the shelf: damaged now, or sold with its fault. */
+  /** The unit is now faulty instead of in stock, because it was damaged or was sold as faulty. */
   isFaulty: boolean
 }
 

@@ -43,18 +43,18 @@ import { MoneyFields } from './MoneyFields.tsx'
 import type { DoneReturn } from './ReturnDone.tsx'
 
 interface Props extends DraftProps {
-  /** The undone return that this one is entered for. */
+  /** The id of an undone return that the user is entering again. */
   standsFor: string | null
-  /** Another bill has taken the place of this one meanwhile. */
+  /** Called with the bill that has replaced this one in the meantime. */
   onReplaced: (bill: string) => void
   onSaved: (made: DoneReturn) => void
 }
 
-/** What came back, and what becomes of the money. */
+/** Chooses the returned goods and what happens with the money. */
 export function ReturnForm(props: Props) {
   const { data: sale, error, refetch } = useShopQuery(`/api/v1/sales/${props.draft.billId}`)
   if (!sale) return <LoadState error={error} retry={refetch} />
-  // Its receipt is still in somebody's hand: no sum may stand there to be paid out.
+  // The customer may still have the receipt of a deleted bill, so show no amount that could be paid out.
   if (sale.status === 'void') {
     const void_reason = [sale.no, sale.void_reason].filter(Boolean).join(' · ')
     return <VoidedNotice bill={{ ...sale, void_reason }} onOpen={props.onReplaced} />
@@ -82,10 +82,10 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
           ? 'counter.whoReturned'
           : undefined
 
-  // As it stood when the sheet opened: saving reads the bill again, which then has no such lines to return.
+  // The request as it was when the sheet opened. Saving loads the bill again, and then these lines can't be returned anymore.
   const [checking, setChecking] = useState<SaleReturnRequest>()
   const saving = useSave(form, checking)
-  // The bill was found by the first phone that was scanned, and has that one ticked already.
+  // If the bill was found by scanning a phone, that phone is selected already.
   const untouched = draft.unitId ? back.lines.map(({ id }) => id) : null
   const scans = useLineScans(
     sale.lines.filter(back.isOpen),
@@ -185,7 +185,7 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
   )
 }
 
-/** A new return and a correction are previewed and saved alike, at two addresses. */
+/** Previews and saves a new return or a correction. Only the URL differs. */
 function useSave({ draft }: DraftProps, sale: SaleReturnRequest | undefined) {
   const entry = useEntry()
   const old = draft.correcting?.id

@@ -13,7 +13,9 @@ import { ReturnForm } from './ReturnForm.tsx'
 
 const done = 2
 
-/** Takes back what the shop has sold: the bill, the goods and the money. With `?replace=` it corrects a saved return. */
+/**
+ * Takes back sold goods: finds the bill, chooses the goods and settles the money. With `?replace=`, it corrects a saved return.
+ */
 export function ReturnWizard() {
   const [returns, setReturns] = useState(0)
   return <Wizard key={returns} onNext={() => setReturns(returns + 1)} />
@@ -30,7 +32,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
     setDraft((last) => ({ ...last, ...(typeof changes === 'function' ? changes(last) : changes) }))
   const { go, back, finish } = useWizardStep(step, setStep, done)
 
-  // Of several look-ups only the newest calls back.
+  // If several lookups run, only the latest calls `onSuccess`.
   const lookUp = useMutation({ mutationFn: findBill })
   const open = (wanted: Wanted) =>
     lookUp.mutate(wanted, {
@@ -41,7 +43,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
         window.scrollTo(0, 0)
       },
     })
-  // It is looked up again as it was found: by the phone that came back, or by the return that is corrected.
+  // Repeat the lookup in the same way as before: by the returned phone, or by the return that is being corrected.
   const goOnWith = (bill: string) => {
     const { by, id } = lookUp.variables!
     open({ by, id: by === 'invoice' ? bill : id })

@@ -4,30 +4,33 @@ import type { ReturnRecord, SaleReturnRequest } from '../../../../contract/trade
 import type { Sale, SaleLine } from '../../../../contract/trade/sales.ts'
 import { customerReturnMoney } from '../money.ts'
 
-/** What the counter has chosen and typed. Null and undefined: untouched, and so what the bill suggests. */
+/**
+ * A return that is being entered. `null` and `undefined`: the user has changed nothing, so the value suggested by the bill
+ * counts.
+ */
 export interface ReturnDraft {
   billId?: string | undefined
-  /** The bill was found by this unit: only its line is ticked at first. */
+  /** The unit by which the bill was found. Only its line is selected at first. */
   unitId?: string | undefined
   ticked: string[] | null
-  /** Who brought back the goods of a walk-in bill. */
+  /** Who returns goods from a bill without a customer. */
   party?: Party | null | undefined
   credit: string | null
-  /** A money account's id, or `khata`. */
+  /** The id of a cash account, or `khata`. */
   source?: string
   refund: string | null
   rest: 'cut' | 'khata'
   reason: string
   reasonCode: NonNullable<SaleReturnRequest['reason_code']> | null
   condition: 'ok' | 'damaged'
-  /** The saved return that this one takes the place of, and why. */
+  /** The saved return that this one corrects, and the reason. */
   correcting?: ReturnRecord
   correction: string
 }
 
 export interface DraftProps {
   draft: ReturnDraft
-  /** A function is given the draft as it is by then. */
+  /** A function receives the latest draft. */
   set: (changes: Partial<ReturnDraft> | ((last: ReturnDraft) => Partial<ReturnDraft>)) => void
 }
 
@@ -42,7 +45,7 @@ export const blankDraft: ReturnDraft = {
   correction: '',
 }
 
-/** Amounts that were typed for other goods mean nothing for these. */
+/** Selects lines, and clears amounts that were typed for other goods. */
 export const withTicks = (ticked: string[] | null) => ({ ticked, credit: null, refund: null })
 
 export const withBill = (billId: string, unitId?: string) => ({
@@ -52,7 +55,7 @@ export const withBill = (billId: string, unitId?: string) => ({
   ...withTicks(null),
 })
 
-/** The saved return as it was settled: what nobody touches moves no money. */
+/** Fills the draft from a saved return, so that saving it unchanged moves no money. */
 export const withCorrection = (saved: ReturnRecord): Partial<ReturnDraft> => ({
   ...withBill(saved.document_id),
   ticked: saved.lines.map((line) => line.invoice_line_id),
@@ -63,7 +66,10 @@ export const withCorrection = (saved: ReturnRecord): Partial<ReturnDraft> => ({
   correcting: saved,
 })
 
-/** The record keeps only what the money came to. A cut reads as a part not handed back, where it can: that is quickest to put right. */
+/**
+ * Derives the form's fields from the saved amounts. If possible, a deduction is shown as a part that wasn't paid out, because
+ * that is the easiest to correct.
+ */
 function settledAs(saved: ReturnRecord): Partial<ReturnDraft> {
   const { amount = 0, refund = 0, kept = 0, to_khata = 0, due_without = 0, refund_account_id } = saved
   const cleared = Math.min(amount, due_without)
@@ -76,7 +82,7 @@ function settledAs(saved: ReturnRecord): Partial<ReturnDraft> {
   }
 }
 
-/** What the draft comes to on its bill. */
+/** Calculates the lines and amounts of the return from the draft and its bill. */
 export function calculateReturn(draft: ReturnDraft, sale: Sale, mainAccount: string | undefined) {
   const own = draft.correcting?.document_id === sale.id ? draft.correcting : undefined
   const isOpen = (line: SaleLine) =>

@@ -27,11 +27,11 @@ import { hasUnits, returnTexts } from './words.ts'
 interface Props {
   record: ReturnRecord
   showsCost: boolean
-  /** Its reason was corrected. */
+  /** Called after the reason was corrected. */
   onSaved: () => void
 }
 
-/** One return: when and why, what has become of its goods, and where its money went. */
+/** One return: its date and reason, what happened to the goods, and how the money was settled. */
 export function ReturnDetail({ record, showsCost, onSaved }: Props) {
   const mayCorrect = useIsOwnerOrManager()
   const another = record.another_bill

@@ -34,7 +34,7 @@ interface Props {
   path: `/api/v1/${'returns/report' | 'shop-audit/returns'}${'' | `?${string}`}`
 }
 
-/** The returns of a period, from customers and to sellers. The returns page and the shop audit each bring their period. */
+/** The returns of a period, from customers and to sellers. The returns page and the shop audit use it with their own periods. */
 export function ReturnsReportView({ path }: Props) {
   const { data: report, error, refetch } = useShopQuery(path)
   const [kind, setKind] = useState<ReturnKind>('sale')
@@ -75,11 +75,11 @@ export function ReturnsReportView({ path }: Props) {
 interface RowsProps {
   rows: ReturnRecord[]
   showsCost: boolean
-  /** Said when there are none. */
+  /** Shown if there are no returns. */
   empty?: TextValue
 }
 
-/** Each opens, and can be undone. */
+/** Returns that can be opened and undone. */
 export function ReturnRows({ rows, showsCost, empty = 'ret.none' }: RowsProps) {
   const [openId, setOpenId] = useState<string>()
   const [undoneId, setUndoneId] = useState<string>()

@@ -1,6 +1,6 @@
 import type { ReturnRecord } from '../../../../contract/trade/returns.ts'
 
-/** What differs between the two directions, in the report and in a return's detail. */
+/** The texts that differ between returns from customers and to sellers. */
 export const returnTexts = {
   sale: {
     refund: 'ret.t.refund',
@@ -26,5 +26,5 @@ export const returnTexts = {
   },
 } as const
 
-/** Or counted items alone. */
+/** Whether units were returned, not only items. */
 export const hasUnits = ({ items }: ReturnRecord) => items.some(({ device_id }) => device_id)

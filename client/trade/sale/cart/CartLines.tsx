@@ -18,10 +18,10 @@ interface Props {
   onAddItem: (item: PickedItem) => void
 }
 
-/** Above so many units the payment would be out of reach: a lot of fifty is fifty screens of a phone. */
+/** With more units than this, each is collapsed to one row. Otherwise the payment section would be out of reach on a phone. */
 const mostOpen = 5
 
-/** The lines of the bill, and the ways to add one. */
+/** The lines of the bill, and the buttons to add one. */
 export function CartLines({
   bill,
   figures: { under, atLoss },

@@ -18,12 +18,12 @@ import type { PickedItem } from './useCart.ts'
 
 interface Props {
   line: CartItemLine
-  /** By how much it goes under its lowest price. */
+  /** How far the price is below the lowest one. */
   under: number
   sellsPastZero: boolean
   onChange: (changes: Partial<CartItemLine>) => void
   onRemove: () => void
-  /** Sells this item of the shop in place of the typed line. */
+  /** Replaces the typed line with this item of the shop. */
   onPick: (item: PickedItem) => void
 }
 

@@ -8,10 +8,10 @@ interface Props {
   children: ReactNode
 }
 
-/** The frame of a line. At a desk a new one takes the cursor: what is typed next is its price. */
+/** The frame of a line. On a computer, a new line gets the focus, so that its price can be typed directly. */
 export function LineCard({ head, onRemove, children }: Props) {
   const card = useRef<HTMLDivElement>(null)
-  // Before the line is seen: on a slow till the first digit of the price would otherwise be lost.
+  // Focus before the browser paints: on a slow device, the first digit of the price would otherwise be lost.
   useLayoutEffect(() => {
     if (!hasMouse()) return
     const first = card.current!.querySelector<HTMLInputElement>('input[data-first]')

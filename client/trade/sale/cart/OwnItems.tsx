@@ -13,7 +13,7 @@ interface Props {
   onPick: (item: PickedItem) => void
 }
 
-/** What is typed by hand may be an item of the shop. Sold as that one, it leaves stock. */
+/** Suggests items of the shop that match a typed line. Sold as an item, the goods leave the stock. */
 export function OwnItems({ typed, sellsPastZero, onPick }: Props) {
   const { pick } = useUiLanguage()
   const { accessories } = useTradeLines()

@@ -27,10 +27,10 @@ interface Props {
   onPickItem: () => void
 }
 
-/** The first step: what is sold? At a desk only its list scrolls. */
+/** The first step: choosing the goods. On a wide screen, only the list scrolls. */
 export function PickStep({ search, cart, sellsPastZero, onPickItem }: Props) {
   const trades = useTradeLines()
-  /** Undefined: a tap adds at once. */
+  /** The units selected so far. `undefined`: a tap adds a unit directly. */
   const [ticked, setTicked] = useState<Device[]>()
   const top = useRef<HTMLDivElement>(null)
   useEffect(() => void (top.current && focusFirstField(top.current)), [])
@@ -41,7 +41,7 @@ export function PickStep({ search, cart, sellsPastZero, onPickItem }: Props) {
     else cart.addUnits([unit])
   }
   function addTicked() {
-    // In the order of the list; those that were ticked under an earlier search come first.
+    // Add the units in the order of the list. Those from an earlier search come first.
     const place = ({ id }: Device) => search.units?.findIndex((unit) => unit.id === id) ?? -1
     cart.addUnits([...ticked!].sort((a, b) => place(a) - place(b)))
     setTicked(undefined)

@@ -17,7 +17,7 @@ import { DeviceRow } from '../../../stock/list/DeviceRow.tsx'
 import { deviceTitle } from '../../../stock/units/labels.ts'
 import { queuedUnitIds, searchCachedUnits, shelfFilter } from './cachedStock.ts'
 
-/** The search through the shelf, which the first step and the sheet for another phone share. */
+/** Searches the units in stock, for the first step and for the sheet that adds another phone. */
 export function useStockSearch() {
   const [text, setText] = useState('')
   const [category, setCategory] = useState('')
@@ -38,7 +38,7 @@ export function useStockSearch() {
     category,
     setCategory,
     units: units?.filter(({ id }) => !sold.has(id)),
-    /** The list answers what is typed, not what stood there before. */
+    /** Whether the list matches the typed text. While a search runs, it still shows the previous result. */
     isSettled: q === text.trim() && !found.isPlaceholderData,
     error: found.error,
     retry: found.refetch,
@@ -50,7 +50,7 @@ export function useStockSearch() {
 }
 export type StockSearch = ReturnType<typeof useStockSearch>
 
-/** Enter takes the unit, once the search has left only one. */
+/** Searches units. Enter chooses the unit if only one is left. */
 export const StockSearchBox = ({
   search,
   onPick,
@@ -70,18 +70,21 @@ export const StockSearchBox = ({
 
 interface Props {
   search: StockSearch
-  /** Not offered. */
+  /** Ids of units to leave out. */
   without?: string[]
-  /** Given while several are picked at once. */
+  /** The ids of the selected units. `undefined`: a tap chooses one directly. */
   ticked?: string[] | undefined
   onPick: (unit: Device) => void
-  /** Where a search finds no unit. */
+  /** Shown if a search finds no unit. */
   otherwise?: ReactNode
 }
 
 const rowsAtOnce = 30
 
-/** It also scrolls inside a sheet or a column, where `VirtualRows` can't follow: rows are added as its end comes near. */
+/**
+ * Adds rows when the user scrolls near the end. `VirtualRows` can't be used here, because this list also scrolls inside sheets
+ * and columns.
+ */
 export function StockList({ search, without = [], ticked, onPick, otherwise }: Props) {
   const [shown, setShown] = useState(rowsAtOnce)
   const units = search.units?.filter(({ id }) => !without.includes(id))

@@ -29,13 +29,13 @@ import { LineCard } from './LineCard.tsx'
 
 interface LineProps {
   line: CartLine
-  /** By how much it goes under its asking price. */
+  /** How far the price is below the asking price. */
   under: number
   onChange: (changes: Partial<CartLine>) => void
 }
 
 interface LossProps {
-  /** One tick for the whole bill. */
+  /** One checkbox applies to the whole bill. */
   lossOk: boolean
   onLossOk: (ok: boolean) => void
 }
@@ -47,14 +47,14 @@ interface Props extends Pick<LineProps, 'line' | 'under'>, Pick<LossProps, 'loss
   change: ChangeBill
 }
 
-/** `folds`: one of many takes a single row until it is tapped, unless it lacks its price or goes below its cost. */
+/** `folds`: shows only one row until it is tapped. A card without a price, or with one below cost, is always open. */
 export const UnitLineCard = memo(({ folds, ...props }: Props & { folds: boolean }) => {
   const [isOpen, setOpen] = useState(false)
   const { line, isAtLoss, change } = props
   const { device } = line
   const remove = () =>
     change(({ lines }) => ({ lines: lines.filter((other) => other.device.id !== device.id) }))
-  // For good: it must not fold at the first digit of its price.
+  // Keep the card open from now on, or it would close at the first digit of its price.
   if (!isOpen && (isAtLoss || !Number(line.price) || line.asked_before !== undefined)) setOpen(true)
   if (!folds || isOpen) return <OpenCard {...props} onRemove={remove} />
   return (
@@ -141,7 +141,7 @@ const UnitFacts = ({ device }: Pick<CartLine, 'device'>) => (
     <span className="number">{device.imei1}</span>
     <ReservedBadge unit={device} />
     <IdCheckBadge status={device.verification_status} />
-    {/* Taken back damaged, it is faulty before anybody has written down what is wrong. */}
+    {/* A phone that was returned damaged is faulty, even if nobody has recorded its faults. */}
     {device.status === 'faulty' && !device.faults?.length && <Badge tone="bad" text="stock.status.faulty" />}
     <FaultChip faults={device.faults} />
   </span>

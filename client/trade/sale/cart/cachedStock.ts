@@ -7,16 +7,16 @@ import { needsPin, type OutboxItem, useOutbox } from '../../../foundation/connec
 import { activeShopKey, findCachedLists, queryString } from '../../../foundation/connection/queries.ts'
 import { queryCache } from '../../../foundation/connection/queryCache.ts'
 
-/* Without a connection the counter sells from the lists that this device holds. */
+/* Without a connection, the sale screen uses the lists that are cached on this device. */
 
 /**
- * All that can be sold, of a wholesaler's shelf the newest thousand: one request brings no more. The wizard reads it whenever
- * it opens, so that it is there when the connection goes.
+ * The units that can be sold. The server returns at most 1,000, newest first. The sale screen loads them whenever it opens, so
+ * that they are cached before the connection is lost.
  */
 export const shelfFilter = { status: 'in_stock', with_faulty: true, limit: 1000 } as const
 export const shelfPath = `/api/v1/devices${queryString(shelfFilter)}` as const
 
-/** The units of sales that still wait on this device: no list knows yet that they are gone. */
+/** The units of sales that are still in this device's outbox. The cached lists still contain them. */
 export const queuedUnitIds = (queue: OutboxItem[]) =>
   new Set(
     queue
@@ -45,6 +45,6 @@ export const searchCachedUnits = (units: Device[], text: string, category: strin
     ({ brand_name, model_name, colour_name }) => ({ name: `${brand_name} ${model_name} ${colour_name}` }),
   )
 
-/** From the newest list that has it. */
+/** Finds an item in the cached lists, the newest list first. */
 export const findCachedItem = (fits: (item: ItemRow) => boolean): ItemRow | undefined =>
   findCachedLists<ItemRow>('/api/v1/accessories').reverse().flat().find(fits)

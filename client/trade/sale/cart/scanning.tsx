@@ -20,31 +20,31 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { findCachedItem, findCachedUnit } from './cachedStock.ts'
 import { type Cart, counterRequest, type PickedItem } from './useCart.ts'
 
-/** A code that put nothing on the bill. */
+/** A scanned code that added nothing to the bill. */
 export interface MissedScan {
   code: string
   unit?: { id: string; status: string | undefined }
-  /** Of an item that can't be sold: the pieces on the shelf, all of them reserved. */
+  /** For an item that can't be sold: the pieces in stock, all of which are reserved. */
   qty?: number
-  /** It is the receipt of a sale. */
+  /** The sale whose receipt was scanned. */
   sale?: { id: string; no: string }
-  /** Another branch has the phone or has sold it, or has given out the receipt. */
+  /** The other branch that has the phone, has sold it, or has printed the receipt. */
   branch?: string | undefined
 }
 
 type Scanned = { unit: Device } | { item: PickedItem } | { missed: MissedScan }
 
 interface Options {
-  /** False: the codes go to the app, as on any other screen. */
+  /** `false`: the app handles scans, as on any other screen. */
   listens: boolean
-  /** The open sheet is one of this bill's: what is scanned joins the bill, and closes it. */
+  /** The open sheet belongs to this bill. Scanned goods are added, and the sheet is closed. */
   underSheet: boolean
-  /** The bill is on its way to the server: what joined it now would be neither on it nor on the next. */
+  /** The bill is being saved. Goods that are scanned now would be missing on the server. */
   isLocked: () => boolean
   sellsPastZero: boolean
 }
 
-/** Puts what is scanned on the bill. Gives the last code that missed, until a later one is taken, and those still on their way. */
+/** Adds scanned goods to the bill. Returns the last code that couldn't be added, and the codes that are still being looked up. */
 export function useCartScans(cart: Cart, { listens, underSheet, isLocked, sellsPastZero }: Options) {
   const [missed, setMissed] = useState<MissedScan>()
   const [awaited, setAwaited] = useState<string[]>([])
@@ -61,13 +61,13 @@ export function useCartScans(cart: Cart, { listens, underSheet, isLocked, sellsP
       : fromDevice()
     setAwaited((codes) => codes.filter((_, at) => at !== codes.indexOf(code)))
     beep('missed' in scanned ? 'error' : 'ok')
-    // One that has missed since this one was scanned stays in sight: its box lies among the others.
+    // If another code has failed since this one was scanned, keep showing it.
     setMissed((now) => ('missed' in scanned ? scanned.missed : now === before ? undefined : now))
     if ('unit' in scanned) cart.addUnits([scanned.unit], true)
     if ('item' in scanned) cart.addItemLine(scanned.item)
   }
 
-  // The cursor stands in a price most of the time.
+  // Accept scans while a price field has the focus, which is most of the time.
   useBarcodeScan(listens ? take : undefined, { untyped: true, underSheet })
   return { missed, awaited, forget: () => setMissed(undefined) }
 }
@@ -97,7 +97,7 @@ function lookUpOnDevice(code: string, sellsPastZero: boolean): Scanned {
     : { missed: { code, ...(item && { qty: item.qty }) } }
 }
 
-/** Where nothing shows after a scan, the same box is scanned again. */
+/** Shows the codes that are still being looked up, so that nobody scans the same box again. */
 export const AwaitedScans = ({ codes }: { codes: string[] }) =>
   codes.length > 0 && (
     <div role="status" className="card flex flex-wrap gap-x-4 px-4 py-2 text-muted">

@@ -18,23 +18,26 @@ import {
 } from '../bill.ts'
 import { findCachedItem } from './cachedStock.ts'
 
-/** As much of an item as a list or a scan tells. */
+/** The fields of an item that both a list and a scan return. */
 export type PickedItem = Pick<ItemRow, 'id' | 'name' | 'name_ur' | 'variant' | 'qty' | 'price'>
 
 export interface Cart {
-  /** `isFresh`: their records have just come from the server, not from a list that may be old. */
+  /** `isFresh`: the records were just loaded from the server, not taken from a list that may be old. */
   addUnits: (units: Device[], isFresh?: boolean) => void
   addItemLine: (item: PickedItem) => void
   addTypedLine: () => void
-  /** An answer is on its way that will change the bill. Completed now, the goods would leave without being on it. */
+  /**
+   * An answer that will change the bill hasn't arrived yet. If the sale were completed now, these goods would leave the shop
+   * without being on it.
+   */
   isWaiting: boolean
   waitFor: <Answer>(answer: Promise<Answer>) => Promise<Answer>
 }
 
-/** A customer is waiting: after this the counter goes on with what the device knows. */
+/** A customer is waiting: after this timeout, the sale continues with cached data. */
 export const counterRequest = { timeout: 8_000 }
 
-/** Puts goods on the bill. Answers come in any order, so each changes only what nobody has touched meanwhile. */
+/** Adds goods to the bill. Answers arrive in any order, so each changes only fields that the user hasn't changed meanwhile. */
 export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, onAdded: () => void): Cart {
   const { pick } = useUiLanguage()
   const [awaited, setAwaited] = useState(0)
@@ -44,7 +47,7 @@ export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, 
   }
   const isPricing = usePricesOfCustomer(bill, change)
 
-  // Its price may have changed since the list was read: sold meanwhile, it would go at the old one.
+  // Load the unit again, because its price may have changed since the list was loaded.
   async function refreshUnit({ id }: Device) {
     if (!isOnline()) return
     const now = apiRequest('GET', `/api/v1/devices/${id}`, undefined, counterRequest)
@@ -77,7 +80,7 @@ export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, 
       if (!isFresh) for (const unit of units) void refreshUnit(unit)
     },
 
-    // At once, at the price that the list has: where nothing changes after a tap, the next one adds a second piece.
+    // Add the item immediately, with the list's price. Without a visible change, the user would tap again and add a second piece.
     addItemLine(item) {
       const added: CartItemLine = {
         ...pricedAs(ownPriceOf(item)),
@@ -91,7 +94,7 @@ export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, 
         const there = misc.find((line) => line.accessory_id === item.id)
         if (!there) return { misc: [...misc, added] }
         const qty = Number(there.qty) + 1
-        // A line of an edited bill knows no stock: its own pieces are not among those on the shelf.
+        // Lines of an edited bill have no `stock`, because their own pieces return to stock before the new bill takes any.
         if (!sellsPastZero && there.stock !== undefined && qty > there.stock) return {}
         return { misc: misc.map((line) => (line === there ? { ...line, qty: String(qty) } : line)) }
       })
@@ -106,7 +109,10 @@ export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, 
   }
 }
 
-/** Prices that nobody typed follow the customer: a dealer gets his own. Tells whether one is still being looked up. */
+/**
+ * Looks up prices that weren't typed again when the customer changes, because dealers pay less. Returns whether a lookup is
+ * running.
+ */
 function usePricesOfCustomer({ misc, party }: Bill, change: ChangeBill) {
   const buyer = party?.id ?? null
   const isUnpriced = (line: CartItemLine) => line.auto && line.priced_for !== buyer
@@ -114,7 +120,7 @@ function usePricesOfCustomer({ misc, party }: Bill, change: ChangeBill) {
   const lookUp = useEffectEvent(async (id: string) => {
     const known = findCachedItem((item) => item.id === id)
     const found = (await findPrice(id, party?.id)) ?? (known && ownPriceOf(known))
-    // He may have been taken off again, and the price typed.
+    // Ignore the answer if the customer has changed, or the user has typed a price.
     change((bill) =>
       (bill.party?.id ?? null) === buyer
         ? {
@@ -145,14 +151,17 @@ async function findPrice(item: string, party_id: string | undefined): Promise<It
   const path = `/api/v1/accessories/${item}/price${queryString({ party_id })}` as const
   const ask = () => apiRequest('GET', path, undefined, counterRequest)
   const begun = Date.now()
-  // The list has the price for everybody, and a dealer would pay it: an answer that broke off is asked for once more.
+  // Retry once if the connection broke: otherwise a dealer would pay the normal price from the list.
   const orAgain = () => (Date.now() - begun < 2_000 ? ask() : undefined)
   return ask()
     .catch(orAgain)
     .catch(() => undefined)
 }
 
-/** With its own tax and lowest price where a list tells them: the server will come to that total, and refuse another. */
+/**
+ * Returns the item's normal price with its own tax and lowest price, if a cached list has them. The server calculates the total
+ * with these, and refuses another one.
+ */
 function ownPriceOf({ id, price, qty }: PickedItem): ItemSalePrice {
   const known = findCachedItem((item) => item.id === id)
   const { tax_rate = null, tax_inclusive = null, min_price = null } = known ?? {}

@@ -25,7 +25,7 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { type Bill, hasLines } from '../bill.ts'
 import { heldSaleOf, type Resumed, resumeHeldSale } from './resume.ts'
 
-// Never fresh: another till may have held or resumed one a moment ago.
+// Always load the list again, because another device may have just held or resumed a sale.
 const useHeldSalesQuery = () => useShopQuery('/api/v1/sales/held', { staleTime: 0 })
 
 export function HeldSalesButton({ onClick, disabled }: { onClick: () => void; disabled: boolean }) {
@@ -35,7 +35,7 @@ export function HeldSalesButton({ onClick, disabled }: { onClick: () => void; di
     <WithHelp help="sale.held">
       <button
         type="button"
-        // What is on its way to this bill would land on the other one.
+        // Disabled while goods are being added, or they would be added to the resumed sale.
         disabled={disabled}
         onClick={onClick}
         className={`flex min-h-12 w-full items-center gap-3 rounded-control px-4 transition hover:shade ${tints.khata}`}
@@ -49,7 +49,7 @@ export function HeldSalesButton({ onClick, disabled }: { onClick: () => void; di
 }
 
 interface Props {
-  /** In progress, with its total: it is held before another takes its place. */
+  /** The sale in progress and its total. It is held before another one is resumed. */
   bill: Bill
   total: number
   onResume: (resumed: Resumed, hasHeld: boolean) => void
@@ -74,7 +74,7 @@ export function HeldSalesSheet({ bill, total, onResume, onClose }: Props) {
   })
   const resume = (held: HeldSale) =>
     resuming.mutate(held, {
-      // Only once it is in the wizard may it leave the list. Should it stay there, it can be deleted by hand.
+      // Delete the held sale only after it was opened. If that fails, the user can delete it by hand.
       onSuccess(resumed) {
         onResume(resumed, hasLines(bill))
         remove(held, true).then(
@@ -85,7 +85,8 @@ export function HeldSalesSheet({ bill, total, onResume, onClose }: Props) {
     })
 
   return (
-    // Not on the way: the bill in progress may be held by now, and would still stand on the screen.
+    // Keep the sheet open while a sale is being resumed: the sale in progress may already be held, but is still shown behind the
+    // sheet.
     <BottomSheet open onClose={() => resuming.isPending || onClose()} title="hold.list">
       <div className="space-y-3">
         {!carts && <LoadState error={error} retry={refetch} />}

@@ -11,13 +11,13 @@ interface Props {
   onClose: () => void
 }
 
-/** Puts the bill aside on the server, where every till of the shop finds it. */
+/** Saves the bill on the server as a held sale, which all devices of the shop can resume. */
 export function HoldSheet({ bill, total, onHeld, onClose }: Props) {
   const [name, setName] = useState(bill.party?.name.slice(0, maxNameLength) ?? '')
   const hold = useShopMutation('POST', () => '/api/v1/sales/held')
   const save = () => hold.mutate(heldSaleOf(bill, total, name), { onSuccess: onHeld })
   return (
-    // Not while it is on its way: the bill would be held and still stand on the screen.
+    // Keep the sheet open while saving, or the bill would be held and still shown on the screen.
     <BottomSheet open onClose={() => hold.isPending || onClose()} title="hold.title">
       <Form onSubmit={save}>
         <Text text="hold.explain" tone="muted" />

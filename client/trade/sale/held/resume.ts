@@ -3,7 +3,10 @@ import type { HeldSale, HoldRequest } from '../../../../contract/trade/held-sale
 import { ApiError, apiGet } from '../../../foundation/connection/requests.ts'
 import { type Bill, type CartLine, newBill, refreshLineUnit } from '../bill.ts'
 
-/** What of a bill is held. The cash that the customer gives, and what has to be allowed, are settled when he is back. */
+/**
+ * The part of a bill that is held. The cash given and the permissions are left out, because they are settled when the customer is
+ * back.
+ */
 const cartOf = ({
   payment: pay,
   cashGiven,
@@ -19,7 +22,7 @@ type SaleCart = ReturnType<typeof cartOf>
 
 export const maxNameLength = 80
 
-/** Under the name that was typed, or the customer's. */
+/** Names the held sale as typed, or after the customer. */
 export function heldSaleOf(bill: Bill, total: number, name = ''): HoldRequest {
   const { lines, misc, party } = bill
   return {
@@ -32,22 +35,22 @@ export function heldSaleOf(bill: Bill, total: number, name = ''): HoldRequest {
 
 export interface Resumed {
   bill: Bill
-  /** How many units are no longer to be had. */
+  /** The number of units that can't be sold anymore. */
   gone: number
-  /** Each of them by a sale. One may also be lent or at repair. */
+  /** `true`: all of them were sold. `false`: some are on amanat or being repaired. */
   areSold: boolean
 }
 
-/** A held cart as a bill, without the units that are gone. It fails while that can't be told of one. */
+/** Turns a held sale into a bill, without units that can't be sold anymore. Throws if the state of a unit can't be loaded. */
 export async function resumeHeldSale(held: HeldSale): Promise<Resumed> {
-  // Nothing else that the cart may hold: a salesman could have sent the owner's leave to sell at a loss along.
+  // Copy only the expected fields: a salesman could have saved a cart with the owner's permission to sell at a loss.
   const fields = Object.entries(cartOf(newBill())).map(([name, blank]) => [name, held.cart[name] ?? blank])
   const { pay, ...cart } = Object.fromEntries(fields) as SaleCart
-  // With the balance of now: the customer may have used his advance since.
+  // Load the party again for its present balance: the customer may have used his advance since.
   const party = cart.party && (await nullIfGone(apiGet(`/api/v1/parties/${cart.party.id}`)))
   const checked = await Promise.all(cart.lines.map(checkLine))
   const lines = checked.filter((line) => typeof line !== 'string')
-  // What an item costs is looked up anew, unless its price was typed.
+  // Look up the items' prices again, unless they were typed.
   const misc = cart.misc.map(({ priced_for, ...line }) => line)
   return {
     gone: checked.length - lines.length,
@@ -65,7 +68,8 @@ const nullIfGone = <Answer>(reading: Promise<Answer>) =>
 async function checkLine(line: CartLine): Promise<CartLine | 'sold' | 'away'> {
   const now = await nullIfGone(apiGet(`/api/v1/devices/${line.device.id}`))
   if (!now || !isOnShelf(now.status)) return now?.status === 'sold' ? 'sold' : 'away'
-  // These as they are now, and for this user: the server will ask by them, and the form must have a place to answer.
+  // Use the present values of these fields, as far as this user may see them. The server checks the sale against them, and the
+  // form shows its questions because of them.
   const { cost_price, verification_status, asking_price } = now
   return refreshLineUnit(line, { ...line.device, cost_price, verification_status, asking_price })
 }

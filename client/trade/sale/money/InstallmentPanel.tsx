@@ -25,7 +25,7 @@ import { CustomerPicker, HeldForBill, KhataPanel, type MoneyProps, tooMuchError 
 
 const monthChoices = installmentMonths.map(String).map((months) => ({ value: months, text: { en: months } }))
 
-/** What is left, in how many months and how much each. */
+/** Summarises the plan: the rest, the number of months, and the monthly amount. */
 export const planSummary = (
   { inst }: MoneyProps['bill'],
   { rest, monthly }: MoneyProps['figures'],
@@ -43,7 +43,7 @@ export function InstallmentPanel({ bill, figures, change }: MoneyProps) {
       <HeldForBill figures={figures} />
       <div data-part="plan" className="space-y-4">
         {bill.payment.method === 'remittance' ? (
-          // What came from abroad is the advance, as it is typed above.
+          // Money from abroad counts as the advance. Its field is above.
           <KeyValueRow
             k="inst.advance"
             help="sale.inst.advance"
@@ -72,7 +72,7 @@ export function InstallmentPanel({ bill, figures, change }: MoneyProps) {
             label="inst.monthly"
             help="sale.inst.monthly"
             value={inst.monthly}
-            // The even share.
+            // The amount if all installments are equal.
             usual={amountText(figures.monthly)}
             onFocus={({ target }) => target.select()}
             onChange={(monthly) => set({ monthly })}
@@ -82,7 +82,7 @@ export function InstallmentPanel({ bill, figures, change }: MoneyProps) {
             label="inst.dueDay"
             help="sale.inst.dueDay"
             error={tooMuchError(Number(inst.dueDay), maxDueDay)}
-            // Until one is typed it follows the first date.
+            // Default: the day of the first due date.
             value={inst.dueDay}
             usual={String(dueDayOf(null, inst.firstDue))}
             onFocus={({ target }) => target.select()}

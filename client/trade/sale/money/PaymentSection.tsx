@@ -24,7 +24,7 @@ import { maxRate } from '../rules.ts'
 import { InstallmentPanel } from './InstallmentPanel.tsx'
 import { CustomerPicker, HeldForBill, KhataPanel, type MoneyProps, tooMuchError } from './pieces.tsx'
 
-/** The money half of the bill: discount and tax, how it is paid, and by whom. */
+/** The payment part of the bill: discount, tax, payment method and customer. */
 export function PaymentSection(props: MoneyProps) {
   const { bill, figures, change } = props
   const { payment, inst } = bill
@@ -32,7 +32,7 @@ export function PaymentSection(props: MoneyProps) {
   const isUneven = payment.method === 'remittance' && figures.paid > 0 && figures.rest + figures.advance > 0
 
   const turnInstallments = (on: boolean) =>
-    // The advance is paid by the method above, which udhaar is not.
+    // The advance is paid with the method above, so that can't be udhaar.
     change({
       inst: { ...inst, on },
       ...(on && payment.method === 'udhaar' && { payment: newPaymentDraft() }),
@@ -86,7 +86,7 @@ export function PaymentSection(props: MoneyProps) {
   )
 }
 
-/** Cash that doesn't cover the bill is what is paid of it now, once the rest may wait. */
+/** When the rest may be paid later, cash that doesn't cover the bill becomes the part that is paid now. */
 const cashAsPart = ({ bill, figures }: Pick<MoneyProps, 'bill' | 'figures'>) =>
   figures.isCashShort && {
     paidNow: bill.replaces ? String(cashKept(bill)) : bill.cashGiven,
@@ -139,7 +139,7 @@ function CustomerBox({ bill, change }: MoneyProps) {
       className={`space-y-3 rounded-card border-2 p-3 ${isOpen ? 'border-gold' : 'border-line'}`}
     >
       {isOpen && <Text text="sale.pickOrWalkIn" tone="gold" bold />}
-      {/* Above the people: it stays under the thumb when their list comes and goes. */}
+      {/* Above the list of people, so that the checkbox doesn't move when the list opens or closes. */}
       {!bill.party && (
         <OnOff
           box
@@ -155,7 +155,7 @@ function CustomerBox({ bill, change }: MoneyProps) {
   )
 }
 
-/** How much is taken from a customer whose money the shop holds: the rest, or the whole bill. */
+/** Chooses whether a customer with free money on his khata pays only the rest, or the whole bill. */
 function HeldMoneyChoice({ bill, figures: { held, total }, change }: MoneyProps) {
   const value = bill.fromKhata ?? (bill.replaces ? false : undefined)
   const take = (amount: number) => withValues('sale.take', { n: formatNumber(amount) })
@@ -252,7 +252,7 @@ function UdhaarPanel({ bill, figures, change }: MoneyProps) {
   )
 }
 
-/** Money from abroad seldom meets the bill to the rupee: the difference goes on a khata, either way. */
+/** Money from abroad rarely equals the bill's total. The difference goes on a khata, as udhaar or as an advance. */
 function RemittancePanel({ bill, figures: { rest, advance }, change }: MoneyProps) {
   const { pick } = useUiLanguage()
   const text = fill(pick(rest ? 'paym.restUdhaar' : 'sale.staysAsAdvance'), {

@@ -13,7 +13,7 @@ export interface MoneyProps {
   change: ChangeBill
 }
 
-/** Holds what leaves something on a khata. */
+/** The panel for payments that change the balance of a khata. */
 export const KhataPanel = ({ children }: { children: ReactNode }) => (
   <div className="space-y-4 rounded-card bg-khata-tint p-3">{children}</div>
 )
@@ -28,11 +28,11 @@ export const CustomerPicker = ({
   </div>
 )
 
-/** Stands before an amount that the user types: what the shop holds already is not paid now. */
+/** Shows the free money on the khata above the field for the payment, so that the user doesn't enter it again. */
 export const HeldForBill = ({ figures: { total, held } }: Pick<MoneyProps, 'figures'>) => (
   <HeldMoney direction="in" due={total} held={Math.min(held, total)} />
 )
 
-/** The error of a field that holds more than it may. */
+/** The error message of an amount field whose value is too high. */
 export const tooMuchError = (typed: number, most: number) =>
   typed > most ? tooLargeMessage(formatNumber(most)) : undefined
