@@ -22,7 +22,7 @@ const bothWays = [
 ] as const
 
 const reason = 'a mistake'
-const loan = { purpose: 'lending' }
+const lending = { purpose: 'lending' }
 const forNoBill = { allocations: [] }
 
 async function meet() {
@@ -57,7 +57,7 @@ test.each<{
     async happens(ali) {
       const old = await ali.owes(10_000)
       await ali.pay('in', 10_000)
-      await ali.pay('out', 3_000, loan)
+      await ali.pay('out', 3_000, lending)
       await undo(old)
       expect((await ali.lending()).lending).toBe(3_000)
       await ali.owes(10_000)
@@ -69,7 +69,7 @@ test.each<{
     async happens(ali) {
       await ali.owes(4_000)
       await ali.owes(6_000)
-      await ali.pay('out', 3_000, loan)
+      await ali.pay('out', 3_000, lending)
       await edit((await ali.pay('in', 700)).id, 7_000)
     },
   },
@@ -79,7 +79,7 @@ test.each<{
     isAhead: true,
     async happens(ali) {
       const advance = await ali.pay('in', 5_000)
-      await ali.pay('out', 3_000, loan)
+      await ali.pay('out', 3_000, lending)
       await edit(advance.id, 6_000)
     },
   },
@@ -89,7 +89,7 @@ test.each<{
     adjustable: 4_000,
     async happens(ali) {
       await addDocument(shop, 'invoice', ali.id, 4_000)
-      await ali.pay('out', 3_000, loan)
+      await ali.pay('out', 3_000, lending)
       await ali.pay('in', 5_000, forNoBill)
     },
   },
@@ -97,14 +97,14 @@ test.each<{
     story: 'it came back, was edited, and a new bill and repair were made',
     open: 0,
     async happens(ali) {
-      const lent = await ali.pay('out', 3_000, loan)
+      const lent = await ali.pay('out', 3_000, lending)
       await ali.pay('in', 3_000)
       await edit(lent.id, 3_000)
       await addDocument(shop, 'invoice', ali.id, 4_000)
       expect(await (await addDocument(shop, 'repair', ali.id, 500)).open()).toBe(500)
     },
   },
-])('of a loan $open stay open when $story', async ({ happens, open, adjustable = 0, isAhead }) => {
+])('of len-den $open stay open when $story', async ({ happens, open, adjustable = 0, isAhead }) => {
   const ali = await meet()
   await happens(ali)
   expect(await ali.lending()).toMatchObject({ lending: open, settle: { in: { amount: adjustable } } })
@@ -128,7 +128,7 @@ test.each([
       await addDocument(shop, type, ali.id, amount),
     ]
     const open = () => Promise.all(documents.map(async (document) => Math.abs(await document.open())))
-    await ali.pay(direction, 900, loan)
+    await ali.pay(direction, 900, lending)
     const first = await ali.pay(direction, 600, forNoBill)
     expect([first.unallocated, await open()]).toEqual([0, [0, 400]])
     expect([(await ali.pay(direction, 450)).unallocated, await open()]).toEqual([50, [0, 0]])
@@ -183,7 +183,7 @@ test('a bill knows what paid it later; given to another party it frees that mone
       { document_type: 'invoice', document_id: other.id, amount: 500 },
     ],
   })
-  const borrowed = await ali.pay('in', 4_000, loan)
+  const borrowed = await ali.pay('in', 4_000, lending)
   await shop.owner.post(`/payments/settle/${ali.id}`, {})
   const blockers = () => database.snapshot((tx) => listPaymentBlockers(tx, shop.id, bill.id))
   expect(await blockers()).toEqual([
@@ -360,7 +360,7 @@ test('a bill whose payment is deleted owes again, also beside a credit that was 
 test('a return is saved also where the money that would pay its credit off goes back to the bill that the credit pays', async () => {
   const ali = await meet()
   const returned = await addDocument(shop, 'invoice', ali.id, 0)
-  await ali.pay('out', 500, loan)
+  await ali.pay('out', 500, lending)
   const bill = await addDocument(shop, 'invoice', ali.id, 500)
   await ali.pay('in', 700, forNoBill)
   await ali.pay('out', 300, forNoBill)
@@ -374,7 +374,7 @@ test('a return is saved at once also where its credit and free money would go on
   const bill = await addDocument(shop, 'invoice', ali.id, 100_000)
   const returned = await addDocument(shop, 'invoice', ali.id, 0)
   await ali.pay('in', 50_000, forNoBill)
-  await ali.pay('out', 131_000, loan)
+  await ali.pay('out', 131_000, lending)
   await returned.change(-100_001)
   expect([await returned.open(), await bill.open()]).toEqual([-1, 0])
 })
@@ -382,10 +382,10 @@ test('a return is saved at once also where its credit and free money would go on
 test('free money is adjusted at once also where paying a bill would free more of it a rupee at a time', async () => {
   const ali = await meet()
   const bill = await addDocument(shop, 'invoice', ali.id, 99_999)
-  await ali.pay('out', 99_999, loan)
+  await ali.pay('out', 99_999, lending)
   await ali.pay('in', 100_000, forNoBill)
   await ali.pay('out', 100_000, forNoBill)
-  await ali.pay('in', 99_999, loan)
+  await ali.pay('in', 99_999, lending)
   const { total } = (await shop.owner.post(`/payments/settle/${ali.id}`, {})).body
   expect(total).toBeGreaterThan(0)
   expect(await bill.open()).toBe(99_999 - total)
@@ -395,7 +395,7 @@ test.each([{ typed: 35_000 }, { typed: 350 }])(
   'a payment of 3,500 that was typed as $typed and put right has paid what is due, and then what is promised for later',
   async ({ typed }) => {
     const ali = await meet()
-    await ali.pay('out', 1_000, loan)
+    await ali.pay('out', 1_000, lending)
     const repair = await addDocument(shop, 'repair', ali.id, 500)
     const phone = await addDocument(shop, 'invoice', ali.id, 40_000, addDays(shopDay(new Date()), 9))
     await edit((await ali.pay('in', typed)).id, 3_500)
@@ -407,7 +407,7 @@ test.each([20_000, 200])(
   'money for a chosen bill that was typed as %i and put right pays that bill, whatever is due beside it',
   async (typed) => {
     const ali = await meet()
-    await ali.pay('out', 8_000, loan)
+    await ali.pay('out', 8_000, lending)
     const bill = await addDocument(shop, 'invoice', ali.id, 2_000, addDays(shopDay(new Date()), 9))
     const chosen = [{ document_type: 'invoice', document_id: bill.id, amount: typed }]
     const paid = await ali.pay('in', typed, { allocations: chosen })
@@ -480,8 +480,8 @@ test.each([
       const devices = [unitAt(await enterPhone(shop.owner), due)]
       await sell(shop.owner, { party_id: ali.id, devices, paid: 0, installments })
     } else if (due) await addDocument(shop, 'invoice', ali.id, due, later)
-    await ali.pay('out', 300, { ...loan, ...lent })
-    await ali.pay('out', 100, loan)
+    await ali.pay('out', 300, { ...lending, ...lent })
+    await ali.pay('out', 100, lending)
     await ali.pay('in', 100, forNoBill)
     const { database } = await testApp()
     const readOpen = () =>

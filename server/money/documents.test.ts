@@ -154,14 +154,14 @@ test('a receipt names all that its money was set against when it came, and nothi
     expectOk<{ id: string; no: string }>(owner.post('/payments', { party_id, direction, amount, ...more }))
   await addDocument(shop, 'invoice', party_id, 1_000)
   await addDocument(shop, 'repair', party_id, 500)
-  const loan = await pay('out', 3_000, { purpose: 'lending' })
+  const lending = await pay('out', 3_000, { purpose: 'lending' })
   const { id } = await pay('in', 5_000)
   await addDocument(shop, 'lab', party_id, 200)
   await addDocument(shop, 'repair', party_id, 100)
   const page = await expectOk<string>(owner.get(`/payments/${id}/receipt`))
   const words = page.replace(/<[^>]*>/g, ' ').replace(/\s+/g, ' ')
   expect(words).toContain(
-    `Set against Amount Rs. invoice 1,000 repair 500 Len-den ${loan.no} 3,000 The khata 500 Total 5,000 `,
+    `Set against Amount Rs. invoice 1,000 repair 500 Len-den ${lending.no} 3,000 The khata 500 Total 5,000 `,
   )
 })
 

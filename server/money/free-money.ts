@@ -8,7 +8,7 @@ export interface OpenAmount {
   /**
    * Free money automatically pays a `charge` (a repair, a lab's charge) and a `credit` (left by a return), but never a `bill`.
    */
-  kind: 'payment' | 'loan' | 'bill' | 'charge' | 'credit'
+  kind: 'payment' | 'lending' | 'bill' | 'charge' | 'credit'
   /** For money, the direction in which it moved; for a document, the direction of the payments that settle it. */
   direction: Direction
   paisa: Paisa
@@ -37,29 +37,29 @@ export interface Cover {
 const opposite = (direction: Direction): Direction => (direction === 'in' ? 'out' : 'in')
 
 /**
- * Replays one party's khata in chronological order to find out what the free money has paid. Because of that order, a loan is
- * only repaid by money that came later, and a new bill does not reopen a repaid loan. A bill with a due date takes part from that
+ * Replays one party's khata in chronological order to find out what the free money has paid. Because of that order, len-den is only
+ * repaid by money that came later, and a new bill does not reopen repaid len-den. A bill with a due date takes part from that
  * date.
  *
  * Len-den offsets len-den in the other direction. Any other payment first pays charges, then reserves what the open bills can
- * take, then repays loans in the other direction, then returns advances in the other direction. The rest is an advance.
+ * take, then repays len-den in the other direction, then returns advances in the other direction. The rest is an advance.
  */
 export function replayFreeMoney(oldestFirst: OpenAmount[]) {
   const sides = { in: newSide(), out: newSide() }
   const covers: Cover[] = []
   /** Repaid len-den, with the payment that repaid it. */
-  const repaid: { loan_id: string; payment_id: string; amount_paisa: Paisa }[] = []
+  const repaid: { lending_id: string; payment_id: string; amount_paisa: Paisa }[] = []
   /** Advances that were paid back, each followed by the payment that did so. Both have the same amount. */
   const refunded: OpenAmount[] = []
 
   const cover = (charge: OpenAmount, payment: OpenAmount, amount_paisa: Paisa) =>
     covers.push({ document_id: charge.id, payment_id: payment.id, amount_paisa })
 
-  const repayLoans = (item: OpenAmount, side: Side) => {
-    offset(item, dueFirst(side.loans, item.began?.slice(0, 10) ?? ''), (loan, amount_paisa) =>
-      repaid.push({ loan_id: loan.id, payment_id: item.id, amount_paisa }),
+  const repayLendings = (item: OpenAmount, side: Side) => {
+    offset(item, dueFirst(side.lendings, item.began?.slice(0, 10) ?? ''), (lending, amount_paisa) =>
+      repaid.push({ lending_id: lending.id, payment_id: item.id, amount_paisa }),
     )
-    side.loans = side.loans.filter((loan) => loan.paisa)
+    side.lendings = side.lendings.filter((lending) => lending.paisa)
   }
 
   for (const item of oldestFirst.map((open) => ({ ...open }))) {
@@ -69,14 +69,14 @@ export function replayFreeMoney(oldestFirst: OpenAmount[]) {
     else if (item.kind === 'charge' || item.kind === 'credit') {
       offset(item, own.advances, (payment, paisa) => cover(item, payment, paisa))
       if (item.paisa) own.charges.push(item)
-    } else if (item.kind === 'loan') {
-      repayLoans(item, other)
-      if (item.paisa) own.loans.push(item)
+    } else if (item.kind === 'lending') {
+      repayLendings(item, other)
+      if (item.paisa) own.lendings.push(item)
     } else {
       offset(item, own.charges, (charge, paisa) => cover(charge, item, paisa))
       const forBills = own.billed && Math.min(item.paisa, Math.max(0, own.billed - total(own.advances)))
       item.paisa -= forBills
-      repayLoans(item, other)
+      repayLendings(item, other)
       offset(item, other.advances, (advance, paisa) =>
         refunded.push({ ...advance, paisa }, { ...item, paisa }),
       )
@@ -90,7 +90,7 @@ export function replayFreeMoney(oldestFirst: OpenAmount[]) {
     covers,
     repaid,
     /** What is still open of each len-den entry, by payment id. */
-    loans: byId([...sides.in.loans, ...sides.out.loans]),
+    lendings: byId([...sides.in.lendings, ...sides.out.lendings]),
     /** What is left of each plain payment as an advance, by payment id. */
     advances: byId([...sides.in.advances, ...sides.out.advances]),
     refunded,
@@ -169,7 +169,7 @@ export function planPayment(
   const automatic: OpenAmount[] = [
     ...covers.map((part) => ({ ...money, id: part.payment_id, paisa: part.amount_paisa })),
     ...repaid.map((part) => {
-      const { due_on = null } = items.get(part.loan_id)!
+      const { due_on = null } = items.get(part.lending_id)!
       return { ...money, id: part.payment_id, paisa: part.amount_paisa, due_on }
     }),
     ...refunded,
@@ -211,10 +211,10 @@ export function planAdjusting(oldestFirst: OpenAmount[], day: Day) {
   // press the button twice. The limit of 200 is for rare cases in which each pass moves only one rupee.
   for (let planned = -1, pass = 0; planned < plan.in.length + plan.out.length && pass < 200; pass++) {
     planned = plan.in.length + plan.out.length
-    const { loans, advances, refunded } = replayFreeMoney(items)
+    const { lendings, advances, refunded } = replayFreeMoney(items)
     const free = items.map((item) => ({
       ...item,
-      paisa: loans.get(item.id) ?? advances.get(item.id) ?? 0,
+      paisa: lendings.get(item.id) ?? advances.get(item.id) ?? 0,
     }))
     for (const direction of directions) pay(direction, free)
     const bothWays = Math.min(total(openBillsOf(items, 'in')), total(openBillsOf(items, 'out')))
@@ -229,7 +229,7 @@ type Side = ReturnType<typeof newSide>
 const newSide = () => ({
   billed: 0,
   charges: [] as OpenAmount[],
-  loans: [] as OpenAmount[],
+  lendings: [] as OpenAmount[],
   advances: [] as OpenAmount[],
 })
 

@@ -17,7 +17,7 @@ import { isBill, saveAllocations, sumAmounts } from './allocations.ts'
 import { type Cover, planAdjusting } from './free-money.ts'
 import { readFreeMoney, recount } from './recount.ts'
 
-/** Len-den: money lent or borrowed without a bill. A loan is repaid by len-den in the other direction, or by a plain payment. */
+/** Len-den: money lent or borrowed without a bill. Both are repaid by len-den in the other direction, or by a normal payment. */
 export const lending = defineRoutes((on) => {
   on.get('/payments/lending/:party_id', { who: shopStaff }, readLending)
   on.post('/payments/settle/:party_id', { who: shopStaff, once: true }, settle)

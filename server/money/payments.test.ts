@@ -206,7 +206,7 @@ test('len-den stands beside the debts until it is set against them', async () =>
   ])
 })
 
-test('a loan is back however its money was entered', async () => {
+test('len-den is paid back however its money was entered', async () => {
   const { id } = await addDebtor([])
   const { owner } = shop
   // The shop owes him for goods, and lent him 3,000 on top.
@@ -299,11 +299,11 @@ test('a return date holds while something is open, and only who owes is reminded
 
 test('money that came back closes the oldest len-den first', () => {
   const entries = [
-    { id: 'a', direction: 'out', kind: 'loan', paisa: 500 },
-    { id: 'b', direction: 'out', kind: 'loan', paisa: 300 },
-    { id: 'c', direction: 'in', kind: 'loan', paisa: 600 },
+    { id: 'a', direction: 'out', kind: 'lending', paisa: 500 },
+    { id: 'b', direction: 'out', kind: 'lending', paisa: 300 },
+    { id: 'c', direction: 'in', kind: 'lending', paisa: 600 },
   ] as const
-  expect(replayFreeMoney([...entries]).loans).toEqual(new Map([['b', 200]]))
+  expect(replayFreeMoney([...entries]).lendings).toEqual(new Map([['b', 200]]))
 })
 
 test('the customer gets a message with his new balance when the owner wants that', async () => {

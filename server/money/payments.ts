@@ -47,7 +47,7 @@ function takePayment(tx: Transaction, asker: Asker, request: RequestTo<'POST /pa
     details: request.payment,
     notes: request.notes,
     pays: request.allocations?.map((part) => ({ ...part, amount_paisa: toPaisa(part.amount) })),
-    loan: request.purpose === 'lending' ? { due_date: request.due_date ?? null } : undefined,
+    lending: request.purpose === 'lending' ? { due_date: request.due_date ?? null } : undefined,
   })
 }
 
@@ -61,7 +61,7 @@ interface NewPayment {
   /** The bills that the payment is for. Absent: the payment goes to what is due first. Empty: to no bill. */
   pays?: RequestedAllocation[]
   /** Present for len-den, with the date on which the money is to be returned. */
-  loan?: { due_date: Day | null }
+  lending?: { due_date: Day | null }
 }
 
 /**
@@ -76,9 +76,9 @@ export async function bookPayment(
   asker: Asker,
   request: NewPayment,
 ): Promise<PaymentResult> {
-  const { direction, amount_paisa: amount, loan } = request
+  const { direction, amount_paisa: amount, lending } = request
   const party = await readKhata(tx, asker.shop, request.party)
-  const bills = loan ? [] : await listOpenBills(tx, asker.shop, party.id, direction)
+  const bills = lending ? [] : await listOpenBills(tx, asker.shop, party.id, direction)
   const listPays = () =>
     request.pays
       ? followEditedBills(tx, asker.shop, request.pays)
@@ -89,14 +89,14 @@ export async function bookPayment(
   const payment = await savePayment(tx, asker, party, {
     no: await nextNumber(tx, asker.shop, 'payment', 'PAY'),
     direction,
-    is_lending: Boolean(loan),
+    is_lending: Boolean(lending),
     amount_paisa: amount,
     day: asker.day,
     at: asker.at,
     details: request.details ?? null,
     cash_account_id,
     notes: request.notes ?? null,
-    due_date: loan?.due_date ?? null,
+    due_date: lending?.due_date ?? null,
     has_purpose: request.pays !== undefined,
   })
   await saveAllocations(tx, asker.shop, payment.id, allocations)

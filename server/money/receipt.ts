@@ -112,7 +112,7 @@ async function listPaidDocuments(tx: Transaction, shop: string, id: string, paym
     ...repaid
       .filter((part) => part.payment_id === id)
       .map((part) => {
-        const { no } = items[positionOf(part.loan_id)]!
+        const { no } = items[positionOf(part.lending_id)]!
         return { what: { en: `Len-den ${no}`, ur: `لین دین ${no}` }, paisa: part.amount_paisa }
       }),
   ]

@@ -41,7 +41,7 @@ export async function readFreeMoney(tx: Transaction, shop: string, party: string
       ) end as plan, settled_paisa as paid_paisa
     from debt where shop_id = ${shop} and party_id = ${party} and (settled_paisa <> amount_paisa or covered_paisa > 0)
     union all
-    select id, case when is_lending then 'loan' else 'payment' end, direction, amount_paisa - allocated_paisa, day::text,
+    select id, case when is_lending then 'lending' else 'payment' end, direction, amount_paisa - allocated_paisa, day::text,
       moment(at), open_paisa, no, due_date, null, 0
     from payment where shop_id = ${shop} and party_id = ${party} and voided_at is null and allocated_paisa < amount_paisa
     order by no, id`,
@@ -86,7 +86,7 @@ export async function recount(
   await cancelOutdatedMessages(tx, shop, party)
   await undoUnfundedCreditUses(tx, shop, party)
   const counted = await readFreeMoney(tx, shop, party)
-  const { items, loans, advances } = counted
+  const { items, lendings, advances } = counted
   const credits = new Set(items.flatMap(({ id, kind }) => (kind === 'credit' ? id : [])))
   // In rare cases credits and cash keep replacing each other, one rupee in each pass. The last pass ends this: cash pays off no
   // credit, and the credits pay all that they can.
@@ -95,8 +95,8 @@ export async function recount(
   )
   const paidOff = credits.size && !earlierStates.length ? await listCreditCovers(tx, shop, party) : covers
   const changed = items.flatMap(({ id, kind, stored_paisa }) => {
-    const paisa = loans.get(id) ?? 0
-    return kind === 'loan' && paisa !== stored_paisa ? { id, paisa } : []
+    const paisa = lendings.get(id) ?? 0
+    return kind === 'lending' && paisa !== stored_paisa ? { id, paisa } : []
   })
   if (changed.length) {
     await tx.run(sql`
@@ -104,7 +104,7 @@ export async function recount(
       from jsonb_to_recordset(${JSON.stringify(changed)}::jsonb) as counted (id uuid, paisa bigint)
       where shop_id = ${shop} and payment.id = counted.id`)
   }
-  if (covers.length || items.some(({ kind, stored_paisa }) => kind !== 'loan' && stored_paisa > 0))
+  if (covers.length || items.some(({ kind, stored_paisa }) => kind !== 'lending' && stored_paisa > 0))
     await saveCovers(tx, shop, party, covers)
   const uses = planCredits(items, covers, shopDay(new Date()), paidOff)
   for (const use of uses) await spendCredit(tx, shop, use)

@@ -9,7 +9,7 @@ import { recountStale } from './recount.ts'
 
 const id = (n: number) => `'00000000-0000-4000-8000-00000000000${n}'`
 
-test('a loan that the first release had closed by earlier money is open again after the update', {
+test('len-den that the first release had closed by earlier money is open again after the update', {
   timeout: 60_000,
 }, async () => {
   const lite = await PGlite.create()

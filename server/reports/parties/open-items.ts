@@ -46,7 +46,7 @@ interface OpenDebt {
 /** Lists the open items of each party: his documents, the oldest first, and then the rest. */
 export async function listOpenItems(tx: Transaction, shop: string): Promise<OpenItem[]> {
   const debts = groupByParty(await listOpenDebts(tx, shop))
-  const loans = groupByParty(
+  const lendings = groupByParty(
     await listAsJson<{ party_id: string; paisa: Paisa; day: Day }>(
       tx,
       sql`
@@ -59,7 +59,7 @@ export async function listOpenItems(tx: Transaction, shop: string): Promise<Open
     tx,
     sql`
     select id, name, ${partyKnownBy} as known_by, kinds, names || ' ' || digits as called, balance_paisa from party
-    where shop_id = ${shop} and (balance_paisa <> 0 or id in (select unnest(${[...debts.keys(), ...loans.keys()]}::uuid[])))`,
+    where shop_id = ${shop} and (balance_paisa <> 0 or id in (select unnest(${[...debts.keys(), ...lendings.keys()]}::uuid[])))`,
   )
 
   return people.flatMap((party) => {
@@ -67,8 +67,9 @@ export async function listOpenItems(tx: Transaction, shop: string): Promise<Open
     const items = his.flatMap((debt) =>
       debt.type === 'opening_balance' ? [] : documentItem(party, debt, debt.type),
     )
-    const [loan] = loans.get(party.id) ?? []
-    if (loan?.paisa) items.push(openItem(party, loan.paisa, { other_kind: 'lending', date: loan.day }))
+    const [lending] = lendings.get(party.id) ?? []
+    if (lending?.paisa)
+      items.push(openItem(party, lending.paisa, { other_kind: 'lending', date: lending.day }))
 
     const rest = items.reduce((left, { paisa }) => left - paisa, party.balance_paisa)
     const old = his.find(({ type, paisa }) => type === 'opening_balance' && paisa * rest > 0)

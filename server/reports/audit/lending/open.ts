@@ -17,7 +17,7 @@ export async function sumOpenLendingOn(tx: Transaction, shop: string, day: Day):
   // Amounts that were open on that day, but aren't stored as open now: entries that were voided later, and parts that were
   // allocated to later bills.
   const gone = await tx.list<OpenAmount & { party_id: string; when: string }>(sql`
-    select id || ' then' as id, party_id, 'loan' as kind, direction, paisa, day || ' ' || moment(at) as when from (
+    select id || ' then' as id, party_id, 'lending' as kind, direction, paisa, day || ' ' || moment(at) as when from (
       select *, amount_paisa as paisa from payment
       where ${upToThen} and voided_at is not null and exists (
         select from journal_entry undoing
@@ -45,8 +45,8 @@ export async function sumOpenLendingOn(tx: Transaction, shop: string, day: Day):
     const then = [...items, ...gone.filter((entry) => entry.party_id === party_id)]
       .filter(({ when }) => when.slice(0, 10) <= day)
       .sort((a, b) => Number(a.when > b.when) - Number(a.when < b.when))
-    const { loans } = replayFreeMoney(then)
-    open.push(sumOf(then, ({ id, direction }) => (loans.get(id) ?? 0) * (direction === 'out' ? 1 : -1)))
+    const { lendings } = replayFreeMoney(then)
+    open.push(sumOf(then, ({ id, direction }) => (lendings.get(id) ?? 0) * (direction === 'out' ? 1 : -1)))
   }
   return bothSides(open)
 }

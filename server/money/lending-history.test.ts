@@ -14,7 +14,7 @@ import { startShop, testApp } from '../testing/shop.ts'
 interface Money {
   id: string
   way: 'in' | 'out'
-  isLoan: boolean
+  isLending: boolean
   /** Promised for so many days from now. */
   due: number
   /** Whoever took it said that it is for no bill. */
@@ -54,7 +54,7 @@ const wanted = (table: Thing[], way: Money['way'], papers = table) =>
 
 /** The rupees of len-den, of charges and of advances that nothing has answered. */
 function leftOpen(table: Thing[]) {
-  const [loans, charges, advances] = [[], [], []] as [Thing[], Thing[], Thing[]]
+  const [lendings, charges, advances] = [[], [], []] as [Thing[], Thing[], Thing[]]
   const take = (heap: Thing[], way: Money['way']) => {
     const [next] = heap.filter((thing) => thing.way === way).sort((a, b) => a.due - b.due)
     return next && heap.splice(heap.indexOf(next), 1)
@@ -69,21 +69,21 @@ function leftOpen(table: Thing[]) {
     const earlier = table.filter((other, place) => place < at || (!isMoney(other) && other.type === 'old'))
     const billed = wanted(table, way, earlier).filter(({ due }) => !due).length
     for (const _ of thing.rupees.filter((on) => !on)) {
-      if (thing.isLoan) take(loans, back) || loans.push(thing)
+      if (thing.isLending) take(lendings, back) || lendings.push(thing)
       else if (take(charges, way)) continue
       else if (advances.filter((other) => other.way === way).length < billed) advances.push(thing)
-      else take(loans, back) || take(advances, back) || advances.push(thing)
+      else take(lendings, back) || take(advances, back) || advances.push(thing)
     }
   }
-  return { loans, charges, advances }
+  return { lendings, charges, advances }
 }
 
 /** Where a rupee without a word goes, one after the other: on a bill, or on none where free money does its work by itself. */
 function placesFor(table: Thing[], way: Money['way']) {
-  const { loans, charges, advances } = leftOpen(table)
+  const { lendings, charges, advances } = leftOpen(table)
   const byItself = [
     ...charges.filter((charge) => charge.way === way),
-    ...[...advances, ...loans].filter((money) => money.way !== way),
+    ...[...advances, ...lendings].filter((money) => money.way !== way),
   ]
   return [...wanted(table, way), ...byItself]
     .sort((a, b) => a.due - b.due)
@@ -102,7 +102,7 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
     (await owner.post('/parties', { name, kinds: ['customer'] })).body.id
   const sana = await meet('Sana')
 
-  // Many short khatas: on a long one every loan is soon closed, rightly or not.
+  // Many short khatas: on a long one all len-den is soon closed, rightly or not.
   for (let people = 0; people < 30; people++) {
     const party_id = await meet('Ali')
     const table: Thing[] = []
@@ -118,8 +118,8 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
         'pay',
         'pay',
         'free',
-        'loan',
-        'loan',
+        'lending',
+        'lending',
         'old',
         'bill',
         'charge',
@@ -133,17 +133,19 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
       const onBills = (count: number, places: (Paper | null)[]) =>
         times(count, null).map((_, at) => places[at] ?? null)
 
-      if (act === 'pay' || act === 'free' || act === 'loan') {
-        const more = { pay: {}, free: { allocations: [] }, loan: { purpose: 'lending', ...promisedIn(due) } }[
-          act
-        ]
+      if (act === 'pay' || act === 'free' || act === 'lending') {
+        const more = {
+          pay: {},
+          free: { allocations: [] },
+          lending: { purpose: 'lending', ...promisedIn(due) },
+        }[act]
         const { id } = (await owner.post('/payments', { party_id, direction: way, amount, ...more })).body
         table.push({
           id,
           way,
-          isLoan: act === 'loan',
+          isLending: act === 'lending',
           isForNone: act === 'free',
-          due: act === 'loan' ? due : 0,
+          due: act === 'lending' ? due : 0,
           rupees: onBills(amount, act === 'pay' ? placesFor(table, way) : []),
         })
       } else if (act === 'old') {
@@ -166,7 +168,7 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
         const planned = (count: number) => onBills(count, placesFor(others, thing.way))
         const places = (rupees: (Paper | null)[]) => rupees.map((on) => on?.id).sort()
         if (
-          !thing.isLoan &&
+          !thing.isLending &&
           !thing.isForNone &&
           !thing.isAdjusted &&
           isDeepStrictEqual(places(planned(thing.rupees.length)), places(thing.rupees))
@@ -178,7 +180,7 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
           const kept = thing.rupees.filter((on) => on !== null)
           const open = wanted(table, thing.way)
           const ofBefore = [...new Set(kept)].flatMap((paper) => open.filter((other) => other === paper))
-          const added = thing.isLoan ? 0 : Math.max(0, amount - thing.rupees.length)
+          const added = thing.isLending ? 0 : Math.max(0, amount - thing.rupees.length)
           thing.rupees = [...kept, ...ofBefore.slice(0, added)].slice(0, amount)
           const more = placesFor(table, thing.way).slice(0, Math.max(0, added - ofBefore.length))
           thing.rupees = onBills(amount, [...thing.rupees, ...more])
@@ -216,8 +218,8 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
       )
       const told = [...(await readLending()).entries, ...debts].flatMap(({ id, open }) => times(open, id))
       const billed = [...wanted(table, 'in'), ...wanted(table, 'out')].map(({ id }) => id)
-      const { loans, charges } = leftOpen(table)
-      const open = [...loans, ...charges].map(({ id }) => id)
+      const { lendings, charges } = leftOpen(table)
+      const open = [...lendings, ...charges].map(({ id }) => id)
       expect(told.sort(), story.join('\n')).toEqual([...open, ...billed].sort())
     }
   }
