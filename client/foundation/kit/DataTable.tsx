@@ -80,7 +80,7 @@ export function DataTable<Row>({ label, columns, rows, keyOf, onOpen, sort, onSo
         </tbody>
         {columns.some(({ total }) => total !== undefined) && (
           <tfoot className="sticky bottom-0 z-1">
-            <tr className="*:border-t *:border-edge bg-ground text-xs font-bold">
+            <tr className="*:border-t *:border-edge bg-ground text-[0.6875rem] font-bold">
               {columns.map((column) => (
                 <td key={column.key} className={`py-3 ${cellBox} ${sideOf(column)}`}>
                   <bdi className={column.figure ? 'number' : ''}>{column.total}</bdi>
@@ -153,7 +153,11 @@ function TableRow<Row>({ ref, row, index, id, columns, onOpen, picked }: RowProp
           >
             {/* Long names wrap, or the fixed first column would fill a phone's whole width. */}
             <div
-              className={column.figure ? '' : 'w-max max-w-36 whitespace-normal wide:w-auto wide:max-w-xs'}
+              className={
+                column.figure
+                  ? ''
+                  : `w-max max-w-36 whitespace-normal wide:w-auto wide:max-w-xs ${i ? '' : 'wide:min-w-32'}`
+              }
             >
               <bdi className={column.figure ? 'number' : ''}>{column.cell(row, index)}</bdi>
             </div>
