@@ -36,7 +36,7 @@ export type Activity = ActivityAbout & {
   renamed?: { from: string; to: string } | undefined
   /** The date that the user gave a new record. */
   day?: Day
-  /** A second user: whose price the owner approved, or whose late write was sent. */
+  /** A second user: the one whose price the owner approved, or in whose name a late write was sent. */
   of_user?: string | undefined
 }
 

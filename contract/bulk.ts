@@ -70,7 +70,7 @@ export const BulkImportRecord = record({
   /** The import was interrupted. Importing the same file again adds the missing rows. */
   is_cut_off: z.boolean(),
   taken_back_at: timestamp.nullable(),
-  /** Some imported records still exist and are known to come from this import. */
+  /** Whether the import can be undone: some of its records still exist, and are known to come from it. */
   can_take_back: z.boolean(),
 })
 export type BulkImportRecord = z.output<typeof BulkImportRecord>

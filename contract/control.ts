@@ -74,7 +74,7 @@ export type UsageShop = z.output<typeof UsageShop>
 const modules = z.array(text(40)).max(20).nullable()
 const q = optionalText(200)
 const OpenOnly = z.object({ open_only: queryFlag })
-/** Default: the owner. */
+/** The user who gets a new password or PIN. Default: the shop's owner. */
 const forUser = { user_id: id.nullish() }
 const Changed = record({ phone: z.string() })
 

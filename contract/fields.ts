@@ -41,7 +41,7 @@ const isDay = (value: string) => {
   )
 }
 export const day = z.string().refine(isDay, 'day')
-/** For `refine(isPeriodInOrder, 'period')`. Either day may be missing. */
+/** Checks that a period doesn't end before it begins: `refine(isPeriodInOrder, 'period')`. Either day may be missing. */
 export const isPeriodInOrder = ({
   date_from,
   date_to,

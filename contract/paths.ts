@@ -55,7 +55,7 @@ type BodyOf<Address> = Address extends { body: infer Body extends z.ZodType }
 
 type At<M extends Method, Path extends string> = Table[Key<M, Path> & keyof Table]
 
-// To compare both paths, replace every parameter by a colon.
+// Replaces every parameter of a path by a colon, so that a path with real ids can be found among the paths of the API.
 type Table = { [Name in keyof Api as Plain<Name>]: Api[Name] }
 type Key<M extends Method, Path extends string> = Path extends `/api/v1${infer Rest}`
   ? `${M} ${Plain<Rest extends `${infer Bare}?${string}` ? Bare : Rest>}`

@@ -85,8 +85,8 @@ export function searchSound(word: string): string | undefined {
 }
 
 /**
- * The same for a search among goods. Only names in Urdu letters are matched by sound, so that "iphone" doesn't find a party
- * called Affan.
+ * In a search for goods, the sound by which a word can match a person's name. Only words in Urdu letters have one, so that
+ * "iphone" doesn't find a party called Affan.
  */
 export const goodsSearchSound = (word: string) =>
   /[\u0600-\u06ff]/.test(word) ? searchSound(word) : undefined

@@ -5,7 +5,9 @@ import type { Api } from './api.ts'
  * "deleted".
  */
 export const writes = {
-  /** These save nothing that another answer would show. An uploaded file belongs to no record yet. */
+  /**
+   * Writes that save nothing which another answer would show. This includes uploaded files, because they belong to no record yet.
+   */
   asks: [
     'POST /ai/read-photo',
     'POST /auth/link',

@@ -1,7 +1,9 @@
 import type { TextKey } from '../client/texts/index.ts'
 import { signUp, startingWith, type Visit } from './harness.ts'
 
-/** Actions of a user in a new shop who buys or adds goods, in his own language. */
+/**
+ * Creates a new shop in the browser, and returns actions for buying and adding goods there. `api` sends a request as its owner.
+ */
 export async function openCounter(visit: Visit) {
   const { page, server } = visit
   await signUp(visit)

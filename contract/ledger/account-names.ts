@@ -32,7 +32,10 @@ export const loggedName = ({ action, entity }: { action: string; entity: string 
     ? accountName(ref)
     : { en: ref, ur: ref }
 
-/** The same for an entry of the owner's security list. An entry about money accounts has no link to a person. */
+/**
+ * Translates the name in an entry of the owner's security list, if it is an account. Entries about money accounts have no link to
+ * a person.
+ */
 export function concernedName({ kind, label, link, logged }: SecurityEvent) {
   if (logged) return loggedName(logged, label)
   const isOfAccounts = !link && ['transfer', 'opening_balance', 'reversal'].includes(kind)

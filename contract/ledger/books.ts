@@ -77,7 +77,7 @@ export const cashAccountKinds = [...openedAccountKinds, ...onItsWayKinds] as con
 /** The status of money from abroad. */
 export const remittanceStatuses = ['pending', 'received', 'settled'] as const
 
-/** In the order of the chart of accounts. */
+/** The kinds of ledger accounts, in the order of the chart of accounts. */
 export const accountKinds = ['asset', 'liability', 'equity', 'income', 'expense', 'other'] as const
 export type AccountKind = (typeof accountKinds)[number]
 

@@ -26,7 +26,7 @@ export const ExpenseCategory = record({
 })
 export type ExpenseCategory = z.output<typeof ExpenseCategory>
 
-/** These are entered like expenses, but don't lower the profit. Each key is also an account of the ledger. */
+/** Categories whose payments are entered like expenses, but don't lower the profit. Each key is also an account of the ledger. */
 export const nonExpenseCategories = ['owner_drawing', 'tax_payable'] as const
 export const isNonExpense = (categoryKey: string): categoryKey is (typeof nonExpenseCategories)[number] =>
   nonExpenseCategories.some((key) => key === categoryKey)
@@ -52,7 +52,7 @@ export const Expense = record({
   account_name: z.string(),
   /** The user who entered the expense. */
   user_name: z.string(),
-  /** Sent back with a correction. */
+  /** The state token, sent back with a correction. */
   expense_token: z.string(),
 })
 export type Expense = z.output<typeof Expense>
@@ -89,8 +89,8 @@ const Drawer = record({
   /** The difference that all recent counts had, and since when. `null` once somebody has corrected it. */
   old_difference: CashDifference.nullable(),
   /**
-   * The old difference, if an entry of exactly its amount was made since. If the new count still differs by this amount, that
-   * entry was for something else, and the difference is the old one.
+   * The old difference, if it seems corrected: an entry of exactly its amount was made since. If the new count still has this
+   * difference, that entry was for something else, and nothing was corrected.
    */
   corrected_difference: CashDifference.nullable(),
 })
@@ -109,7 +109,7 @@ export type DayClose = z.output<typeof DayClose>
 export const DayClosePreview = Drawer.extend({
   /** Until 06:00 this is the day before. */
   date: date,
-  /** Sent back with the counted amount. */
+  /** The state token, sent back with the counted amount. */
   drawer_token: z.string(),
   closed: z.boolean(),
   /** How the day was closed, if it was. */

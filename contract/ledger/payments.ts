@@ -116,7 +116,7 @@ export const Payment = record({
   due_date: date.nullable(),
   /** The payment that replaced this one in a correction. */
   replaced_by: successor,
-  /** Sent back with a correction. */
+  /** The state token, sent back with a correction. */
   payment_token: z.string(),
 })
 export type Payment = z.output<typeof Payment>

@@ -76,7 +76,7 @@ export const RepairJob = RepairRow.extend({
    * much.
    */
   khata: money,
-  /** What was paid when the phone was given back, if that was undone since. */
+  /** If the phone was given back and the repair was opened again since: what was paid when it was given back. */
   taken_before: money.nullable(),
   /** Only for a closed repair: `due` is still owed by the customer, `credit` is still owed to him. */
   due: money,

@@ -32,7 +32,7 @@ export const AuditOverview = record({
     sales_returns: money,
   }),
   profit: secret(record({ net_profit: money, gross_profit: money, cogs: money, operating_expenses: money })),
-  /** The same number of days just before the period. */
+  /** The figures of the same number of days just before the period. */
   previous: record({
     net_sales: money,
     net_profit: secret(money),

@@ -94,8 +94,8 @@ export const AuditUdhaar = record({
   receivable_rows: Debtors,
   payable_rows: secret(Debtors),
   /**
-   * Unpaid phones, the oldest bill first. Equal phones of a bill are one row. Only users who may see costs get those of
-   * purchases.
+   * Unpaid phones, the oldest bill first. Equal phones of a bill are one row. Phones that the shop has bought are listed only for
+   * users who may see costs.
    */
   phones: z.array(
     record({
@@ -110,7 +110,7 @@ export const AuditUdhaar = record({
       age_days: count,
       overdue_days: count,
       due_date: date.nullable(),
-      /** What the whole bill still owes. */
+      /** What is still owed on the whole bill. */
       doc_remaining: money,
       side: z.enum(['receivable', 'payable']),
     }),

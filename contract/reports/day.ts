@@ -25,7 +25,10 @@ export const DayReport = record({
   phones_sold: z.number(),
   /** The bills of the period, minus everything that was returned from them until now. */
   sales_total: money,
-  /** The same bills without subtracting returns. This is the sum of `received`, `exchanged` and the part on udhaar. */
+  /**
+   * The total of the period's bills, without subtracting returns. This is the sum of `received`, `exchanged` and the part on
+   * udhaar.
+   */
   billed: money,
   /** The amount that was paid with old phones. */
   exchanged: money,

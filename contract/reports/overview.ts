@@ -29,7 +29,7 @@ export const BusinessOverview = record({
    */
   sales: record({
     total: money,
-    /** Without subtracting returns. `total` subtracts them. */
+    /** The total of the bills without subtracting returns. */
     billed: money,
     /** Net sales and profit as in the audit and in profit and loss, where a return counts on its own day. */
     net_sales: hidden,
@@ -76,7 +76,7 @@ export const BusinessOverview = record({
     profit: hidden,
   }).optional(),
   people: record({ customers: count, new_customers: count, dealers: count, new_dealers: count }),
-  /** The present amounts. The alerts also show the present. */
+  /** What is owed now, whatever the period. `alerts` also shows the present. */
   dues: record({
     to_get: money,
     to_get_count: count,
@@ -99,7 +99,7 @@ export const BusinessOverview = record({
   }),
   top_sold: z.array(TopSeller),
   recent: z.array(ShopActivityEntry),
-  /** Since the shop began. */
+  /** The number of documents since the shop began. */
   counts: record({ sales: count, purchases: count, returns: count, transfers: count, payments: count }),
 })
 export type BusinessOverview = z.output<typeof BusinessOverview>

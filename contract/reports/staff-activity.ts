@@ -38,7 +38,7 @@ export const ActivityEntry = record({
 })
 export type ActivityEntry = z.output<typeof ActivityEntry>
 
-/** The same entry in the log of the whole shop. */
+/** One entry of the whole shop's activity log. `who` is the user's name. */
 export const ShopActivityEntry = ActivityEntry.omit({ id: true, amount: true }).extend({ who: z.string() })
 export type ShopActivityEntry = z.output<typeof ShopActivityEntry>
 

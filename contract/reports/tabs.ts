@@ -26,7 +26,9 @@ export const ProfitLoss = record({
   other_income: money,
   net_profit: secret(money),
   tax_collected: money,
-  /** Tax that was returned to customers, and tax that was paid to the government. What is left is still owed. */
+  /**
+   * Tax that was returned to customers, and tax that was paid to the government. What is left of `tax_collected` is still owed.
+   */
   tax_returned: money,
   tax_paid: money,
   owner_drawing: money,
@@ -56,7 +58,7 @@ export const Forecast = record({
       name: z.string(),
       sold_30_days: count,
       in_stock: count,
-      /** `null`: none was sold. */
+      /** `null`: the model didn't sell, so it never runs out. */
       days_left: count.nullable(),
       advice: z.enum(['buy_more', 'slow', 'ok']),
     }),

@@ -11,8 +11,8 @@ import {
   type ShopSettings,
 } from './settings.ts'
 
-// Don't use defaults at the top level here: a card of the settings screen sends only its own fields, and all others must keep
-// their values.
+// The fields of `SettingsChanges` itself must have no defaults: a card of the settings screen sends only its own fields, and all
+// others must keep their values.
 const clearable = (most: number) =>
   z
     .string()

@@ -265,7 +265,7 @@ export const DeviceFilter = z.object({
   locked: queryFlag,
 })
 
-/** The same filters as a screen writes them. Lists are joined with commas. */
+/** The filters as a screen passes them for the URL. Lists are joined with commas. */
 export type DeviceFilter = {
   [Name in Exclude<keyof z.output<typeof DeviceFilter>, 'status'>]?:
     | string

@@ -23,7 +23,10 @@ export type PendingBoxItem = z.output<typeof PendingBoxItem>
 
 export const fromItemsApi = {
   'GET /accessories/pending': { answer: z.array(PendingBoxItem) },
-  /** Default, if both owe it: the seller has delivered it. */
+  /**
+   * `pending_from`: who has delivered the accessory, the seller (`vendor`) or the shop. Default: whoever still owes it, or the
+   * seller if both do.
+   */
   'POST /accessories/pending/:id/deliver': {
     body: z.object({ pending_from: z.enum(['vendor', 'shop']).optional() }),
   },

@@ -42,7 +42,7 @@ export type VerificationResult = z.output<typeof VerificationResult>
 const word = z.string().nullable()
 
 export const SavedVerification = VerificationResult.extend({
-  /** Also `null` in a branch that didn't buy the phone, because the seller has no khata there. */
+  /** The seller's khata. Always `null` in a branch that didn't buy the phone, because the seller has no khata there. */
   seller_party_id: word,
   /** The seller's details, from the branch that bought the phone. */
   seller: record({ name: z.string(), phone: word, cnic: word }).nullable(),

@@ -14,7 +14,7 @@ const StockExportQuery = DeviceFilter.extend({
   cols: queryList(z.enum(['name', ...stockColumnKeys])),
   sort: z.enum(['name', 'oldest', ...stockColumnKeys]).optional(),
   desc: queryFlag,
-  /** Exports a price list with its own columns instead. */
+  /** Exports a price list for the staff or for customers instead of the stock list. `cols` is ignored. */
   copy: z.enum(['staff', 'customer']).optional(),
 })
 
@@ -60,7 +60,10 @@ export type StockWorth = z.output<typeof StockWorth>
 
 const requestStatus = z.enum(['pending', 'approved', 'rejected', 'revoked'])
 
-/** Whether the user may print the counting sheet. If he never had to ask for it, the sheet also shows amounts. */
+/**
+ * Whether the user may print the counting sheet. Owners and managers always may, and their sheet also shows amounts. All others
+ * must ask the owner: `status` is the status of that request.
+ */
 export const TallyAccess = record({
   allowed: z.boolean(),
   status: requestStatus.nullable(),

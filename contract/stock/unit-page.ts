@@ -83,7 +83,7 @@ export const UnitMoney = record({
     original_asking: money.nullable(),
     cost: secret(money.nullable()),
     payable: secret(money.nullable()),
-    /** After the unit's share of the discount, without tax. `null` if the unit isn't sold, or was returned. */
+    /** The price after the unit's share of the discount, without tax. `null` if the unit isn't sold, or was returned. */
     sold_for: money.nullable(),
     receivable: money.nullable(),
     margin: secret(money.nullable()),

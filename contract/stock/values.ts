@@ -54,7 +54,7 @@ export const isOnHand = (status: string) => (onHandStatuses as readonly string[]
  */
 export const isWrittenOff = ({ status, lock_type }: { status: string; lock_type: LockType | null }) =>
   status === 'used_for_parts' && !lock_type
-/** Whether no other unit with the same IMEI or serial number can be entered. */
+/** Whether the unit still occupies its IMEI or serial number, so that no other unit with the same number can be entered. */
 export const holdsItsNumber = (status: string) => !(goneStatuses as readonly string[]).includes(status)
 
 /** The lists on the amanat page. Cancelled loans are listed under `returned`. */

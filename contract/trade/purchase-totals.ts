@@ -6,9 +6,9 @@ interface PurchaseTotals {
   discount: Paisa
   total: Paisa
   lines: {
-    /** After the line's share of the discount. A return to the seller uses this value. */
+    /** The line's value after its share of the discount. A return to the seller uses this value. */
     net: Paisa
-    /** With the line's share of the freight: its value in stock. These values add up to the total. */
+    /** `net` with the line's share of the freight: its value in stock. These values add up to the total. */
     landed: Paisa
   }[]
 }

@@ -62,9 +62,9 @@ export const PurchaseLine = record({
   qty: z.number(),
   pieces: z.number(),
   unit_cost: secret(money),
-  /** After the line's share of the discount. A return to the seller uses this value. */
+  /** The line's cost after its share of the discount. A return to the seller uses this value. */
   net_cost: secret(money),
-  /** With the line's share of the freight. */
+  /** `net_cost` with the line's share of the freight. */
   landed_cost: secret(money),
   returned_at: timestamp.nullable(),
 })
@@ -106,7 +106,7 @@ export const Purchase = openTo(
     paid: money,
     /** The cost of the goods that were returned to the seller. */
     returned_total: secret(money),
-    /** The part of the money paid with the purchase that paid for the remaining goods. An edit starts with this amount. */
+    /** How much of the money paid with the purchase belongs to goods that weren't returned. An edit starts with this amount. */
     paid_for_rest: secret(money),
     payment: PaymentDetails.nullable(),
     reference: word,

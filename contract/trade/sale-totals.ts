@@ -156,8 +156,8 @@ const noTax: Tax = { rate: 0, inclusive: false }
 /** Finds the tax with which an unchanged line was sold. Today's settings of the shop and the item apply only to new lines. */
 function findSoldTax({ misc, tax_rate, edited }: SaleSums, line: Goods): Tax | undefined {
   const sold = edited && (edited.lines.find((sold) => isSame(line, sold)) ?? findRenamed(line, misc, edited))
-  // A bill without tax doesn't say what tax its lines would have. Exception: a line that was returned before the tax was removed,
-  // and is on the bill again, still has its own rate.
+  // If the old bill has no tax, today's settings decide, because its lines don't say which tax they would have. Exception: a line
+  // that was returned before the tax was removed, and put on the bill again later, still has its own rate.
   if (!sold || !(edited.tax_rate || sold.tax_rate)) return
   if (edited.tax_rate && !tax_rate) return noTax
   // If the bill's rate was changed, it also changes for every line that had the bill's rate.
@@ -188,7 +188,8 @@ function findRenamed(line: Goods, misc: Goods[], { lines }: EditedSale) {
 /** Splits the discount in proportion to the amounts. The last line gets the rounding difference. */
 function shareDiscount(discount: Rupees, lines: TaxedLine[], gross: Rupees): Rupees[] {
   if (discount <= 0) return lines.map(() => 0)
-  // Without tax in whole rupees: what was paid for a line that comes back is handed out in cash.
+  // On a bill without tax, each line gets whole rupees of the discount: if its goods are returned, the customer gets their price
+  // back in cash.
   if (lines.every(({ rate }) => rate === 0))
     return splitInWholeRupees(
       toPaisa(discount),

@@ -142,7 +142,7 @@ export const Sale = SaleRow.extend({
   /** Paid with the sale and later. */
   paid: money,
   returned_total: money,
-  /** The part of the money paid with the sale that paid for the remaining goods. An edit starts with this amount. */
+  /** How much of the money paid with the sale belongs to goods that weren't returned. An edit starts with this amount. */
   paid_for_rest: money,
   due_date: date.nullable(),
   /** Free money of the customer that covers a part of `due`. The printed bill asks only for the rest. */

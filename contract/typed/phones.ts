@@ -6,7 +6,8 @@ import { type Country, countryByDial, pakistan } from './countries.ts'
  * countries.
  */
 
-// Also removes the invisible direction marks around numbers that were copied from a phone's contacts.
+// Removes blanks, hyphens, brackets and dots, and the invisible direction marks around numbers that were copied from a phone's
+// contacts.
 const compact = (text: string) =>
   foldDigits(text).replace(/[\s\-().\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '')
 export const withoutZeros = (digits: string) => digits.replace(/^0+/, '')
@@ -32,7 +33,7 @@ export function parseInternational(text: string): PhoneParts | undefined {
   }
 }
 
-/** The same, but undefined for numbers of Pakistan. */
+/** Parses a foreign number with its country code. Returns undefined for numbers of Pakistan. */
 export function parseForeign(text: string): PhoneParts | undefined {
   const parts = parseInternational(text)
   return parts?.country === pakistan ? undefined : parts
@@ -59,8 +60,8 @@ export function phoneForApi(text: string): string {
 const isForeignMobile = (digits: string) => /^(234[7-9]|491[5-7]|628|861[3-9]|8801[3-9])/.test(digits)
 
 /**
- * Adds the missing plus sign to such numbers in a text, so that they aren't taken for identity card numbers. Expects Latin
- * digits.
+ * Adds the missing plus sign to foreign mobile numbers in a text, so that they aren't taken for identity card numbers. Expects
+ * Latin digits.
  */
 export const withForeignPlus = (text: string) =>
   text.replace(/(^|[^\d+])(\d(?:[\s-]?\d){12})(?!\d)/g, (whole, before, number) =>

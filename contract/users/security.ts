@@ -18,7 +18,10 @@ export const LoginSession = record({
   method: z.enum(['password', 'pin', 'fingerprint', 'passkey', 'signup', 'reset', 'resumed']),
   last_seen_at: timestamp,
   ended_at: timestamp.nullable(),
-  /** `owner` if the owner ended it. */
+  /**
+   * Why the sign-in ended. `user`: the user signed out. `owner`: the owner ended it. Otherwise the server did, for example after
+   * a new `password`.
+   */
   end_reason: z.string().nullable(),
 })
 export type LoginSession = z.output<typeof LoginSession>

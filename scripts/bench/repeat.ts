@@ -1,6 +1,6 @@
 import { rawSql, sql, type Transaction } from '../../server/core/database/database.ts'
 
-/** The tables to which a stretch of trade adds rows. */
+/** The tables that get rows when the shop trades. `repeatStretch` copies these rows. */
 const history = `
   party item own_barcode item_batch item_movement item_price_change device device_event device_accessory id_check_skip
   purchase purchase_line sale sale_line bill_model bill_return bill_return_line installment_plan repair_job repair_part repair_log
@@ -11,15 +11,18 @@ const history = `
 const permanentTables =
   'business shop app_user cash_account expense_category brand model storage colour party item'.split(' ')
 
-/** Saves which records exist before the stretch. The copies of the stretch use the same dealers, users, accounts and models. */
+/**
+ * Call this before the first two weeks of trade are simulated. Saves which records exist already: the copies of these weeks use
+ * the same dealers, users, accounts and models.
+ */
 export const savePermanentIds = (tx: Transaction) =>
   tx.script(
     `create temp table lasting as ${permanentTables.map((table) => `select id from ${table}`).join(' union ')}`,
   )
 
 /**
- * Copies the stretch `copies` times, one after the other, each copy with its own ids, numbers and IMEIs. The database must
- * contain only one shop that trades. Ids inside JSON stay unchanged, so a copied bill can be read, but not undone.
+ * Copies the simulated weeks of trade `copies` times, one after the other, each copy with its own ids, numbers and IMEIs. The
+ * database must contain only one shop that trades. Ids inside JSON stay unchanged, so a copied bill can be read, but not undone.
  */
 export async function repeatStretch(tx: Transaction, days: number, copies: number) {
   // Switch off the triggers, which would run for every row. The sums that they calculate are copied instead, and the books are

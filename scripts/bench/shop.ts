@@ -9,7 +9,7 @@ export const password = 'benchmark'
 export const ownerPhone = '03912345601'
 
 const { scripts } = JSON.parse(readFileSync(new URL('../../package.json', import.meta.url), 'utf8'))
-/** Includes the memory limits of `npm start`. */
+/** The Node.js options for new processes, with the memory limits of `npm start`. */
 const execArgv = [...scripts.start.match(/--\S+/g), '--import', 'tsx']
 
 export const forkScript = (file: string, given: string[], options: ForkOptions = { env: {} }) =>

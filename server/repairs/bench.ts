@@ -25,7 +25,7 @@ export const bench = defineRoutes((on) => {
   on.patch('/repairs/:id', { who: shopStaff, once: true }, changeJob)
 })
 
-/** Absent fields stay as they are. */
+/** Changes the given fields of an open repair. Absent fields stay as they are. */
 async function changeJob(
   tx: Transaction,
   asker: Asker,
@@ -75,8 +75,8 @@ async function changeStatus(
 }
 
 /**
- * If no technician was chosen, or the chosen one has left before the phone was fixed, credits the repair to the technician who
- * does this.
+ * Called when a repair is marked as fixed. If no technician was chosen, or the chosen one has left the shop, the repair is
+ * credited to the asker, provided that he is a technician.
  */
 const creditWork = (tx: Transaction, { shop, user }: Asker, id: string) =>
   tx.run(sql`

@@ -20,8 +20,8 @@ export const cancelling = defineRoutes((on) => {
 })
 
 /**
- * Cancels a repair: the advance is paid out of the drawer, the phone is back from its lab, and a phone of the shop is where it
- * was before.
+ * Cancels a repair. The advance counts as paid back in cash, a phone that is at a lab counts as returned, and a phone of the shop
+ * is where it was before the repair.
  */
 async function cancelJob(
   tx: Transaction,
@@ -69,8 +69,8 @@ async function listBlockers(tx: Transaction, shop: string, job: Job): Promise<De
 }
 
 /**
- * Lists the payments that have paid back the advance of a repair that was closed and opened again. No debt refers to them
- * anymore, so find the free money that would pay the advance if the shop still owed it.
+ * Finds payments that gave the customer his advance back after the repair was closed. If the repair was opened again since, no
+ * debt refers to these payments anymore. So find the free money that would pay the advance if the shop still owed it.
  */
 async function listPaidBack(tx: Transaction, shop: string, { id, party_id, advance_paisa }: Job) {
   const wasGivenBack = await tx.find(sql`

@@ -132,8 +132,8 @@ export async function returnUnrepaired(tx: Transaction, asker: Asker, job: Job, 
 }
 
 /**
- * Posts the end of a customer's repair, and clears what it has posted to `suspense`. The difference between the bill and the
- * payments stays on the khata.
+ * Posts the end of a customer's repair. Moves the advance and the labs' charges out of the account `suspense`, where they were
+ * until now. The difference between the bill and the payments stays on the khata.
  */
 async function settle(
   tx: Transaction,

@@ -20,7 +20,7 @@ export const intake = defineRoutes((on) => {
 
 type Request = RequestTo<'POST /repairs'>
 
-/** Saves a new repair. Its advance is posted to `suspense` until the repair is closed. */
+/** Saves a new repair. Its advance is no income yet: it stays in the account `suspense` until the repair is closed. */
 async function takeForRepair(tx: Transaction, asker: Asker, request: Request) {
   const { shop, day, at, user } = asker
   const { party_id = null, technician_id = null, fault_text } = request

@@ -89,7 +89,7 @@ export async function setJobStatus(
       voided_at = ${isCancelled ? at : null}, voided_by = ${isCancelled ? user.id : null}, void_reason = ${isCancelled ? note : null}
     where shop_id = ${shop} and id = ${job.id}`)
   if (status !== 'delivered') await findFittedParts(tx, asker, job)
-  // Don't ask a customer to fetch his phone if he has just had it in his hands.
+  // No message if the repair was closed before: the customer has just had his phone in his hands.
   if ((status === 'repaired' || unfixed) && stageOf(job.status) !== 'given')
     await writeFetchMessage(tx, shop, job, unfixed)
   else if (stageOf(job.status) === 'ready' || job.unfixed)
@@ -116,8 +116,9 @@ export const lostBill = async (tx: Transaction, shop: string, job: Job) =>
     : {}
 
 /**
- * Corrects the stock when parts that are built into this phone were counted as missing. `found_part` stores how many there are:
- * if they are taken off the bill again, or the phone couldn't be fixed, they are missing again.
+ * Parts that are built into a phone still count as stock while the repair is open, so a stock count may have written them off as
+ * missing. Puts such pieces back into the stock. `found_part` stores how many: they are written off again if they are taken off
+ * the bill, or if the phone can't be fixed.
  */
 export async function findFittedParts(
   tx: Transaction,
@@ -147,8 +148,8 @@ export async function findFittedParts(
 }
 
 /**
- * Uses pieces that are reserved for the phone's owner for his repair first, and releases those reservations. `kept_part` also
- * stores how many other pieces the repair uses, because pieces that are reserved for him later are not in the phone.
+ * If pieces are reserved for the phone's owner, uses these for his repair first, and reduces his reservations. `kept_part` also
+ * stores how many pieces weren't reserved: what is reserved for him later must not be used up by those.
  */
 async function takeKeptParts(tx: Transaction, shop: string, id: string, owner: string) {
   const parts = await tx.list<

@@ -30,7 +30,7 @@ interface Row {
   repairer: string | null
   /** Closed in this period, and not cancelled. */
   counts: boolean
-  /** The bill, or the estimate. */
+  /** The bill or, before there is one, the estimate. */
   expected: Paisa
   advance: Paisa
   bill: Paisa

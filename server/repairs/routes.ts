@@ -14,7 +14,6 @@ import { trips } from './trips.ts'
 
 export const repairRoutes = (environment: Environment) =>
   [
-    // One line per topic.
     jobs(environment),
     intake,
     bench,

@@ -72,8 +72,8 @@ async function takeBackFromLab(
 }
 
 /**
- * Posts the lab's charge. For a customer's phone it waits in `suspense` until the repair is closed. For a phone of the shop it is
- * added to the phone's cost now.
+ * Posts the lab's charge. For a customer's phone, the charge stays in the account `suspense` until the repair is closed, and then
+ * reduces the repair's profit. For a phone of the shop, it is added to the phone's cost now.
  */
 async function bookCharge(tx: Transaction, asker: Asker, job: Job, trip: Trip, charge: Paisa, paid: Paisa) {
   const party = trip.lab_party_id
@@ -114,7 +114,7 @@ async function cancelTrip(
   const trip = await readOpenTrip(tx, asker.shop, id, trip_id)
   await tx.run(sql`
     update lab_trip set status = 'cancelled', cancel_reason = ${reason} where shop_id = ${asker.shop} and id = ${trip_id}`)
-  // If the phone was waiting for its owner because it couldn't be fixed, it does so again.
+  // If the phone was waiting for its owner before this trip because it couldn't be fixed, it waits for him again.
   await setJobStatus(tx, asker, job, trip.job_status_before, noteOf(trip.lab_name, reason), {
     unfixed: trip.unfixed_before,
   })

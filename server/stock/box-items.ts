@@ -90,7 +90,9 @@ export const listOwedBySellers = (tx: Transaction, shop: string, units: string[]
     left join party on party.shop_id = device.shop_id and party.id = source_party_id
     where thing.shop_id = ${shop} and device_id = any(${units}::uuid[]) and owed_by_seller`)
 
-/** Marks accessories as delivered that the seller delivered while the unit was in another branch. */
+/**
+ * If the seller delivered a missing accessory while the unit was in another branch, marks it as delivered in the home shop too.
+ */
 export const learnDeliveries = (
   tx: Transaction,
   home: string,

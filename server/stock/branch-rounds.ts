@@ -31,7 +31,9 @@ export const roundsOf = ({ shop_id, device_id, round }: Round) => sql`(
   where (home_shop_id, home_device_id, home_round) = (${shop_id}, ${device_id}, ${round})
 )`
 
-/** Points branches to the new home rounds after a purchase was edited. */
+/**
+ * An edited purchase gives its units new rounds in the home shop. Updates the branches' records, which refer to the old rounds.
+ */
 export async function moveHomeRounds(tx: Transaction, rounds: (Round & { to_round: number })[]) {
   if (!rounds.length) return
   await tx.run(sql`

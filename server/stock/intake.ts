@@ -30,12 +30,12 @@ export interface NewUnit {
   asking_paisa: Paisa | null
   accessories: NewBoxItem[]
   verification_status: VerificationStatus
-  /** The status on another branch's shelf. Default: faulty if the unit has faults, else in stock. */
+  /** The status that the unit had in the branch that sends it. Default: faulty if the unit has faults, else in stock. */
   status?: Unit['status']
 }
 
 export interface Source {
-  /** Old stock has no document: without an id, each unit gets its own `source_id`. */
+  /** What brought the units. For old stock there is no document: `id` is absent, and each unit gets its own `source_id`. */
   document: { type: UnitState['source_type']; id?: string; no?: string | null }
   party?: string | null
   /** Default: the time of the request. */
@@ -83,7 +83,7 @@ export async function receiveUnits(
     const papers =
       rounds.find((round) => round.has_check && round.party_id === source.party) ??
       rounds.find((round) => round.has_check && !round.is_anothers)
-    // The first event of a new record is the assignment of its barcode.
+    // The arrival becomes event 2 of a new record. Event 1 is the assignment of its barcode.
     const last_seq = old?.last_seq ?? 1
     const isFlagged =
       old?.verification_status === 'flagged' ||
@@ -275,8 +275,8 @@ async function giveBarcodes(
   for (const { old, device } of entries) {
     if (!old && device.barcode && !isFromBranch) await claimBarcode(tx, asker, device.barcode)
     const barcode = old?.barcode ?? device.barcode
-    // After an IMEI was corrected, the wrong one may remain as a barcode on the unit's sticker, and another phone may have that
-    // IMEI.
+    // Don't use the IMEI as the barcode if another unit has that barcode: it was entered with this IMEI by mistake, and kept the
+    // barcode when its IMEI was corrected.
     const takesItsImei =
       !barcode &&
       settings.value_mode === 'imei' &&
@@ -324,11 +324,14 @@ interface EarlierRound {
   has_check: boolean
   /** The seller has passed his check. */
   is_clear: boolean
-  /** The status of the check, and what decided whether one was needed. */
+  /** The status of the check after the earlier purchase. `kind` and `condition` decided whether a check was needed. */
   status: VerificationStatus
   kind: Purchase['kind']
   condition: Unit['condition']
-  /** `null` unless this round belongs to the edited bill and the asking price was changed later. */
+  /**
+   * The asking price with which the unit arrived on the edited bill. `null`: the price wasn't changed since, or this isn't the
+   * edited bill's round.
+   */
   first_asking_paisa: Paisa | null
 }
 

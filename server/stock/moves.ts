@@ -120,8 +120,8 @@ export interface MovedUnit {
   document: { type: EntryType; id: string; no: string | null }
   before: Partial<UnitDetails & UnitState>
   /**
-   * The latest move since then. `null`: the unit is where the document put it. Ignores moves that were undone, moves on the
-   * shelf, and transfers after which the unit is on the same side at the same cost.
+   * The latest move after this one. `null`: the unit is still where the document put it. Doesn't count: moves that were undone,
+   * changes between faulty and in stock, and a transfer to a branch and back at the same cost.
    */
   moved_on: { type: EntryType | null; id: string | null; no: string | null; to_shop: string | null } | null
 }
@@ -140,7 +140,8 @@ export async function listMovedUnits(
       from device_event later
       where later.shop_id = event.shop_id and later.device_id = event.device_id and later.seq > event.seq and not later.reversed
         and later.from_status <> later.to_status
-        -- Ignore moves in a round whose purchase was deleted: the way to a branch and back stays in its history.
+        -- Ignore moves of a round whose purchase was deleted. If the unit had been sent to a branch and back, those two moves
+        -- weren't reversed with the purchase.
         and not exists (
           select from device_event began
           where began.shop_id = later.shop_id and began.device_id = later.device_id and began.seq = later.round and began.reversed
@@ -222,7 +223,8 @@ export async function undoUnitMoves(
       },
     })),
   )
-  // Not for a replaced bill: its replacement takes most of the units out again, so the caller checks afterwards.
+  // Skip this check if the document is being replaced: the new one takes most of the units out again. The caller checks after
+  // that.
   if (why.cause === 'void') await refuseBoughtByBranch(tx, asker, moved)
 }
 

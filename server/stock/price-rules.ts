@@ -94,7 +94,7 @@ export async function requireOwnerPin(
 
 const askForPin = ({ name }: Offer) => new Refusal('pin_required', { what: name })
 
-// `undefined`: the form has no field for a PIN, so don't ask for one.
+// If `approver` is `undefined`, the form has no field for a PIN, so don't ask for one.
 const mayAskForPin = async (tx: Transaction, { shop }: Asker, approver: Approver | null | undefined) =>
   approver === null && (await listOwnersWithPin(tx, shop)).length > 0
 

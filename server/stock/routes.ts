@@ -17,7 +17,6 @@ import { tallyAccess } from './shelf/tally-access.ts'
 import { transfers } from './transfers/transfers.ts'
 
 export const stockRoutes = [
-  // One line per topic.
   devices,
   unitEdits,
   imeiCorrections,

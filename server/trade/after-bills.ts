@@ -48,9 +48,9 @@ async function afterBill(tx: Transaction, asker: Asker, kind: BillKind, bill: Bo
 }
 
 /**
- * Records the goods that are on only one of the two bills, because an edit can change the goods without changing the total. This
- * must be saved now: goods that are returned later move to later bills. Goods that had been returned before the edit don't count
- * as changed.
+ * Saves which goods an edit has changed: `goods_before` are only on the replaced bill, `goods_after` only on the new one. They
+ * are saved now, because returned goods move to a later bill if this one is edited again. Goods that were returned before the
+ * edit don't count as changed.
  */
 const keepChangedGoods = (tx: Transaction, shop: string, table: BillKind, id: string) => {
   const goodsOf = (bill: string) => sql`

@@ -20,7 +20,7 @@ import { listPlans, onKhata } from './installments/plans.ts'
 
 interface Told {
   no: string
-  /** Without returned goods, like `lines`. */
+  /** The bill's total without returned goods, which `lines` leaves out too. */
   total_paisa: Paisa
   due_paisa: Paisa
   /** The part of `due_paisa` that isn't covered by free money on the khata. */
@@ -130,7 +130,7 @@ async function sayWhen(
 
 /**
  * Rewrites the messages about a bill that haven't been sent yet, after the bill was edited or goods were returned. Messages that
- * are no longer news are deleted.
+ * are more than a day old are deleted instead.
  */
 export async function rewriteBillMessages(tx: Transaction, asker: Asker, kind: BillKind, id: string) {
   const waiting = await tx.list<Required<Pick<NewMessage, 'topic' | 'channel'>> & { is_news: boolean }>(sql`

@@ -38,28 +38,31 @@ export const billToken = (bill: BillKind) =>
     })`)
 
 /**
- * The accessories that the buyer of a `sale_line line` has got, and those that he is still owed. After the unit was returned:
- * what was agreed at the sale.
+ * For a row `line` of `sale_line`: the accessories that the buyer has got, and those that the shop still owes him. If the unit
+ * was returned: the accessories as agreed at the sale.
  */
 export const boxOfLine = sql`case when line.device_id is null or line.return_id is not null or line.is_void then line.accessories else ${handedOverOfLine} end`
 
 export const duePaisa = sql`coalesce(debt.due_paisa, 0)`
 
-/** All payments since the bill, including those that later paid other bills as the credit of a return. */
+/**
+ * What was paid on the bill after it was saved. This includes money that became a credit through a return, even if that credit
+ * has paid another bill since.
+ */
 export const paidLaterPaisa = sql`(coalesce(debt.settled_paisa, 0) + coalesce((
   select sum(use.amount_paisa) from credit_use use where use.shop_id = debt.shop_id and credit_id = debt.document_id
 ), 0))::bigint`
 
 /**
- * All payments: with the bill, by an exchanged phone, and later. Don't add this up over several bills: the credit of a return
- * would count on each bill that it has paid.
+ * Everything that was paid on the bill: with it, by an exchanged phone, and later. Don't add this up over several bills: a credit
+ * that paid another bill would count on both.
  */
 export const paidPaisa = (bill: BillKind) =>
   sql`(${rawSql(bill)}.paid_paisa + ${rawSql(bill)}.set_off_paisa + ${paidLaterPaisa})`
 
 /**
- * How the bill's total was paid: by money and by the other phone of an exchange. Together with `duePaisa` and the returned goods,
- * these add up to the total, so payments for returned goods are in neither.
+ * What was paid for the goods that weren't returned, split into money and the other phone of an exchange. These two, `duePaisa`
+ * and the value of the returned goods add up to the bill's total.
  */
 export const settledPaisa = (bill: BillKind) => {
   const settled = sql`greatest(${rawSql(`${bill}.total_paisa - ${bill}.returned_paisa`)} - ${duePaisa}, 0)`
@@ -67,7 +70,7 @@ export const settledPaisa = (bill: BillKind) => {
   return { byMoney: sql`(${settled} - ${byPhone})`, byPhone }
 }
 
-/** The part of the money paid with the bill that paid for goods which weren't returned. Later payments don't count. */
+/** How much of the money paid with the bill belongs to the goods that weren't returned. Later payments don't count. */
 export const paidForRestPaisa = (bill: BillKind) => sql`greatest(0, (
   select coalesce(sum(${rawSql(billKinds[bill].worth)}), 0)::bigint from ${rawSql(bill)}_line line
   where line.shop_id = ${rawSql(bill)}.shop_id and line.${rawSql(bill)}_id = ${rawSql(bill)}.id and return_id is null
@@ -96,8 +99,8 @@ export const sentBy = (bill: BillKind) => sql`(
 )`
 
 /**
- * For a row of `sale`: the payment that was saved with it, for change kept towards old udhaar or for money above the bill. If
- * that payment was edited, its latest version.
+ * The id of a payment that was saved with a `sale`: for change that paid old udhaar, or for money above the bill. If that payment
+ * was edited since, the id of its latest version.
  */
 export const paymentBeside = (column: 'change_payment_id' | 'advance_payment_id') => sql`(
   with recursive taken as (
@@ -108,7 +111,7 @@ export const paymentBeside = (column: 'change_payment_id' | 'advance_payment_id'
   select id from payment where shop_id = sale.shop_id and id in (select id from taken) and voided_at is null
 )`
 
-/** Includes the profit on returned goods. */
+/** The profit on a sale, including the profit on goods that were returned later. */
 export const saleProfitPaisa = sql`(sale.total_paisa - sale.tax_paisa - sale.cost_paisa)`
 
 /** For a row `line`: its bill isn't deleted, and its goods weren't returned. */

@@ -20,7 +20,7 @@ import type { Carried } from './carried-returns.ts'
 
 /** Options for bills that replace another one or belong to an exchange. */
 export interface BillOptions {
-  /** Set if the caller needed the id or the number beforehand. */
+  /** The new bill's id and number, if the caller needed them before the bill is saved. */
   document?: { id: string; no: string }
   /** The bill that this one replaces. It must be reversed already. The new bill keeps its day and its maker. */
   replaces?: LiveBill & { books: Corrected; carried?: Carried | undefined }
@@ -41,8 +41,8 @@ export function checkPaid(total: Paisa, setOff: Paisa, paid: Paisa): Paisa {
 }
 
 /**
- * Returns the cash account that the bill's money moves. If an edit doesn't change the method of payment, the money stays in its
- * account, even if the shop has opened others since.
+ * Returns the cash account that receives or pays the bill's money. An edited bill keeps its account if the method of payment
+ * stays the same, even if the shop has opened other accounts since.
  */
 export async function accountOfBill(
   tx: Transaction,
@@ -52,7 +52,8 @@ export async function accountOfBill(
   { replaces }: BillOptions,
 ) {
   if (!paid) return null
-  // No screen shows money that was paid only for returned goods, so the request can't name its method.
+  // If all money of the old bill belongs to returned goods, the screen shows no payment and sends no method. The account stays
+  // the same then too.
   const isSameWay =
     (!request.paid && replaces?.carried) || wayOf(replaces?.payment) === wayOf(request.payment)
   return (isSameWay && replaces?.cash_account_id) || accountFor(tx, asker.shop, asker.day, request.payment)
@@ -133,8 +134,8 @@ export async function listBillBlockers(
 }
 
 /**
- * Returns a test for whether a move of the bill's units ended with their return. After an edit, the bill may contain a returned
- * unit again; that later move still counts.
+ * Returns a function that tells whether a unit was returned after its given move on this bill. If an edit has put a returned unit
+ * on the bill again, that second move came after the return, so the answer is no.
  */
 export async function findReturnedMoves(tx: Transaction, shop: string, table: BillKind, bill: string) {
   const returned = await tx.list<{ id: string; seq: number }>(sql`
@@ -164,7 +165,7 @@ export async function reverseBill(
   await undoUnitMoves(tx, asker, bill.id, why)
   await undoItemMoves(tx, asker, bill.id, why)
   const books = await reverseEntries(tx, asker, bill.id, why)
-  // A replacement takes over the debt.
+  // Keep the debt if the bill is being replaced: the new bill takes it over.
   if (why.cause === 'void') await deleteDebt(tx, asker, bill.id)
   await cancelBillMessages(tx, asker.shop, bill.id)
   await tx.run(sql`

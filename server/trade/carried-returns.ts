@@ -11,9 +11,9 @@ import { paidForRestPaisa, withDebt } from './bill-sql.ts'
 import { sumUpReturns } from './returns/sums.ts'
 
 /*
- * Moves returned goods from a bill to the one that replaces it. These lines and their returns stay as they are, and no goods
- * move, wherever they are by now. Call `carryGoods` before the old bill is reversed and `carryLines` after the new one is saved.
- * In between, the new bill posts their money again.
+ * When a bill with returned goods is edited, its returned lines and their returns move unchanged to the new bill. The goods
+ * themselves don't move. Call `carryGoods` before the old bill is reversed and `carryLines` after the new one is saved. Reversing
+ * the old bill also reverses the money of the returned lines, so the new bill posts it again.
  */
 
 interface CarriedLine {
@@ -26,18 +26,18 @@ interface CarriedLine {
   tax_rate: number
   tax_inclusive: boolean
   tax_paisa: Paisa
-  /** Its part of the bill's total. */
+  /** The line's part of the bill's total. */
   worth_paisa: Paisa
-  /** The value of its goods in the books. */
+  /** The cost of the line's goods in the books. */
   cost_paisa: Paisa
 }
 
 export interface Carried {
   lines: CarriedLine[]
-  /** The part of the money paid with the bill that paid for these lines. */
+  /** How much of the money paid with the bill belongs to the returned `lines`. */
   paid_paisa: Paisa
   returns: { id: string; at: Date; to_khata_paisa: Paisa; cleared_paisa: Paisa }[]
-  /** These can't be changed while the return exists. */
+  /** The old bill's number, party and day. An edit can't change the party or the day while a return exists. */
   no: string
   party_id: string | null
   day: Day
@@ -71,7 +71,8 @@ export async function carryGoods(
     where shop_id = ${shop} and ${rawSql(table)}_id = ${old} and voided_at is null order by at, no`)
 
   const units = lines.flatMap((line) => line.device_id ?? [])
-  // If an earlier edit has put a returned unit on the bill again, that later move is reversed with the old bill.
+  // Only moves before the return go to the new bill. If an earlier edit has put the returned unit on the bill again, that later
+  // move is reversed with the old bill.
   const isCarried = sql`document_id = ${old} and exists (
     select from device_event back where back.shop_id = device_event.shop_id and back.device_id = device_event.device_id
       and back.document_id = any(${returns.map(({ id }) => id)}::uuid[]) and back.seq > device_event.seq)`
@@ -82,7 +83,8 @@ export async function carryGoods(
     update device_event set
       document_no = case when ${isCarried} then ${next.no} else document_no end,
       document_id = case when ${isCarried} then ${next.id} else document_id end,
-      -- A unit that the shop has bought again refers to its earlier purchase here.
+      -- The state before an event names the purchase that the unit came from. That can be the edited purchase, if the shop has
+      -- bought the unit again since.
       before = case before ->> 'source_id' when ${old} then before || ${JSON.stringify({ source_id: next.id })}::jsonb else before end
     where shop_id = ${shop} and device_id = any(${units}::uuid[]) and (document_id = ${old} or before ->> 'source_id' = ${old})`)
   await tx.run(sql`

@@ -11,7 +11,7 @@ import type { AccountPayment } from './purchases/money.ts'
 
 interface Document {
   party: string | null
-  /** The cash account that the money moves. */
+  /** The cash account that receives or pays the money. */
   cash: string | null
   goods: Line[]
 }
@@ -82,8 +82,8 @@ export function saleReturnEntry(back: Document & Record<'value' | 'tax' | 'refun
 }
 
 /**
- * A return to the supplier. The difference between the goods' cost and what he gives for them is a loss: his cut, freight,
- * repairs.
+ * A return to the supplier. He may give less than the goods' cost in the books: he keeps a part of the price (the `cut`), and
+ * doesn't refund freight or repairs. The difference is a loss.
  */
 export function purchaseReturnEntry(
   back: Document & { party: string } & Record<'value' | 'cut' | 'refund' | 'typed', Paisa>,

@@ -38,7 +38,7 @@ async function bookExchange(tx: Transaction, asker: Asker, request: RequestTo<'P
   const { shop } = asker
   const { trade_in, devices, paid, refund, payment } = request
   const party_id = (await readKhata(tx, shop, request.party_id)).id
-  // The sale would ask a manager to confirm a price below cost, and this form has no checkbox for that.
+  // Refuse a price below cost here. `bookSale` would ask the manager to confirm it, but this form has no checkbox for that.
   const unit = await readUnit(tx, shop, devices[0]!.device_id)
   if (canManage(asker) && toPaisa(devices[0]!.price) < unit.cost_paisa)
     throw new Refusal('exchange_below_cost', { what: nameOf(unit) })
@@ -48,8 +48,7 @@ async function bookExchange(tx: Transaction, asker: Asker, request: RequestTo<'P
     values (${shop}, ${no}, ${party_id}, ${asker.day}, ${asker.user.id}) returning id`)
   const exchange = { id, set_off_paisa: toPaisa(Math.min(trade_in[0]!.cost, devices[0]!.price)) }
 
-  // Book the purchase first. If both phones were the same one, the sale would free its IMEI, and the shop could buy back what it
-  // has just sold.
+  // Book the purchase first. If the sale came first, the same phone could be sold and taken in as the old phone in one exchange.
   const buying = PurchaseRequest.parse({ kind: 'walk_in', party_id, paid: refund, payment })
   const purchase = await bookPurchase(
     tx,

@@ -30,7 +30,7 @@ interface Claims {
   plans: StandingPlan[]
   /** Len-den that is due. */
   lending_paisa: Paisa
-  /** Everything without a due date, or whose due date is over. */
+  /** What else may be claimed now: bills and len-den without a due date, and bills whose due date is over. */
   khata_paisa: Paisa
 }
 
@@ -119,7 +119,7 @@ export async function listDebtors(
 const isStillTime = (day: Day) => sql`due_date >= ${day}`
 
 interface Dated {
-  /** With a due date. Len-den counts here even if that day is over. */
+  /** Udhaar and len-den with a due date. Udhaar no longer counts here once its due date is over; len-den still does. */
   dated_paisa: Paisa
   lent_paisa: Paisa
   /** Len-den without a due date. */

@@ -13,7 +13,6 @@ import { heldSales } from './sales/held.ts'
 import { sales } from './sales/sales.ts'
 
 export const tradeRoutes = [
-  // One line per topic.
   purchases,
   purchaseCorrections,
   purchasesExport,

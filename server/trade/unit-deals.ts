@@ -44,7 +44,7 @@ interface Line {
   device_id: string | null
   round: number
   label: string
-  /** Its part of the bill's total: after the discount, with tax or freight. */
+  /** The line's part of the bill's total: after the discount, with tax or freight. */
   agreed_paisa: Paisa
   /** `refund_paisa` and `cleared_paisa` are this line's part of the return. */
   returned: {
@@ -127,8 +127,8 @@ export function splitBill({ lines, payments, ...bill }: Bill): UnitDeal[] {
     if (!line.device_id) return []
     const paid_paisa = Math.max(0, line.agreed_paisa - (line.returned?.cleared_paisa ?? remaining[at]!))
     const meant = meantFor(line)
-    // What the unit's share of the first payment didn't cover was paid later: first by payments for this unit, then by payments
-    // that named no phone.
+    // How much was paid for this unit after the bill was saved. `drawOn` takes it from payments for this unit first, then from
+    // payments that named no phone, then from the others.
     const later = Math.max(
       paid_paisa - (line.agreed_paisa - owedAtFirst[at]!),
       Math.min(paid_paisa, sumPaid(meant)),

@@ -14,7 +14,10 @@ import { type ParsedQuestion, parseQuestion } from './question.ts'
 import { sentences } from './sentences.ts'
 import { cueOf, normalizeQuestion } from './words.ts'
 
-/** In characters. A longer text asks for more than one look-up can answer, and parsing it would block the tills. */
+/**
+ * The maximum length of a question, in characters. A longer text asks for more than one look-up can answer, and parsing it would
+ * block the tills.
+ */
 const maxQuestionLength = 300
 
 /** Answers without an AI service: the words of the question select one look-up. The answer mentions what it leaves out. */

@@ -35,7 +35,7 @@ function balanceSheetOf(accounts: Balance[]): BalanceSheet {
       'capital',
       ofKind('equity').filter((line) => !isDrawing(line)),
     ),
-    // A bill that was voided after this day is still included in the profit.
+    // Includes the profit of bills that were live on the day of the balance sheet and voided later.
     credited('profit', ofKind('income', 'expense')),
     credited('owner_drawing', accounts.filter(isDrawing)),
     credited('branch_transfer', ofKind('other')),

@@ -69,7 +69,8 @@ const comparisons = (
     select device_id from device_event where shop_id = ${shop} and ${within(period)} and from_status <> to_status
   ))`,
 ): Record<BooksCheck['key'], Sql> => ({
-  // The balance of an account must equal the journal lines of the period plus the daily sums before and after it.
+  // The balance of a money account must equal the sum of its journal lines. Outside the period, the stored sums of each day
+  // (`ledger_day`) replace the single lines.
   cash: sql`
     select name, balance_paisa, coalesce(paisa, 0) + (
       select coalesce(sum(debit_paisa - credit_paisa), 0) from ledger_day
@@ -80,7 +81,8 @@ const comparisons = (
       where shop_id = ${shop} and ${within(period)} and account = 'cash' group by 1
     ) moved using (id) where shop_id = ${shop}`,
 
-  // Each journal entry must balance. The daily sums, from which profits are read, must match the journal lines.
+  // Each journal entry must balance. The stored sums of each day (`ledger_day`), from which profits are read, must match the
+  // journal lines.
   groups_balanced: sql`
     with line as materialized (
       select entry_id, account, sum(debit_paisa)::bigint as debit, sum(credit_paisa)::bigint as credit

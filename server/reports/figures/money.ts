@@ -52,7 +52,7 @@ export interface Flows {
   /** Transfers between the shop's own accounts are included on both sides. */
   in_paisa: Paisa
   out_paisa: Paisa
-  /** Without these transfers and their reversals. */
+  /** Money in and out without transfers between the shop's own accounts. */
   inflows_paisa: Paisa
   outflows_paisa: Paisa
   /**

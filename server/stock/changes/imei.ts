@@ -44,7 +44,7 @@ export async function changeImeis(
   for (const number of changed.flatMap((field) => numbers[field] ?? [])) {
     if (!isImei(number) || numbers.imei1 === numbers.imei2)
       throw new Refusal('bad_imei', { unit: nameOf(unit) })
-    // Sold units count too: each phone has one record, and buying it again must find its history.
+    // Also refuse the IMEI of a phone that was sold: each phone has one record, and buying it again must find its history.
     const [other] = await listUnits(
       tx,
       asker.shop,

@@ -26,7 +26,7 @@ export const idChecks = defineRoutes((on) => {
     const round = await readRound(tx, unit, at)
     const { check, seller } = await readPapers(tx, round)
     const isHere = round.shop_id === shop
-    // A branch without a check of its own still sees who brought the unit.
+    // In another branch, a missing check isn't an error: that branch must still see who sold the unit to the shop.
     if (!check && isHere && !at) throw new Refusal('not_found')
     return {
       ...(check ?? { ...nothingChecked, ...weigh(nothingChecked), override_reason: null }),
@@ -69,8 +69,8 @@ async function saveCheck(
   // The seller has no khata in other branches, so a check saved there keeps its seller.
   if (home.shop_id !== asker.shop) check.seller_party_id = before?.seller_party_id ?? null
   else if (check.seller_party_id) await readKhata(tx, asker.shop, check.seller_party_id)
-  // `null`: the user has seen that there was no check. If nothing has changed, for example when a request is repeated, no state
-  // token is needed.
+  // `check_token` is `null` if the user has seen that there was no check. If nothing has changed, for example when a request is
+  // repeated, no state token is needed.
   const isSaved = before && fields.every((field) => isDeepStrictEqual(check[field], before[field]))
   if (!isSaved)
     checkStateToken(
@@ -78,7 +78,7 @@ async function saveCheck(
       createStateToken(before),
     )
   const { result, missing } = weigh(check)
-  // Otherwise anybody could clear a flagged phone by saving its check again.
+  // Only the owner may clear a flagged phone. Otherwise anybody could do it by saving the check again with another answer.
   if (result !== 'flagged') refuseFlagged(asker, unit)
   // Refuse to remove papers after the phone was sold: the police may ask for them years later.
   if (
@@ -244,8 +244,8 @@ function weigh(check: Verification): Omit<VerificationResult, 'override_reason'>
 }
 
 /**
- * Finds the round with which a unit's ID check is saved: for the present, or as of event `at`. If a purchase had named the wrong
- * seller, that person's check is saved with the event that corrected the name.
+ * Finds the round under which the unit's present ID check is saved or, with `at`, the check that the event `at` in its history
+ * shows. If a purchase named the wrong seller, his check is saved under the event that corrected the name.
  */
 export async function readRound(tx: Transaction, { shop_id, id, round }: Unit, at?: number): Promise<Round> {
   if (!at) return findHomeRound(tx, { shop_id, device_id: id, round })
@@ -321,7 +321,9 @@ async function findCheck(tx: Transaction, home: Round): Promise<SavedCheck | und
 
 type SavedCheck = Verification & VerificationResult
 
-/** Reads the check as it was saved. If the unit was only let pass, the check is empty except for its reason. */
+/**
+ * Reads the check as it was saved. If the check was skipped, all answers are empty, and only the reason for skipping it is set.
+ */
 async function findAnswers(tx: Transaction, home: Round): Promise<SavedCheck | undefined> {
   const saved = await tx.find<Verification>(sql`select ${columns} from id_check where ${isRound(home)}`)
   const override_reason = await findOverride(tx, home)
@@ -330,7 +332,7 @@ async function findAnswers(tx: Transaction, home: Round): Promise<SavedCheck | u
   return { ...check, ...weigh(check), override_reason }
 }
 
-/** Finds the latest reason for which any branch let the unit pass. */
+/** Finds the reason that was given when a branch last skipped the unit's ID check. */
 async function findOverride(tx: Transaction, home: Round) {
   const latest = await tx.find<{ reason: string }>(sql`
     select reason from ${roundsOf(home)} its join id_check_skip using (shop_id, device_id, round) order by at desc limit 1`)

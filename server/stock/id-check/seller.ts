@@ -17,7 +17,9 @@ export const isAnothers = (wrong: Sql, right: string | null) => sql`coalesce((
     and coalesce(id_check.seller_party_id, ${wrong}) = ${wrong}
 ), false)`
 
-/** Returns whether a unit from such a purchase needs an ID check. Only a supplier's box-packed unit had no owner before. */
+/**
+ * Returns whether a unit needs an ID check. Only a box-packed unit from a supplier needs none, because it had no owner before.
+ */
 export const needsCheck = (kind: Purchase['kind'], condition: Unit['condition']) =>
   !(kind === 'supplier' && condition === 'box_pack')
 
@@ -28,7 +30,7 @@ export interface Moved extends Round {
   is: string | null
 }
 
-/** Moves checks to other rounds, with their events and with the reasons for which units were let pass. */
+/** Moves checks to other rounds, with their events and with the records of skipped checks. */
 export async function moveChecks(tx: Transaction, rounds: Moved[]) {
   if (!rounds.length) return
   const moved = sql`jsonb_to_recordset(${JSON.stringify(rounds)}::jsonb) as moved (shop_id uuid, device_id uuid, round int, to_round int, was uuid, "is" uuid)`
@@ -45,8 +47,8 @@ export async function moveChecks(tx: Transaction, rounds: Moved[]) {
 }
 
 /**
- * Assigns the checks of a purchase after its seller was corrected. Call it after the correction was added to the history of the
- * units.
+ * Call this after a purchase's seller was corrected and the correction was added to the history of the units. Decides for each
+ * unit whether its ID check is the right seller's or stays with the wrong one.
  */
 export async function correctSellerOfChecks(
   tx: Transaction,

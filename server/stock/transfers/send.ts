@@ -241,7 +241,7 @@ export async function sendBack(
 ) {
   const left = await listMovedUnits(tx, home.shop, sent.id)
   const came = await listMovedUnits(tx, branch.shop, sent.id)
-  // Units that were deleted in the branch since are not on its shelf either.
+  // A unit can also have left the branch's shelf without a later move: its record there was deleted.
   const movedOn =
     [...came, ...left].find(({ moved_on }) => moved_on) ?? came.find(({ unit }) => !isOnShelf(unit.status))
   const [itemGone] = await listItemBlockers(tx, branch.shop, sent.id)
@@ -258,7 +258,8 @@ export async function sendBack(
     select label, null as device_id, null as to_device_id, to_item_id as item_id, item_id as to_item_id, qty, cost_paisa
     from branch_transfer_line where shop_id = ${home.shop} and transfer_id = ${sent.id} and item_id is not null
     order by position`)
-  // If pieces had already come back because an earlier transfer was undone, send them as a new movement, at their present cost.
+  // If the transfer to undo was itself the undoing of an earlier one, its pieces can't return to their batches. Send them as a
+  // new movement, at their present cost.
   const cameBack = await tx.find(sql`
     select from item_movement where shop_id = ${home.shop} and document_id = ${sent.id} and undoes_id is not null limit 1`)
   if (cameBack) {
@@ -277,8 +278,8 @@ export async function sendBack(
     lines.flatMap(({ item_id }) => item_id ?? []),
   )
   const back = await endTransfer(tx, transfer, lines)
-  // Units that the branch had sold or returned to their supplier before get that status again. Otherwise neither the sale nor the
-  // return could be undone later.
+  // If the branch had sold a unit, or returned it to its supplier, before the transfer brought it back, restore that status.
+  // Otherwise that sale or return could never be undone.
   const gone = came
     .filter(({ before: { status } }) => status === 'sold' || status === 'returned_to_supplier')
     .map(({ unit }) => unit.id)

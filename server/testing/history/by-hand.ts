@@ -13,8 +13,8 @@ const tables = [
 ] as const
 
 /**
- * Calculates a shop's figures from its documents, in rupees, as a clerk would do on paper. It uses no SQL of the reports, no
- * daily sums and no stored balances. Journal lines are used only for amounts that have no document.
+ * Calculates a shop's figures from its documents, in rupees, as a clerk would do on paper. It uses no SQL of the reports and no
+ * stored sums or balances. Journal lines are used only for amounts that have no document.
  */
 export async function readByHand(shop: string) {
   const { database } = await testApp()

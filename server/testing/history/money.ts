@@ -22,7 +22,7 @@ const someExpense = async (till: Till) => ({
   amount: till.amount(3000),
 })
 
-/** Creates a deed that sends this request for a random live payment or expense. */
+/** Creates a deed that sends the given request for a random live payment or expense. */
 const forLiveRecord =
   (table: 'payment' | 'expense', address: Write, content?: (till: Till) => object | Promise<object>): Deed =>
   async (till) => {

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { type Sql, sql } from '../../core/database/database.ts'
 import { type Answer, type Deed, type Deeds, reason, type Till, type Write } from './till.ts'
 
-/** Creates a deed that sends this request for a random repair that matches the condition. */
+/** Creates a deed that sends the given request for a random repair that matches the condition. */
 const forRepair =
   (which: Sql, address: Write, content: (till: Till) => object | Promise<object>): Deed =>
   async (till) => {
@@ -86,7 +86,8 @@ export const repairDeeds: Deeds = {
         till.one(sql`select sum(qty) as found from found_part where job_id = ${job.id}`)
       const before = await findPieces()
       const given = await till.byAnybody('POST /repairs/:id/deliver', { ...job, ...money })
-      // Offer no undo if pieces were found in the phone that a count had missed: they stay found.
+      // Giving the phone back can return pieces to the stock that a stock count had written off as missing. Undoing it doesn't
+      // write them off again, so offer no undo then.
       const foundNone = isDeepStrictEqual(await findPieces(), before)
       return foundNone ? { ...given, undo: () => reopen(till, job.id) } : given
     },

@@ -70,10 +70,13 @@ const khataByBill = () => sql`(
     where due_paisa > 0 and document_type <> 'opening_balance'
   ) part group by document_id
 )`
-/** The uncovered part of one `debt`. */
+/** The part of one `debt` that isn't covered by free money on the khata. */
 export const onKhata = () =>
   sql`coalesce((select khata_paisa from ${khataByBill()} bill where bill.document_id = debt.document_id), 0)`
-/** Reads the uncovered part of all bills of a party at once. One by one, each bill would read all the others. */
+/**
+ * Returns for each bill of a party the part that isn't covered by free money. One query for all bills is faster: `onKhata` reads
+ * all bills of the party for each single one.
+ */
 export async function listOnKhata(tx: Transaction, shop: string, party: string) {
   const bills = await listAsJson<{ id: string; paisa: Paisa }>(
     tx,

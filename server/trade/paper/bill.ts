@@ -42,7 +42,10 @@ export interface IssuedBill {
   due_date: Day | null
   payment: PaymentDetails | null
   tendered_paisa: Paisa | null
-  /** `kept_paisa` of the change paid old udhaar. `advance_paisa` arrived from abroad above the bill's total. */
+  /**
+   * `kept_paisa`: change that the customer left to pay old udhaar. `advance_paisa`: the part of a transfer from abroad that
+   * exceeds the bill's total.
+   */
   kept_paisa: Paisa
   advance_paisa: Paisa
   public_token: string

@@ -176,7 +176,7 @@ function writePlan(paper: Paper, plan: StandingPlan) {
         column('day', 'Due on', 'تاریخ', (due) => due.due_date),
         column('money', 'Amount', 'رقم', (due) => due.amount_paisa),
         hasPaid && column('money', 'Paid', 'ادا', (due) => due.paid_paisa || null),
-        // Free money on the khata covers the first installments.
+        // Show what is left to pay if free money on the khata covers a part of the plan.
         isCovered && column('money', 'Left to pay', 'باقی رقم', (due) => due.asked_paisa),
       ]),
     )

@@ -101,8 +101,9 @@ async function checkPurchase(
 }
 
 /**
- * After a price was lowered, more may have been paid than the bill's new total. The supplier owes the difference, and no screen
- * includes it in `paid`. If an edit raises the total again, that difference pays for it first.
+ * Returns what counts as paid with an edited purchase. If a price was lowered after the payment, the supplier owes the shop the
+ * difference, but the screen sends only the bill's total as `paid`. Keep the difference: if the edit raises the total again, it
+ * pays for that first.
  */
 function keepPaidAbove(total: Paisa, paid: Paisa, replaces: BillOptions['replaces']): Paisa {
   const above = replaces ? replaces.paid_paisa - replaces.total_paisa : 0
@@ -125,7 +126,8 @@ async function keepShares(tx: Transaction, shop: string, edited: string, lines: 
   const before = await tx.list<LineSums>(sql`
     select qty, unit_cost_paisa as price, net_cost_paisa as net, landed_cost_paisa as landed from purchase_line
     where shop_id = ${shop} and purchase_id = ${edited} and return_id is null
-    -- A unit whose return was undone after an edit has a position after the items.
+    -- Units come first, as in the request. Sorting by position isn't enough: if a return was undone after an edit, its unit has a
+    -- position after the items.
     order by device_id is null, position`)
   const amountsOf = (sums: LineSums[]) =>
     JSON.stringify([
@@ -269,8 +271,8 @@ async function savePurchase(
 }
 
 /**
- * Converts packs to pieces: two dozen are 24 pieces. Typed lines stay as they are. In an edited bill, a box contains as many
- * pieces as it did before the edit.
+ * Converts packs to pieces: two dozen are 24 pieces. Lines without an item aren't converted. In an edited bill, a box contains as
+ * many pieces as it did before the edit.
  */
 async function countPieces(tx: Transaction, shop: string, misc: NewPurchase['misc'], replaces?: string) {
   const packed = misc.flatMap((line) => (line.accessory_id && line.unit !== 'piece' ? line.accessory_id : []))

@@ -133,9 +133,10 @@ async function correctSeller(
     { ...bill, party_id: right.id },
     {
       data: { field: 'seller', from: wrong.name, to: right.name, reason },
-      // If the bill is paid, no debt moves to the other khata.
+      // The activity log names both suppliers only if something is still due, because only then does a debt move to the other
+      // khata.
       log: due ? { amount_paisa: due, renamed: { from: wrong.name, to: right.name } } : {},
-      // A unit that the shop has bought again since then has another supplier now.
+      // If the shop has sold the unit and bought it again since, its supplier is that of the later purchase and stays the same.
       units: units.map((unit) => ({
         unit,
         changes: unit.source_id === id ? { source_party_id: right.id } : {},

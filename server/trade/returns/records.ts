@@ -14,7 +14,10 @@ export async function readReturnRecord(tx: Transaction, shop: string, id: string
 
 const profitUndone = sql`case back.kind when 'sale' then back.amount_paisa - back.tax_paisa - back.cost_paisa else 0 end`
 
-/** The effect on profit as in the books. A return to the supplier loses his cut, and what was spent on freight and repairs. */
+/**
+ * How the return changes the shop's profit. A return to the supplier costs what he keeps of the price (his cut), and what the
+ * shop had spent on freight and repairs.
+ */
 const effectOnProfit = sql`case back.kind
   when 'sale' then back.kept_paisa - ${profitUndone}
   else back.amount_paisa - back.kept_paisa - back.cost_paisa
@@ -28,7 +31,8 @@ export const listReturnRecords = (tx: Transaction, shop: string, which: Sql) =>
     select back.id, back.kind, case when back.voided_at is null then 'posted' else 'voided' end as status, back.no, back.day as date,
       back.day - bill.day as days_after, bill.id as bill_id, bill.id as document_id, bill.no as bill_no, bill.day as bill_date,
       rupees(coalesce((
-        -- The credit of this return may have paid other bills since. Without the return, that money would count on this bill.
+        -- What would be due on the bill without this return. Money that the return turned into a credit would count on this bill,
+        -- even if it has paid other bills since.
         select greatest(amount_paisa - ${paidLaterPaisa} + case when back.voided_at is null then back.to_khata_paisa else 0 end, 0)
         from debt where shop_id = back.shop_id and document_id = bill.id
       ), 0)) as due_without,

@@ -25,10 +25,10 @@ export interface BillLine {
   round: number | null
   item_id: string | null
   movement_id: string | null
-  /** Its part of the bill's total: after the discount, with tax, without freight. */
+  /** The line's part of the bill's total: after the discount, with tax, without freight. */
   amount_paisa: Paisa
   tax_paisa: Paisa
-  /** The cost at which it left or entered the books. */
+  /** What the line's goods cost in the books when they were sold or bought. */
   booked_paisa: Paisa
 }
 
@@ -100,7 +100,7 @@ interface ReturnedLine {
   line: BillLine
   /** For an item: the movement with which its pieces came back or left. */
   movement_id: string | null
-  /** The value of its goods in the books. A typed line has none. */
+  /** The cost of the line's goods in the books. 0 for a line that names neither a unit nor an item. */
   cost_paisa: Paisa
   accessories?: HandedOver | undefined
 }

@@ -23,7 +23,7 @@ export async function listSoldGoods(
   const end = `%${foldDigits(q)}`
   const rank =
     /^%\d{4,14}$/.test(end) && sql`case when imei1 like ${end} or imei2 like ${end} then 1 else 2 end`
-  // Without a search by number, an index returns the latest units directly.
+  // Sort by `rank` only if the search is a number. Otherwise an index returns the latest units directly.
   const units = sql`
     select ${rank || sql`2`}, device.id, device.last_event_at
     from device where device.shop_id = ${shop} and status = 'sold' ${q ? sql`and ${isFound(shop, q)}` : emptySql}
@@ -31,7 +31,8 @@ export async function listSoldGoods(
   return listAsJson<SoldGoods>(
     tx,
     sql`
-    -- Find the buyers once, for phones and bills. The name of a town alone finds nobody, but it tells one Ali from another.
+    -- Find the buyers once, for phones and bills. A party's town is only searched together with another word: "Lahore" finds
+    -- nobody, "Ali Lahore" finds Ali from Lahore.
     with buyer as materialized (select id from party where shop_id = ${shop} and ${isSeveral(q) ? partyMatches(q) : partyIsCalled(q)}),
     phone (rank, sale_id, device_id, title, imei, paisa, day) as materialized (
       select unit.rank, line.sale_id, unit.id, line.label, device.imei1, line.net_total_paisa, line.day

@@ -121,13 +121,15 @@ export async function knowsPrices(tx: Transaction, asker: Asker, purchase: strin
  */
 async function checkMoney(tx: Transaction, asker: Asker, bill: LiveBill, value: Paisa, request: Request) {
   const [refund, cut] = [toPaisa(request.refund_amount), toPaisa(request.cut_amount)]
-  // Only managers may enter a cut: if the supplier kept the whole price, the goods would be a gift.
+  // Only managers may let the supplier keep a part of the price (the cut). Otherwise a salesman could give goods away by entering
+  // the whole price as the cut.
   if (cut > 0 && !canManage(asker)) throw new Refusal('cut_needs_manager')
   // A salesman could find the price by trying amounts in the preview, which leaves no trace.
   const mayTry = await knowsPrices(tx, asker, bill.id)
   if (refund > 0 && !mayTry) throw new Refusal('return_money_needs_manager')
   const mayOwe = canManage(asker) || (await isFromDealer(tx, asker.shop, bill.id))
-  // Next to the amount that is still due, the change of the khata would reveal the price too.
+  // Refuse this even if nothing has to be paid back, because the shop hasn't paid yet: the seller's khata would change by the
+  // price, and so show it to the salesman.
   if (!mayOwe && !mayTry) throw new Refusal('unpaid_return_needs_manager')
   if (refund + cut > value) throw new Refusal('return_above_value', { value: formatRupees(value) })
   const most = Math.max(0, value - cut - (await findDebt(tx, asker.shop, bill.id))!.due_paisa)
@@ -144,8 +146,8 @@ const isFromDealer = async (tx: Transaction, shop: string, purchase: string) =>
   )
 
 /**
- * Lists why goods can't be returned to the supplier. A unit that a customer has returned can be; one that the shop has bought
- * again since belongs to that later purchase.
+ * Lists why goods can't be returned to the supplier. A unit that was sold and returned by a customer can go back to the supplier.
+ * If the shop has bought the unit again since, only that later purchase can be returned.
  */
 async function listGoodsNotFree(
   tx: Transaction,

@@ -235,7 +235,7 @@ async function checkPrices(
   pinOf: Approver | null | undefined,
 ) {
   if (canManage(asker)) {
-    // The screen has this checkbox for units only.
+    // Check only units: the screen has no checkbox to confirm an item's price below cost.
     const atLoss = judged.slice(0, units.length).find((line) => line.paisa < line.cost_paisa)
     if (atLoss && !sale.below_cost_ok) throw new Refusal('below_cost', { what: atLoss.name })
     return { ofRevision: null, ofBill: null }

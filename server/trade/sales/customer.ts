@@ -70,7 +70,8 @@ async function changeCustomer(
     paper: id,
     ref: sale.no,
     amount_paisa: due || sale.total_paisa,
-    // If the bill is paid, no debt moves to the other khata.
+    // The activity log names both customers only if something is still due, because only then does a debt move to the other
+    // khata.
     renamed: due ? { from, to: right.name } : undefined,
   })
 }

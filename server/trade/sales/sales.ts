@@ -78,7 +78,8 @@ async function replaceSale(
   await readLiveBill(tx, asker.shop, 'sale', id)
   checkStateToken(bill_token, (await readSale(tx, asker.shop, id)).bill_token)
   const document = { id: randomUUID(), no: await nextSaleNumber(tx, asker.shop) }
-  // Reversing the old bill puts a unit back on amanat if it was sold to its holder.
+  // If the old bill sold a phone to the person who had it on amanat, reversing the bill puts the phone back on amanat, and the
+  // new bill sells it from there.
   const loan = await tx.find<{ id: string; device_id: string }>(sql`
     select id, device_id from loan
     where shop_id = ${asker.shop} and invoice_id = ${id} and device_id = any(${request.devices.map((line) => line.device_id)}::uuid[])`)

@@ -169,7 +169,10 @@ const taxColumns = (line: LineTotals) => ({
 export const isUnchecked = ({ unit }: UnitLine) =>
   unit.verification_status === 'pending' || unit.verification_status === 'flagged'
 
-/** Removes duplicate accessories, and those from the owed ones that were given. */
+/**
+ * Returns the accessories that the customer got and those that the shop owes him, without duplicates. If an accessory is in both
+ * lists, it counts as given.
+ */
 export function boxItemsOf(line: UnitLine): HandedOver {
   const given = [...new Set(line.accessories_given)]
   const owed = new Map(

@@ -39,7 +39,7 @@ export function taxAuthority(environment: Environment) {
   /** Encrypts the token for storage: the new one, or else the old one if it can be decrypted. */
   async function sealToken(database: Database, asker: Asker, request: { token: string | null }) {
     const token = request.token ?? (await readToken(database, asker))
-    // The token is sent in an HTTP header.
+    // The token is sent in an HTTP header, so it may only contain visible ASCII characters.
     if (token && !/^[!-~]+$/.test(token)) throw new Refusal('fbr_needs_token')
     return token && encryptSecret(environment.DATA_DIR, asker.shop, token)
   }
