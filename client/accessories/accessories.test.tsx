@@ -1,7 +1,7 @@
 import { fireEvent, screen, within } from '@testing-library/react'
 import { Route, Routes } from 'react-router'
 import { expect, test, vi } from 'vitest'
-import type { ItemTimelineEntry } from '../../contract/accessories/changes.ts'
+import { ItemBatch, type ItemTimelineEntry } from '../../contract/accessories/changes.ts'
 import { AccessoryItem, ItemRow } from '../../contract/accessories/items.ts'
 import { PendingBoxItem } from '../../contract/stock/from-items.ts'
 import { aRecord } from '../testing/blank.ts'
@@ -248,10 +248,18 @@ test('prices are not raised again by a second tap', async () => {
   expect(button('Confirm')).toHaveProperty('disabled', false)
 })
 
-test('each price of an item stands under its own name, on its page and in its form', async () => {
+test('each price of an item stands under its own name, wherever it is shown or typed', async () => {
   const prices = { price: 900, wholesale_price: 800, min_price: 700, promo_price: 750, avg_cost: 600 }
-  mockServer({ 'GET /accessories/:id': anItem({ ...prices, profit: 300, stock_value: 4_200, qty: 7 }) })
-  await openItem('owner')
+  mockServer({
+    'GET /accessories': [aRecord(ItemRow, { price: 900, avg_cost: 600, qty: 7 })],
+    'GET /accessories/:id': anItem({ ...prices, category: 'watch', profit: 300, stock_value: 4_200, qty: 7 }),
+    'GET /accessories/:id/batches': [aRecord(ItemBatch, { qty_left: 3, qty_in: 4, unit_cost: 185 })],
+  })
+  vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(200)
+  const list = await openScreen(<AccessoriesPage />)
+  expect(screen.getAllByText(/^Rs\. \d/).map((price) => price.textContent)).toEqual(['Rs. 900'])
+  list.unmount()
+  const page = await openItem('owner')
   for (const row of [
     'Wholesale price800',
     'Minimum sale price700',
@@ -259,15 +267,20 @@ test('each price of an item stands under its own name, on its page and in its fo
     'Avg cost600',
     'Profit each300',
     'Stock value4,200',
+    '3  4 left185',
   ])
     expect(document.body.textContent!.replace(/[^\w, ]|Rs\. /g, '')).toContain(row)
   await tap(button('Edit'))
   await tap(button(/More details/))
-  const typed = (label: string) =>
+  const typed = (label: string | RegExp) =>
     within(screen.getByRole('dialog')).getByLabelText<HTMLInputElement>(label).value
   expect(['Sale price', 'Wholesale price', 'Minimum sale price', 'Promo price'].map(typed)).toEqual([
     ...['900', '800', '700', '750'],
   ])
+  page.unmount()
+  await openItem('owner')
+  await tap(button('Track one by serial (make a unit)'))
+  expect(['Cost price', /^Asking price/].map(typed)).toEqual(['600', '900'])
 })
 
 test('of two things that are owed for phones, the one that was tapped is delivered', async () => {

@@ -92,7 +92,10 @@ test('when the sending to the lab fails, Save repeats only the sending', async (
   let tries = 0
   const requests = mockServer({
     'GET /parties': [aParty(), aParty({ id: 'chip', name: 'Chip Masters', kinds: ['technician'] })],
-    'GET /repairs/fault-codes': [{ code: 'screen', en: 'Screen', ur: 'اسکرین' }],
+    'GET /repairs/fault-codes': [
+      { code: 'battery', en: 'Battery', ur: 'بیٹری' },
+      { code: 'screen', en: 'Screen', ur: 'اسکرین' },
+    ],
     'POST /repairs': { id: 'job', no: 'R-000007' },
     'POST /repairs/:id/lab': () => (tries++ ? { id: 'trip' } : refusal(422, 'not_a_lab')),
     'GET /repairs/:id/job-sheet': refusal(404, 'not_found'),

@@ -782,7 +782,7 @@ describe('a giving back that is undone', () => {
 })
 
 test('whatever becomes of one job, those of another customer at another lab stand as they stood', async () => {
-  const { id, owner, zain, cable, take, pay, ledger } = await openDesk()
+  const { id, owner, zain, lab, cable, take, pay, ledger } = await openDesk()
   const sana = await addParty(owner, 'Sana')
   const board = await addParty(owner, 'Board Care', { kinds: ['technician'] })
   const panel = await enterItem(owner, { name: 'Panel', opening_cost: 900 })
@@ -797,7 +797,9 @@ test('whatever becomes of one job, those of another customer at another lab stan
   await expectOk(owner.put(`${given.at}/parts`, parts))
   await given.become('repaired')
   await expectOk(given.post('deliver', { paid: 1_000 }))
+  await away.visit('not_fixed', 650, 250, board)
   await away.send(board, { notes: 'Her board' })
+  await pay(sana, 'in', 1_000)
   await pay(zain, 'in', 2_000)
   const read = async () => [await given.read(), await away.read(), await ledger()]
   const before = await read()
@@ -810,6 +812,9 @@ test('whatever becomes of one job, those of another customer at another lab stan
     { id: away.id, at_lab: { lab_name: 'Board Care' } },
   ])
   expect((await owner.get(`/repairs?party_id=${zain.id}`)).body).toMatchObject([{ id: job.id }])
+  expect((await owner.get(`/repairs/labs/${lab.id}`)).body.trips).toMatchObject([
+    { job_no: job.no, customer_name: 'Zain' },
+  ])
   const stickers = `/labels/repairs?ids=${away.id},${job.id}&size=58x40&fields=no,notes`
   expect(String((await owner.get(stickers)).body)).toMatch(/R-000002.*Her board.*R-000003.*His glass/s)
   await job.bill(900, 2)
@@ -820,17 +825,19 @@ test('whatever becomes of one job, those of another customer at another lab stan
   await expectOk(job.post('deliver', { paid: 0 }))
   const report = await expectOk<string>(owner.get('/repairs/report?format=csv'))
   for (const row of [
-    'Sana,Vivo Y20,,Delivered,4000,1300,2700,1050',
+    'Sana,Vivo Y20,,Delivered,4000,2300,1700,1050',
     'Zain,Oppo A57,Chip Masters,Delivered,1500,1500,0,300',
     'Cable,3,2800,450',
     'Panel,1,2000,900',
   ])
     expect(report).toContain(row)
+  await (await take(hers)).become('waiting_parts')
   await expectOk(job.post('reopen', { reason: 'Wrong phone' }))
   expect((await job.read()).status).toBe('repaired')
   await job.send()
   await expectOk(job.post('cancel', { reason: 'Wrong phone' }))
   expect(await read()).toEqual(before)
+  expect((await owner.get('/repairs/report?format=csv')).body).toContain('Panel,1,2000,900')
   await checkBooks(id)
 })
 

@@ -10,6 +10,7 @@ import { mockServer, refusal } from '../../testing/server.ts'
 import { readLabelPrefs } from '../stickers/labelPrefs.ts'
 import { StickerFields } from '../stickers/StickerFields.tsx'
 import { inColumnOrder, visibleTableColumns } from './columns.ts'
+import { DeviceRow } from './DeviceRow.tsx'
 import { deviceListFilter, firstFilters, stockExportPath, unitsShown } from './filters.ts'
 import { StockPage } from './StockPage.tsx'
 import { laptopSpecLine } from './specLine.ts'
@@ -50,8 +51,22 @@ test.each([
 })
 
 test('a price from 0 is a filter, and a kept cost is none for a salesman', () => {
-  const fx = { ...question({}).fx, min: '0', costMin: '5' }
-  expect(deviceListFilter(question({ fx }))).toMatchObject({ price_min: 0, cost_min: undefined })
+  const fx = { ...question({}).fx, min: '0', max: '9', costMin: '5', costMax: '7' }
+  const prices = { price_min: 0, price_max: 9 }
+  expect(deviceListFilter(question({ fx, canCost: true }))).toMatchObject({
+    ...{ ...prices, cost_min: 5, cost_max: 7 },
+  })
+  expect(deviceListFilter(question({ fx }))).toMatchObject({
+    ...{ ...prices, cost_min: undefined, cost_max: undefined },
+  })
+})
+
+test('a phone in a list says what is asked for it, and for whom it is kept', async () => {
+  const prices = { asking_price: 45_000, cost_price: 40_000 }
+  const people = { source_party_name: 'Hamza', reserved_party_id: 'ali', reserved_party_name: 'Ali' }
+  await openScreen(<DeviceRow d={aRecord(Device, { ...prices, ...people })} />)
+  screen.getByText('Reserved for Ali')
+  expect(screen.getAllByText(/^Rs/).map((price) => price.textContent)).toEqual(['Rs. 45,000'])
 })
 
 test.each([
