@@ -14,13 +14,13 @@ export function BalanceSplit({ partyId }: { partyId: string }) {
     { label: 'unit.other', help: 'party.other', amount: other || null },
   ] as const
   return (
-    <div className="mt-3 flex flex-wrap gap-x-4 gap-y-2">
+    <div className="mt-1">
       {parts.map(
         ({ label, help, amount }) =>
           amount != null && (
-            <div key={label}>
-              <span className="flex items-center">
-                <Text text={label} size="sm" tone="inherit" />
+            <div key={label} className="flex items-center">
+              <Text text={label} size="sm" tone="inherit" />
+              <span className="flex flex-1">
                 <HelpButton term={help} size="sm" />
               </span>
               <span className="number font-bold">{formatNumber(amount)}</span>
