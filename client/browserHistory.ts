@@ -5,12 +5,12 @@ import { newUuid } from './foundation/connection/keys.ts'
 const patience = 1000
 
 /**
- * Creates the browser history for the router, and runs navigations one after the other. The browser goes back asynchronously.
- * Without this queue, it would also undo a page that was opened in the meantime, for example with a function key.
+ * Creates the browser history for the router, and runs navigations one after the other. The browser goes back asynchronously:
+ * without this queue, "back" would also close a page that was opened in the meantime, for example with a function key.
  */
 export function openBrowserHistory() {
-  // A freshly loaded page has no key yet. A reload uses this key to find the drafts that were started on this page, and no
-  // others.
+  // Give a freshly loaded page a key, as the router does for later pages. After a reload, the key finds the drafts that were
+  // started on this page, and no others.
   if (!window.history.state?.key) window.history.replaceState({ ...window.history.state, key: newUuid() }, '')
   const history = createBrowserHistory({ v5Compat: true })
   const { push, replace, go, listen } = history
@@ -36,7 +36,8 @@ export function openBrowserHistory() {
     push: inTurn(push),
     replace: inTurn(replace),
     go: inTurn((by: number) => {
-      // Going back beyond the first entry leaves the app, so no event follows. Entries of links within a page have no `idx`.
+      // Don't wait for the event if going back beyond the first entry leaves the app. Entries of links within a page have no
+      // `idx`: wait there.
       const leaves = window.history.state?.idx + by < 0
       if (!leaves) underWay = setTimeout(arrive, patience)
       go(by)

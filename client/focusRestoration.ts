@@ -5,13 +5,15 @@ import { useLocation, useNavigationType } from 'react-router'
 const ways = 'a[href], button, [tabindex="0"]'
 
 interface Place {
-  /** The key of the list row, because rows may have been added above it, and its text may have changed. */
+  /**
+   * The key of the list row that contains the element. It finds the row even if rows were added above it or its text has changed.
+   */
   row: string | undefined
   at: number
   name: string | null
 }
 
-/** The last element that was used, by the key of the history entry. */
+/** The element that the user used last on each page, by the key of the page's history entry. */
 const places = new Map<string, Place>()
 
 const nameOf = (way: Element) =>
@@ -25,14 +27,14 @@ function placeOf(way: Element): Place {
 
 function findPlace({ row, at, name }: Place, main: Element) {
   if (!row) return waysIn(main).find((way) => nameOf(way) === name)
-  // Two lists of a page may have rows with the same key.
+  // Two lists of a page may have rows with the same key, so prefer the element with the same name.
   const found = [...main.querySelectorAll(`[data-key="${CSS.escape(row)}"]`)].map((one) => waysIn(one)[at])
   return found.find((way) => way && nameOf(way) === name) ?? found[0]
 }
 
 /**
- * Sets the focus after a navigation, for users of screen readers and keyboards. A new page gets it on its heading, unless one of
- * its fields has it already. After going back, the element that had opened the other page gets it.
+ * Sets the focus after a navigation, for users of screen readers and keyboards. On a new page, the heading gets the focus, unless
+ * a field has it already. After going back, the element that had opened the other page gets it.
  */
 export function useFocusRestoration() {
   const { key, pathname } = useLocation()

@@ -14,14 +14,14 @@ export function useScrollRestoration() {
     if (move === 'PUSH') window.scrollTo(0, 0)
     if (move === 'POP') window.scrollTo(0, places.get(key) ?? 0)
   }, [key])
-  // A replaced entry with the same path is the same page with another filter or step.
+  // If an entry is replaced and its path stays the same, the page only has another filter or step: then don't scroll.
   // biome-ignore lint/correctness/useExhaustiveDependencies: as above
   useLayoutEffect(() => {
     if (move === 'REPLACE') window.scrollTo(0, 0)
   }, [pathname])
 
-  // A layout effect stops listening before the next page is rendered: a shorter page changes the scroll position, and that would
-  // be saved for this one.
+  // Use a layout effect, because its cleanup runs before the next page is rendered. A shorter page changes the scroll position,
+  // which would otherwise be saved for the page that the user has left.
   useLayoutEffect(() => {
     history.scrollRestoration = 'manual'
     const note = () => places.set(key, window.scrollY)

@@ -3,8 +3,8 @@ import { Checkbox, Section, Text, toggleValue } from '../foundation/kit/index.ts
 const lines = ['mobiles', 'laptops', 'accessories'] as const
 type Line = (typeof lines)[number]
 
-// Returns the list's entry for a line of goods. For phones, there is an entry only if the shop does not trade them, because all
-// shops did before this list existed.
+// Returns the value in the list that stands for a line of goods. For phones it means the opposite: `no_mobiles` is in the list if
+// the shop doesn't trade them, because every shop traded phones before this list existed.
 const entryOf = (line: Line) => (line === 'mobiles' ? 'no_mobiles' : line)
 
 interface Props {

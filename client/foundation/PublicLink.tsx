@@ -18,16 +18,16 @@ import { onPageVisible } from './today.ts'
 type PublicShop = PublicBill['shop']
 
 interface Props<Answer> {
-  /** The same function at every drawing. */
+  /** Loads the page's data. Pass the same function at each render, because a new one starts another request. */
   read: (token: string) => Promise<Answer>
-  /** What it is to him: "Your bill". */
+  /** The title for the customer: "Your bill". */
   title: TextValue
-  /** Said of a link that the server doesn't know. A bad connection is told as what it is. */
+  /** The message for a link that the server doesn't know. If only the connection fails, the usual error is shown. */
   gone: TextValue
   children: (answer: Answer) => ReactNode
 }
 
-/** A page that a customer opens by a link, without a sign-in, under the shop's name. Nothing of it is kept on the device. */
+/** A page that a customer opens from a link, without signing in. It shows the shop's name, and saves no data on the device. */
 export function PublicLink<Answer extends { shop: PublicShop }>({
   read,
   title,
@@ -55,7 +55,7 @@ export function PublicLink<Answer extends { shop: PublicShop }>({
       isShown = false
     }
   }, [read, token, tries])
-  // Whoever comes back to the page, perhaps days later, finds how things stand now. Until then the last answer stays.
+  // Load the data again when the customer returns to the page, perhaps days later. Until the answer arrives, the old data stays.
   useEffect(() => onPageVisible(() => setTries((count) => count + 1)), [])
   usePageTitle(title, answer ? nameOf(answer.shop) : 'app.name')
   const isGone = error instanceof ApiError && [400, 404, 410, 422].includes(error.status)
@@ -88,12 +88,12 @@ export function PublicLink<Answer extends { shop: PublicShop }>({
   )
 }
 
-/** Only for a visitor who never chose a language. */
+/** Switches to the shop's language, unless the visitor has chosen one himself. */
 function speakLikeShop(locale: string) {
   const language = uiLanguages.find((one) => one === locale)
   try {
     if (language && !localStorage.getItem('locale')) switchLanguage(language)
   } catch {
-    // Without storage nobody knows whether he chose.
+    // Without storage, nobody knows whether the visitor has chosen a language, so don't change it.
   }
 }

@@ -1,6 +1,6 @@
-/** Says whether the system took it. */
+/** Copies a text. Returns false if the browser refuses. */
 export async function copyText(text: string): Promise<boolean> {
-  // Browsers keep the clipboard for pages that come over HTTPS; a till in the shop's own network may not.
+  // Browsers offer `navigator.clipboard` only on HTTPS pages, but a till in the shop's own network may use HTTP.
   if (!navigator.clipboard) return copyTheOldWay(text)
   return navigator.clipboard.writeText(text).then(
     () => true,

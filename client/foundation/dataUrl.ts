@@ -1,4 +1,4 @@
-/** A file's content as an address of its own (`data:…;base64,…`), for places that take no bytes. */
+/** Converts a file to a `data:` URL, for places that accept only text. */
 export const toDataUrl = (file: Blob) =>
   new Promise<string>((resolve, reject) => {
     const reader = new FileReader()

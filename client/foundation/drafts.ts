@@ -7,26 +7,32 @@ import { useOutbox } from './connection/outbox.ts'
 import { useSession } from './connection/session.ts'
 
 /*
- * Long forms keep what was entered. Each opening of a form is a visit with drafts of its own: a reload, and going back to
- * it, find it as it was left. Opened anew, it is empty, since the next bill is another customer's. Only a form over one
- * record or list goes on with what was entered.
- * A draft belongs to its user and his shop: it may hold what things cost, and the next one at this till must not see it.
+ * Saves what the user enters in long forms as drafts, so that he finds it again after a reload or after going back. Each opening
+ * of a form is a *visit* with its own drafts. A form that is opened anew is empty, because the next bill is for another customer.
+ * Only a form for a certain record or list continues its last draft. Drafts also belong to one user and shop, because they may
+ * contain costs that the next user of this device must not see.
  */
 
 const longestRest = 30 * 60_000
 
-/** The visit on view, named after the entry of the browser's history that it began with. */
+/**
+ * The present visit: the opening of a form that the user sees now. Its name is the key of the history entry on which it began.
+ */
 let visit = ''
 const ofUser = () => `draft:${useSession.getState().me?.user.id}/`
 const place = (key: string) => `${ofUser()}${useSession.getState().activeShopId}/${visit}/${key}`
 
-/** Where forms were saved: those still open must not write their old fields again. */
+/**
+ * The prefixes of forms whose drafts were deleted, for example after saving. A form that is still open must not save its old
+ * fields again.
+ */
 const saved = new Set<string>()
 const presets = new Map<string, unknown>()
 
 /**
- * The visit to a screen that holds a long form: the `key` to draw the form with. A form over one `record` (a phone's ID check, the
- * shop's old stock) is one visit, whichever way leads back to it.
+ * Returns the React `key` for a screen with a long form. Each opening of the screen gets a new form, but a reload or "back"
+ * returns to the same one. A form for one `record` (a phone's ID check, the shop's old stock) always has the same key, whichever
+ * link leads to it.
  */
 export function useFormKey(record?: string): string {
   const { key: entry, search } = useLocation()
@@ -35,8 +41,8 @@ export function useFormKey(record?: string): string {
   const [last, setLast] = useState(() => ({ entry, edited, visit: visitOf(entry) }))
   let now = last
   if (last.entry !== entry) {
-    // A wizard's next step, or a tap on the menu where one is already, goes on with the visit. In an edit the menu means
-    // a new bill.
+    // The next step of a wizard continues with the same drafts, and so does a tap on the menu if the form is already open. During
+    // an edit, the menu starts a new bill instead.
     const isOther = move === 'POP' || (move === 'PUSH' && last.edited !== edited)
     now = { entry, edited, visit: isOther ? visitOf(entry) : last.visit }
     if (now.visit !== entry) write(`visit:${entry}`, now.visit)
@@ -53,7 +59,7 @@ function visitOf(entry: string) {
   return read<string>(`visit:${entry}`) ?? entry
 }
 
-/** A field of a form, kept as a draft under its key. Without a key it is plain state. */
+/** A `useState` that saves its value as a draft. If `key` is `null`, nothing is saved. */
 export function useDraftState<Value>(
   key: string | null,
   initial: Value | (() => Value),
@@ -69,7 +75,7 @@ export function useDraftState<Value>(
   return [value, setValue]
 }
 
-/** Fields that change together, as one record. Each is a draft of its own: the prefix and its name. */
+/** A `useState` for fields that change together. Each field is saved as its own draft, under the prefix and its name. */
 export function useDraftFields<Fields extends object>(
   prefix: string,
   initial: () => Fields,
@@ -102,9 +108,9 @@ function keepDraft(key: string, at: string, value: unknown) {
   write(visitAt(at), Date.now())
 }
 
-/** What a long form is about to save. Its key is a draft like the fields, and goes with them once it is saved. */
+/** What a long form saves. Its idempotency key is a draft like the fields, and is deleted with them after saving. */
 export interface DraftedEntry extends Entry {
-  /** The saved form stays open for the next entry. */
+  /** Starts the next entry in a form that stays open after saving. */
   begin: () => void
 }
 
@@ -112,7 +118,8 @@ export function useDraftedEntry(prefix: string): DraftedEntry {
   const [entry] = useState(() => {
     const name = `${prefix}key`
     const at = place(name)
-    // Kept from the first try on: a tab that is duplicated with an empty form must not send as this one.
+    // Save the key only when the entry is first sent. If the user duplicates the tab before that, the copy gets another key, and
+    // its entry isn't taken for a repetition of this one.
     let key = openDraft<string | null>(name, newUuid) ?? newUuid()
     const keep = (value: string | null) => keepDraft(name, at, value)
     return {
@@ -125,7 +132,7 @@ export function useDraftedEntry(prefix: string): DraftedEntry {
         keep(key)
       },
       end() {
-        // An answer may come late: by then another entry may stand in the form.
+        // The answer may arrive when the form already contains another entry. Don't delete the drafts of that one.
         if ([key, undefined].includes(read<string>(at))) clearAt(visitAt(at) + prefix)
         key = newUuid()
       },
@@ -138,13 +145,13 @@ export function useDraftedEntry(prefix: string): DraftedEntry {
   return entry
 }
 
-/** For a form within a long form. */
+/** Returns a function that deletes all drafts with this prefix. */
 export function useClearDrafts(prefix: string | undefined) {
   const [at] = useState(() => prefix && place(prefix))
   return () => void (at && clearAt(at))
 }
 
-/** They stay away until the form is opened anew or takes the next entry. */
+/** Deletes the drafts of a form. Nothing is saved again until the form is opened anew or begins the next entry. */
 function clearAt(at: string) {
   saved.add(at)
   forget((key) => key.startsWith(at))
@@ -156,14 +163,17 @@ export function presetDrafts(prefix: string, values: Record<string, unknown>) {
   for (const [field, value] of Object.entries(values)) presets.set(prefix + field, value)
 }
 
-// Signing out leaves them: he may be back in a minute. They go when somebody else comes.
+// Keep the drafts when the user signs out, because he may be back in a minute. Delete them when somebody else signs in.
 useSession.subscribe(({ me, activeShopId }, before) => {
   if (me?.user.id === before.me?.user.id && activeShopId === before.activeShopId) return
   if (before.me) presets.clear()
   if (me) forgetOthers()
 })
 
-/** Release 1.0.0 kept each field with its own time and user: a sale that was begun under it goes on. */
+/**
+ * Converts the drafts of release 1.0.0, which stored the time and the user with each field, so that a sale begun before the
+ * update isn't lost.
+ */
 function takeOverOld() {
   forget((key) => {
     const [, at, field] = /^draft:([^/]*)\/([^/]+)$/.exec(key) ?? []
@@ -178,7 +188,10 @@ function takeOverOld() {
   })
 }
 
-/** Another user's drafts, those that nobody came back to, and what was saved or waits on this device: that is no draft any more. */
+/**
+ * Deletes the drafts of other users, drafts that weren't changed for half an hour, and drafts of entries that were saved or wait
+ * in the outbox.
+ */
 function forgetOthers() {
   const sent = new Set([
     ...useOutbox.getState().queue.map(({ id }) => id),
@@ -193,11 +206,11 @@ function forgetOthers() {
   if (over.length) forget((key) => over.some((prefix) => key.startsWith(prefix)))
 }
 
-/** Under a visit's own name stands when anything in it was last changed: its fields live and die together. */
+/** Returns the key under which the time of a form's last change is stored. All its drafts expire together. */
 const visitAt = (at: string) => at.replace(/[^/]*$/, '')
 const isFresh = (at: string) => Date.now() - (read<number>(visitAt(at)) ?? 0) < longestRest
 
-/* The tab's storage. Without it a form has no drafts. */
+/* Drafts are stored in the tab's session storage. If the browser blocks it, forms work without drafts. */
 
 function read<Value>(key: string): Value | undefined {
   try {
@@ -212,7 +225,7 @@ function write(key: string, value: unknown) {
   try {
     sessionStorage.setItem(key, JSON.stringify(value))
   } catch {
-    // The field goes on without a draft.
+    // Ignore the error: the field then has no draft.
   }
 }
 
@@ -220,6 +233,6 @@ function forget(isGone: (key: string) => boolean) {
   try {
     for (const key of Object.keys(sessionStorage).filter(isGone)) sessionStorage.removeItem(key)
   } catch {
-    // As above.
+    // Ignore the error: without storage there is nothing to delete.
   }
 }

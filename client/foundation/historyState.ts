@@ -3,12 +3,12 @@ import { useLocation } from 'react-router'
 import { shopKey } from './connection/queries.ts'
 import { useSession } from './connection/session.ts'
 
-/** By the entry of the browser's history. */
+/** The saved values, by the history entry of their page. */
 export const historyStates = new Map<string, unknown>()
 
 /**
- * A `useState` for what narrows a list: whoever opens a row and goes back finds the rows as he left them, and the one that he
- * had opened among them.
+ * A `useState` for the filters of a list. If the user opens a row and goes back, the list has the same filters, and he finds the
+ * row again.
  */
 export function useHistoryState<Value>(
   name: string,
@@ -16,7 +16,7 @@ export function useHistoryState<Value>(
 ): [Value, Dispatch<SetStateAction<Value>>] {
   const user = useSession(({ me }) => me?.user.id)
   const { key, pathname } = useLocation()
-  // An entry that no link of the app has made has the same key as any other such.
+  // Include the path, because all history entries that weren't created by a link of the app have the same key.
   const place = [user, useSession(shopKey), key, pathname, name].join(' ')
   const state = useState<Value>(historyStates.has(place) ? (historyStates.get(place) as Value) : first)
   const [value] = state

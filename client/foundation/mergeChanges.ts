@@ -1,23 +1,26 @@
 /*
- * Who saves a record changes what he has touched, and nothing else. Others work on it, too: a form that sends back what it never
- * changed undoes them.
+ * Several users may edit a record at the same time. So a form only saves the fields that its user has changed: if it sent all
+ * fields, it would undo what others have changed since.
  */
 
 const asText = (value: unknown) => JSON.stringify(value) ?? ''
 
-/** The fields that were typed otherwise than they had been. */
+/** Returns the fields whose typed value differs from `before`. */
 export const changedFields = <Fields extends object>(typed: Fields, before: Partial<Fields>) =>
   Object.fromEntries(
     Object.entries(typed).filter(([name, value]) => asText(value) !== asText(before[name as keyof Fields])),
   ) as Partial<Fields>
 
-/** The record as it is now, with what was touched since it was `before`. */
+/** Returns the present record (`now`) with the user's own changes since `before`. */
 export const mergeFields = <Fields extends object>(typed: Fields, before: Fields, now: Fields): Fields => ({
   ...now,
   ...changedFields(typed, before),
 })
 
-/** Where another record has taken the old one's place, its rows have new keys: each gets that of the row that it was. */
+/**
+ * An edited document is a new record, whose rows have new keys. Gives each row the key of the row that it replaces, so that
+ * `mergeRows` can compare them.
+ */
 export function restoreRowKeys<Row extends { key: string }>(
   now: Row[],
   before: Row[],
@@ -30,7 +33,7 @@ export function restoreRowKeys<Row extends { key: string }>(
   })
 }
 
-/** The same row by row. What was taken away, here or there, stays away. */
+/** Works like `mergeFields`, but for a list of rows. Rows that the user or somebody else has removed stay removed. */
 export function mergeRows<Row extends object>(
   typed: Row[],
   before: Row[],

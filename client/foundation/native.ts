@@ -1,8 +1,8 @@
 import { toDataUrl } from './dataUrl.ts'
 
 /**
- * What the Android app lends to the pages that it shows, in plain calls over its plugins. The app puts its bridge on the
- * page before the first script runs, so there is nothing to load; in a browser the bridge is absent.
+ * The plugins of the Android app that its pages can call. The app adds them to the page before the first script runs, so no
+ * library is loaded. In a browser they are missing.
  */
 interface Plugins {
   Filesystem: {
@@ -34,7 +34,7 @@ interface BiometricPrompt {
   subtitle: string
   description: string
   maxAttempts: number
-  /** Whether the phone's own screen lock will do as well. */
+  /** Whether the user can unlock with the phone's PIN or pattern instead. */
   useFallback: boolean
 }
 interface Credentials {
@@ -54,7 +54,7 @@ function plugin<Name extends keyof Plugins>(name: Name): Plugins[Name] {
   return found
 }
 
-/** Puts a file into the phone's Documents folder, where its owner finds it again. */
+/** Saves a file in the phone's Documents folder, where the user can find it. */
 export async function saveInDocuments(file: Blob, name: string): Promise<void> {
   const data = await toBase64(file)
   await plugin('Filesystem').writeFile({
@@ -65,7 +65,7 @@ export async function saveInDocuments(file: Blob, name: string): Promise<void> {
   })
 }
 
-/** Opens the phone's share sheet with a link and some words about it. */
+/** Opens the phone's share sheet with a link and a text. */
 export async function shareLinkFromPhone(link: { title: string; text: string; url: string }): Promise<void> {
   await plugin('Share').share({ ...link, dialogTitle: link.title })
 }
@@ -87,7 +87,7 @@ export async function openInPhoneBrowser(url: string): Promise<void> {
   if (!completed) throw new Error('The phone has no browser that opens this')
 }
 
-/** The phone's fingerprint prompt, and its store for secrets: one pair of credentials under the name of each server. */
+/** The phone's fingerprint prompt, and its secure storage, which contains one pair of credentials for each server name. */
 export const phoneBiometrics = {
   isAvailable: async () => (await plugin('NativeBiometric').isAvailable({ useFallback: true })).isAvailable,
   /** Fails when the fingerprint is not accepted or the prompt is closed. */
@@ -98,8 +98,11 @@ export const phoneBiometrics = {
   forget: (server: string) => plugin('NativeBiometric').deleteCredentials({ server }),
 }
 
-/** Files are often called after people, and a phone takes some signs in a name for something else, such as a folder. */
+/**
+ * Replaces characters that phones don't allow in file names. Files are often named after people, whose names can contain any
+ * character.
+ */
 const fileName = (name: string) => name.replace(/[\\/:*?"<>|]/g, '-')
 
-/** The plugins take bytes as Base64 text: a data address without its head. */
+/** Converts a file to Base64, because the plugins accept only text. */
 const toBase64 = async (file: Blob) => (await toDataUrl(file)).replace(/^[^,]*,/, '')

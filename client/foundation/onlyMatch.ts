@@ -2,14 +2,17 @@ import { useEffect, useEffectEvent, useState } from 'react'
 
 interface Search<Row> {
   typed: string
-  /** Undefined until they have come. */
+  /** `undefined` while they are loading. */
   rows: Row[] | undefined
-  /** The rows answer what is typed, not what stood there before. */
+  /** Whether the rows are the result for the typed text, and not for an earlier one. */
   isSettled: boolean
   onTake: (row: Row) => void
 }
 
-/** The `onTake` of a `SearchBox`: Enter takes what was found, where that is one alone, also when it has yet to come. */
+/**
+ * Returns the `onTake` of a `SearchBox`: Enter chooses the found row if it is the only one. If the search is still running, the
+ * row is chosen when it arrives.
+ */
 export function useOnlyMatch<Row>({ typed, rows, isSettled, onTake }: Search<Row>) {
   const [asked, setAsked] = useState<string>()
   const answer = useEffectEvent(() => {

@@ -4,7 +4,7 @@ import { stripInvisibleMarks } from './text/invisibleMarks.ts'
 import { nameOf, type TextValue } from './text/translator.ts'
 import { useUiLanguage } from './text/uiLanguage.ts'
 
-/** Names the browser's tab and its history: what the page is, then whose. */
+/** Sets the title of the browser's tab: the name of the page, then `whose` it is. Default: the shop's. */
 export function usePageTitle(page: TextValue, whose?: TextValue) {
   const { pick } = useUiLanguage()
   const shop = useActiveShop()

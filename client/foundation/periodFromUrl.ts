@@ -3,8 +3,8 @@ import { useLocation } from 'react-router'
 import { type DateRange, presetOfRange, useCurrentPeriod } from './periods.tsx'
 
 /**
- * The days that a link brought along: a figure of a report opens the list behind it on the same ones. What they are called on the
- * day of the tap, they stay while the page is open: today's figures don't become yesterday's.
+ * Returns the period in the URL. Reports link to lists with it, so that the list shows the same days as the report. A period such
+ * as "today" stays "today" if the page is still open after midnight.
  */
 export function usePeriodFromUrl(): DateRange | undefined {
   const { key, search } = useLocation()
@@ -19,6 +19,6 @@ export function usePeriodFromUrl(): DateRange | undefined {
   return useCurrentPeriod(asked)
 }
 
-/** The address of a list on these days. */
+/** Adds a period to the URL of a list. */
 export const withPeriod = (path: string, { from, to }: DateRange) =>
   `${path}${path.includes('?') ? '&' : '?'}${new URLSearchParams({ from, to })}`

@@ -7,11 +7,11 @@ import type { TextValue } from './text/translator.ts'
 import { useUiLanguage } from './text/uiLanguage.ts'
 import { useToday } from './today.ts'
 
-/** Days of the shop's calendar: both ends belong to it, and it never reaches beyond today. */
+/** A period in days of the shop. It includes both ends, and never reaches beyond today. */
 export interface DateRange {
   from: Day
   to: Day
-  /** It was chosen by this name, and moves with the days. */
+  /** Set if the user has chosen a named period, such as "today". Its days then change at midnight. */
   name?: Preset
 }
 
@@ -39,13 +39,13 @@ export function useCurrentPeriod<Range extends DateRange | undefined>(period: Ra
   return period?.name ? rangeOfPreset(period.name) : period
 }
 
-/** The period that a screen keeps: `useCurrentPeriodState(useState(() => rangeOfPreset('month')))`. */
+/** Updates the period in a screen's state at midnight: `useCurrentPeriodState(useState(() => rangeOfPreset('month')))`. */
 export const useCurrentPeriodState = <Choose,>([period, choose]: [DateRange, Choose]): [
   DateRange,
   Choose,
 ] => [useCurrentPeriod(period), choose]
 
-/** The period as the server's reports and exports take it. */
+/** Returns the period as a query for the server's reports and exports. */
 export const rangeQuery = ({ from, to }: DateRange) => `date_from=${from}&date_to=${to}` as const
 
 const choices: { preset: PeriodPreset; text: TextValue }[] = [
@@ -124,10 +124,10 @@ interface EndProps {
 
 const earliest = '2000-01-01'
 
-/** One day that is read at once, without a form around it. */
+/** A date field whose value is applied immediately, without a form. */
 export function PeriodEnd({ label, value, min = earliest, max, onPick }: EndProps) {
-  // A date typed by keyboard passes through others: the 1st on its way to the 15th, the year 2 on its way to 2025.
-  // One outside the limits counts only when the typing has come to rest, and a half-typed year never.
+  // A half-typed date can be another valid date: the 1st on the way to the 15th, the year 2 on the way to 2025. So a date outside
+  // the limits is only applied after a second without typing, and a date before 2000 never.
   const [typed, setTyped] = useState<Day>()
   useEffect(() => {
     if (!typed || typed < earliest) return
@@ -154,7 +154,10 @@ export function PeriodEnd({ label, value, min = earliest, max, onPick }: EndProp
         }}
         className="number block min-h-11 w-full rounded-control border border-line bg-surface px-2 pt-0.5 pb-[0.9375rem] text-[0.9375rem] text-ink outline-none focus:border-emerald focus:ring-2 focus:ring-emerald/25"
       />
-      {/* The field writes it as the browser's own country does, where 05/01 may be the 1st of May. */}
+      {/*
+       * Show the day with the month's name, because the field uses the date format of the browser's country, in which 05/01 may
+       * be the 1st of May.
+       */}
       <span
         aria-hidden
         className="number pointer-events-none absolute bottom-1 start-2 text-[0.6875rem] leading-none text-muted"

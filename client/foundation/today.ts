@@ -3,21 +3,24 @@ import { businessDayOf, type Day } from '../../contract/days.ts'
 import { localDate } from './format/dates.ts'
 
 /*
- * A page stays open for days: on a till that is never switched off, or on a phone that was locked at night. What was chosen by
- * its name, such as "Tomorrow" or "This month", is therefore kept by its name, and its days are reckoned when they are drawn.
+ * A page can stay open for days: on a till that is never switched off, or on a phone that was locked at night. So a choice such
+ * as "Tomorrow" or "This month" is stored by its name, and its dates are calculated at each render.
  */
 
-/** Calls whenever somebody comes back to the page. */
+/** Calls the listener whenever the user returns to the page. Returns a function that stops it. */
 export function onPageVisible(listener: () => void): () => void {
   const done = new AbortController()
   const heed = () => document.visibilityState === 'visible' && listener()
   document.addEventListener('visibilitychange', heed, { signal: done.signal })
-  // A page that the browser brings back as it was left.
+  // After "back", the browser may restore the page from memory as it was left. Call the listener then, too.
   window.addEventListener('pageshow', ({ persisted }) => persisted && heed(), { signal: done.signal })
   return () => done.abort()
 }
 
-/** At midnight, and when the night ends that the drawer counts to the evening before. */
+/**
+ * Calls the listener at midnight, and at 6 a.m., when the business day ends: until then, the cash drawer counts to the day
+ * before.
+ */
 export function onNewDay(listener: () => void): () => void {
   const now = () => `${localDate()} ${businessDayOf(new Date())}`
   let day = now()
@@ -26,7 +29,7 @@ export function onNewDay(listener: () => void): () => void {
     day = now()
     listener()
   }
-  // One timer until midnight would stand still while the machine sleeps.
+  // Check every minute, because a single timer until midnight would stop while the device sleeps.
   const clock = setInterval(heed, 60_000)
   const leave = onPageVisible(heed)
   return () => {
@@ -35,14 +38,14 @@ export function onNewDay(listener: () => void): () => void {
   }
 }
 
-/** The shop's day. A new one draws the component anew, with all that it reckons from today. */
+/** Returns today in the shop. At midnight, the component is rendered again, with everything that it calculates from today. */
 export const useToday = (): Day => useSyncExternalStore(onNewDay, localDate)
 
-/** So many days from today, where it was chosen by its name ("Tomorrow" is 1), or else its date. */
+/** A date, or a number of days from today. "Tomorrow" is stored as 1, so that it is still tomorrow after midnight. */
 export type DayOrOffset = Day | number
 export const resolveDay = (day: DayOrOffset): Day => (typeof day === 'number' ? localDate(day) : day)
 
-/** The same for a field that shows it. */
+/** Works like `resolveDay`, and renders the component again at midnight. */
 export function useResolvedDay(day: DayOrOffset): Day {
   useToday()
   return resolveDay(day)

@@ -1,11 +1,11 @@
 import type { Me, Role } from '../../contract/users/users.ts'
 import { tradeLinesOf, useSession } from './connection/session.ts'
 
-/** Whom a page, a report or a file is offered to. Who gets it is the server's to say: nobody is offered what it would refuse him. */
+/** Decides who is offered a page, report or file. This only hides what the server would refuse anyway. */
 export interface Visibility {
-  /** Left out: everyone. */
+  /** Absent: all roles. */
   roles?: Role[]
-  /** What the shop must trade, or that the user works in several shops. */
+  /** `devices`, `accessories`: only if the shop sells them. `branches`: only if the user works in several shops. */
   needs?: 'devices' | 'accessories' | 'branches'
 }
 
@@ -15,5 +15,5 @@ export function createVisibilityFilter(me: Me | null) {
     (!roles || (me !== null && roles.includes(me.user.role))) && (!needs || has[needs])
 }
 
-/** What of a list is offered to the user: `tabs.filter(useVisibilityFilter())`. */
+/** Returns a filter for a list that keeps what the user is offered: `tabs.filter(useVisibilityFilter())`. */
 export const useVisibilityFilter = () => createVisibilityFilter(useSession(({ me }) => me))

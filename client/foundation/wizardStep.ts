@@ -2,8 +2,8 @@ import { useEffect, useLayoutEffect, useRef } from 'react'
 import { useLocation, useNavigate, useNavigationType, useSearchParams } from 'react-router'
 
 /**
- * Keeps a wizard's step in the address, counted from 1 (`?step=2`) and left out on the first step and the done step: the
- * browser's back button steps back before it leaves the wizard. `back` is there only between the first and the done step.
+ * Saves the step of a wizard in the URL, counted from 1 (`?step=2`), so that the browser's back button goes to the previous step
+ * before it leaves the wizard. The first step and the last one (`done`) aren't in the URL, and have no `back`.
  */
 export function useWizardStep(step: number, setStep: (step: number) => void, done: number) {
   const navigate = useNavigate()
@@ -11,9 +11,9 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
   const [params, setParams] = useSearchParams()
   const inAddress = Math.max(0, (Number(params.get('step')) || 1) - 1)
   const furthest = useRef(step)
-  /** History entries of this wizard that lie behind the current one. */
+  /** The number of history entries that this wizard has added before the present one. */
   const behind: number = state?.behind ?? 0
-  /** Writes the address of the first or the done step. */
+  /** Removes the step from the URL. Called once the first or the done step is rendered. */
   const tidy = useRef<() => void>(undefined)
 
   function write(to: number, replace: boolean, own = replace ? behind : behind + 1) {
@@ -30,7 +30,8 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
     const isEnd = to === 0 || to === done
     furthest.current = to === done ? 0 : Math.max(furthest.current, to)
     setStep(to)
-    // An address that says it already stays: a new entry for each scan would part a reload from what was entered.
+    // If the URL already has this step, leave it unchanged. Otherwise each scan would change the history entry, by which a reload
+    // finds the drafts.
     if (!isEnd) return inAddress === to ? undefined : write(to, to <= step)
     const clean = () =>
       forgets ? setParams({}, { replace: true, state: { behind: 0 } }) : write(to, true, 0)
@@ -38,8 +39,8 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
     tidy.current = clean
   }
 
-  // From the first and the done step "back" leaves the wizard: none of its own entries may lie in between. Once the step is
-  // drawn, since it begins at its top.
+  // On the first and the done step, "back" must leave the wizard, so go back over the history entries that the wizard has added.
+  // Do this only after the new step is rendered, because the page is then scrolled back up to the beginning of this step.
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each step
   useLayoutEffect(() => {
     const clean = tidy.current
@@ -50,7 +51,8 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
     window.scrollTo(0, 0)
   }, [step])
 
-  // A move often follows an answer. It starts from where the wizard is by then, and fetches nobody back who has left it.
+  // The step often changes after an answer, which can take a while. So use the latest `moveTo`, and do nothing if the user has
+  // left the wizard.
   const latest = useRef<typeof moveTo>(moveTo)
   useLayoutEffect(() => {
     latest.current = moveTo
@@ -59,15 +61,14 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
     }
   })
   const go = (to: number) => latest.current(to, false)
-  /** To the first or the done step, without what the address said of the last job: a reload must not bring that back. */
+  /** Goes to the first or the done step, and clears the URL. Otherwise a reload would begin the finished entry again. */
   const finish = (to: number) => latest.current(to, true)
 
-  // Only a changed address moves the wizard: the browser's back and forward, or an address that it was opened with. The
-  // wizard's own moves change the step first and the address after it.
+  // The browser's back and forward buttons only change the URL, so change the step here. `moveTo` has changed both already.
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   useEffect(() => {
     if (step === done || inAddress === step) return
-    // A step that was never reached has no content yet.
+    // The user hasn't reached this step yet, so it has no content. Correct the URL instead.
     if (inAddress > furthest.current) return write(step, true)
     setStep(inAddress)
   }, [entry])
@@ -76,11 +77,14 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
   return { go, finish, back: step > 0 && step !== done ? back : undefined }
 }
 
-/** The menu and the scanner lead to a wizard's own screen: once its job is done, they mean the next one. */
+/**
+ * Starts the next entry if the user opens the wizard again, from the menu or by a scan, while it shows the result of the last
+ * one.
+ */
 export function useRestartOnNewVisit(isDone: boolean, onNext: () => void) {
   const { key: visit, state } = useLocation()
   const move = useNavigationType()
-  // A link to the address on view replaces its entry. So do the wizard's own moves, which leave their mark.
+  // A link to the present URL replaces its history entry. The wizard's own moves do that too, but they set a `state`.
   const isNewVisit = move === 'PUSH' || (move === 'REPLACE' && !state)
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each visit
   useEffect(() => {

@@ -32,7 +32,7 @@ async function settled() {
   const underWay = () => queryCache.isFetching() + queryCache.isMutating()
   do {
     await waitFor(() => expect(underWay()).toBe(0))
-    // Rendering an answer may start another request.
+    // Wait until the answer is rendered, because this may start another request.
     await act(() => new Promise((drawn) => setTimeout(drawn)))
   } while (underWay())
 }

@@ -74,7 +74,7 @@ export function mockServer(
   return requests
 }
 
-/** Based on the mocked `fetch`. Uploads use `XMLHttpRequest`, because it reports their progress. */
+/** Replaces `XMLHttpRequest`, which the client uses for uploads, and gets its answers from the mocked `fetch`. */
 class WatchedRequest {
   upload = {}
   status = 0

@@ -7,7 +7,7 @@ import { loadLanguage } from '../foundation/text/dictionary.ts'
 configure({ asyncUtilTimeout: 15_000 * slowness() })
 vi.setConfig(testTimeouts(60))
 
-// The browser calls these when it is idle. The test environment lacks them.
+// Load all languages. In the browser, this happens later, while the app is idle.
 await Promise.all((['en', 'roman', 'ur'] as const).map(loadLanguage))
 
 // The test environment can't scroll, and only prints errors.

@@ -1,6 +1,9 @@
 import { useLocation, useSearchParams } from 'react-router'
 
-/** Changes the URL to the bill that has replaced the edited one. A reload then finds the draft again. */
+/**
+ * Returns a function that changes the URL after somebody else has edited the same bill: from then on, the URL names the bill that
+ * has replaced it. A reload then finds the draft again.
+ */
 export function useEditedAddress() {
   const { state } = useLocation()
   const [, setParams] = useSearchParams()

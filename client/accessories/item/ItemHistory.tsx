@@ -142,8 +142,8 @@ function PriceRow({ change }: { change: Entry<'price'> }) {
 }
 
 /**
- * The labels for some types of documents. A label by the movement's reason would be wrong for these: a deleted purchase, for
- * example, would look like a deleted sale.
+ * Labels for movements that are named after their document. All others are named after their reason, but with that label, a
+ * deleted purchase, for example, would look like a deleted sale.
  */
 const moveLabels: Record<string, TextKey> = {
   opening_stock: 'gl.type.opening_stock',

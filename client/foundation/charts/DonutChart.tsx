@@ -19,27 +19,30 @@ interface Slice {
   label: string
   value: number
   key?: string
-  /** Set it if the colour has a meaning. Default: the next of `chartColours`. */
+  /** The CSS colour, if the value has a certain one. Default: the next of `chartColours`. */
   color?: string | undefined
-  /** Not a part of the whole, such as a debt: only shown in the legend, without a percentage. */
+  /** The value isn't a part of the whole, for example a debt. It is only shown in the legend, without a percentage. */
   isApart?: boolean
 }
 
 interface Props<Item> {
   data: Item[]
-  /** The diameter in rem, so that it grows with the letters. */
+  /** The diameter in rem, so that the ring grows with the user's text size. */
   size?: number
   onTap?: (slice: Item, index: number) => void
   testid?: string
   empty?: TextValue
-  /** What is counted, shown below the total. */
+  /** What is counted, for example "phones". Shown below the total. */
   unit?: string
 }
 
 const radius = 40
 const around = 2 * Math.PI * radius
 
-/** The parts of a whole as a ring. The first eight have a colour. The others still count in the ring and the total. */
+/**
+ * Shows the parts of a whole as a ring. Only the first eight parts have a colour and a name: the rest of the ring stays grey, but
+ * counts in the total.
+ */
 export function DonutChart<Item extends Slice>({
   data,
   size = 7.5,

@@ -103,7 +103,7 @@ function withinPlot({ centre, width }: Stretch) {
   return { start, width: Math.min(100, centre + width / 2) - start }
 }
 
-/** The width of one character of a label in rem, because labels grow with the user's letters. */
+/** The width of one character of a label in rem, because labels grow with the user's text size. */
 const signWidth = 0.375
 
 /** The labels below the chart. If they don't fit side by side, every second one moves to another row. */
@@ -125,8 +125,8 @@ function PlotLabels({ labels, stretches }: Pick<Props, 'labels' | 'stretches'>) 
     ...shown.map(({ text }, i) => ((text.length * signWidth + 0.25) * 100) / distance(i, 1)),
   )
   const row = ur ? 1.5 : 1
-  // 0 if the plot is wide enough, otherwise the height of a row. CSS calculates this, so it is right at any width, also when
-  // printed.
+  // How far every second label moves down: 0 if all labels fit side by side, otherwise most of a row. CSS calculates this, so it
+  // is right at any width, also when printed.
   const stepDown = `clamp(0px, (${oneRow.toFixed(2)}rem - 100cqw) * 1000, ${row * 0.75}rem)`
   return (
     <div aria-hidden className="@container">

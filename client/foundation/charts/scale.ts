@@ -1,7 +1,5 @@
 import { withSign } from '../../../contract/money.ts'
 
-/** Calculations for the charts. */
-
 /** Shortens an amount for an axis: 2k, 1.5L, 2.5Cr. */
 export function shortAmount(value: number): string {
   return withSign(value < 0, inUnits(Math.abs(value)))

@@ -24,7 +24,7 @@ export function LateResultsBar() {
   const isRefused = news.some(({ error }) => error)
   function wordsOf({ label, error }: LateResult) {
     const why = error && (ur ? error.messageUr : error.messageEn)
-    // Don't say that the entry was not saved, because that isn't known.
+    // The server didn't answer, so nobody knows whether the entry was saved. Don't say that it wasn't.
     if (isRetryable(error)) return [label, why].filter(Boolean).join(': ')
     if (!label) return fill(pick('offline.refusedChange'), { why: why! })
     return why

@@ -21,7 +21,7 @@ export function findCachedParties({
   with_balance,
   as_written,
 }: PartyFilter = {}): Party[] | undefined {
-  // The newest list comes last, so its balances win.
+  // If several lists contain the same party, the newest one comes last and wins, so that its balance is shown.
   const parties = findCachedLists<Party>('/api/v1/parties').flat()
   if (!parties.length) return undefined
   const words = searchWords(q)

@@ -26,7 +26,10 @@ export interface Entry {
   end: () => void
   /** The form's draft stores the key, so a reload doesn't lose it. */
   isDraft?: true
-  /** The key belongs to an earlier form whose result nobody saw. Only the user knows whether he means the same entry. */
+  /**
+   * The same content was sent before from another form, whose result nobody saw, so this entry has the same key. Only the user
+   * knows whether he means the same entry.
+   */
   isTypedAnew?: boolean
 }
 
@@ -40,12 +43,12 @@ function newEntry(): Entry {
   }
 }
 
-/** For a form that can save to several URLs. */
+/** Creates the entry of a form that can save to several URLs, so that all of them use the same key. */
 export const useEntry = () => useState(newEntry)[0]
 
 /**
- * For a screen that saves several things: returns an entry for each `name`. For the change of a record, another content
- * (`change`) is a new entry.
+ * Returns a function that finds the entry for each thing that a screen saves, by its `name`. For the change of a record, also
+ * pass its content as `change`: other content starts a new entry.
  */
 export function useEntries() {
   const entries = useRef(new Map<string, { entry: Entry; change: string | undefined }>())
@@ -98,9 +101,9 @@ interface Ways<Answer> {
 
 interface UnderWay {
   path: string
-  /** The server's own answer. */
+  /** The server's answer alone, without the steps that follow it (`until`, `orElse`). */
   asked: Promise<unknown>
-  /** What the forms wait for. */
+  /** The result for the forms: the answer after `until`, or the result of `orElse`. */
   answer: Promise<unknown>
   readers: Set<MountedRef>
 }
@@ -108,8 +111,8 @@ interface UnderWay {
 const underWay = new Map<string, UnderWay>()
 
 /**
- * Whether the entry is being sent. Known immediately at the tap, while the form is drawn as locked a moment later, on a slow
- * phone after the next scan.
+ * Whether the entry is being sent. This is true from the tap on, while the form is rendered as locked only later: on a slow
+ * phone, after the next scan.
  */
 export const isBeingSent = ({ key }: Entry) => underWay.has(key)
 
@@ -132,12 +135,13 @@ export async function sendEntry<Answer>(
     orElse,
   }: Ways<Answer> = {},
 ): Promise<Answer> {
-  // Recognize repeated entries by their content only if they are new and have no draft. Two drafts are always two entries,
-  // because the next customer may buy the same cable. The same change of a record can be made twice within minutes.
+  // Recognize a repeated entry by its content only if it creates a record and its form has no draft. Two drafts are always two
+  // entries, because the next customer may buy the same cable. And a user may make the same change of a record twice within
+  // minutes.
   const content = label && !entry.isDraft ? contentOf(write) : undefined
   const key = (content && findUnconfirmed(content)) ?? entry.key
   if (key !== entry.key) entry.isTypedAnew = true
-  // Set the key even if it is unchanged: an entry that is already being sent is not an old one.
+  // Set the key even if it is unchanged: setting it makes a form with a draft save the key (`useDraftedEntry`).
   entry.key = key
   // The earlier entry still waits in the outbox. Ask the user, because sending this one under the same key would report it as
   // saved, although the outbox has only one.
@@ -180,7 +184,8 @@ export async function sendEntry<Answer>(
     }
     const answer = send().then(
       (answer) => {
-        // A user who continues with the next entry has seen the result of the last one.
+        // The user sees this result. He has also seen the late results of earlier entries, because he went on with this one, so
+        // remove those.
         if (isRead()) {
           removeUnconfirmed(key)
           clearSavedResults()
@@ -208,7 +213,7 @@ export async function sendEntry<Answer>(
   }
 }
 
-/** For a form that saves several things at a time. All other forms use `useShopMutation`. */
+/** Creates something from a form that saves several things at a time. All other forms use `useShopMutation`. */
 export const postEntry = <Path extends string>(
   entry: Entry,
   path: KnownPath<'POST', Path>,
@@ -237,11 +242,11 @@ const waitsAlready = () =>
     'ایسا ہی ایک اندراج اس ڈیوائس پر پہلے سے انتظار میں ہے اور بھیج دیا جائے گا۔ اگر یہ وہی ہے تو اب کچھ کرنے کی ضرورت نہیں۔',
   )
 
-/** An earlier try of the entry was saved, and the form was changed or filled in again since. */
+/** The error if an earlier try of the entry was saved, and the user has changed the form or filled it in again since. */
 export class AlreadySavedError extends ApiError {
   readonly saved: SavedRecord
   readonly path: string
-  /** The user confirms that the form contains another entry. */
+  /** Call this after the user has confirmed that the form contains another entry. The next try then saves it under a new key. */
   readonly treatAsNew: () => void
   constructor({ status, code, messageEn, messageUr, details }: ApiError, path: string, entry: Entry) {
     super(status, code, messageEn, messageUr, details)

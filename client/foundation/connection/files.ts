@@ -66,7 +66,7 @@ export async function shrinkPhoto(photo: File): Promise<File> {
   pen.drawImage(picture, 0, 0, canvas.width, canvas.height)
   picture.close()
   const small = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/jpeg', 0.85))
-  // Free the canvas: Safari limits the memory of unused ones, and soon refuses new ones.
+  // Free the memory of the canvas: Safari also counts unused canvases, and soon refuses new ones.
   canvas.width = 0
   if (!small) throw unreadable()
   return new File([small], 'photo.jpg', { type: 'image/jpeg' })

@@ -5,7 +5,7 @@ import type { ApiError } from './requests.ts'
 import { useSession } from './session.ts'
 import { removeUnconfirmed } from './unconfirmed.ts'
 
-/** The fields by which a saved record is found, from the answer to its write. */
+/** The fields of a write's answer that identify the saved record. */
 export interface SavedRecord {
   id?: string | undefined
   no?: string | null | undefined
@@ -31,10 +31,11 @@ const userNow = () => useSession.getState().me?.user.id
 export const addLateResult = (one: LateResult, user = userNow()) =>
   user === userNow() &&
   useLateResults.setState(({ news }) => ({ news: [...news.filter(({ key }) => key !== one.key), one] }))
-/** The user has read the results, so the same content entered again is a new entry. */
+/** Removes all results, because the user has read them. If he enters the same content again, it is a new entry. */
 export function clearLateResults() {
   clearSavedResults()
-  // Entries without an answer stay in `unconfirmed.ts`: entered again, they are still the same entry.
+  // Entries without an answer stay in `unconfirmed.ts`. If the user enters their content again, it still counts as the same
+  // entry.
   if (useLateResults.getState().news.length) useLateResults.setState({ news: [] })
 }
 
@@ -54,8 +55,8 @@ useSession.subscribe(({ me }, before) => {
 })
 
 /**
- * The names of new entries that would count twice if they were entered again, by the request's path without ids. An entry without
- * a name here is visible on its own page.
+ * The names of new entries, by the request's path without ids. Only entries that would count twice if the user entered them again
+ * have a name. Sales, purchases, payments and expenses get theirs from their forms.
  */
 const names: Record<string, TextKey> = {
   accessories: 'acc.new',

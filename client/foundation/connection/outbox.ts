@@ -14,16 +14,19 @@ export interface OutboxItem {
   path: string
   body: unknown
   shopId: string | null
-  /** The user who made it. It is booked under his name, whoever sends it. `null`: his sign-in had expired. */
+  /**
+   * The user who made the write. The entry is booked under his name, even if somebody else sends it. `null`: his sign-in had
+   * expired.
+   */
   userId: string | null
   userName: string | undefined
-  /** An owner made it, so only an owner may send it. */
+  /** Set if the user was an owner. Then only an owner may send the write. */
   byOwner: boolean
   label: string
   /** The key belongs to an earlier form (`Entry.isTypedAnew`). */
   isTypedAnew?: boolean | undefined
   createdAt: string
-  /** Why the server refused it: the message in English and Urdu, and the code. */
+  /** Why the server refused the write: the message in English and Urdu, and the error code. */
   error: string | null
   errorUr?: string | undefined
   refusal?: string | undefined
@@ -39,10 +42,13 @@ interface Outbox {
   queue: OutboxItem[]
   sending: boolean
   lastQueuedAt: number | null
-  /** Returns false if the device had no room to store it. */
+  /** Adds a write. Returns false if the device has no room to store it. */
   enqueue: (item: NewOutboxItem) => boolean
   remove: (id: string) => void
-  /** The user confirms that this is not a repetition of a saved entry. Gives the write a new key and returns it. */
+  /**
+   * Gives a write a new idempotency key and returns the key. Call this after the user has confirmed that the write doesn't repeat
+   * a saved entry.
+   */
   requeueAsNew: (id: string) => string
   setError: (id: string, error: string | null, refused?: Refused) => void
   setSending: (sending: boolean) => void

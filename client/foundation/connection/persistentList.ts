@@ -17,7 +17,7 @@ export interface ListEntry<Value> {
 }
 
 interface Kept<Value> {
-  /** When the list was last cleared. A list that was begun later replaces an earlier one. */
+  /** When the list was last cleared. If copies differ in this, only the newest one is used. */
   begun: number
   entries: ListEntry<Value>[]
 }
@@ -31,7 +31,7 @@ interface Form<Value, Written> {
 /** In milliseconds. After a month, deleted entries are forgotten, because no old copy contains them any more. */
 const month = 30 * 24 * 3_600_000
 
-/** Merges copies of the list. The order of the first copy comes first. */
+/** Merges copies of the list. The result has the order of the first copy, followed by the entries that are only in the others. */
 function join<Value>(...lists: Kept<Value>[]): Kept<Value> {
   const begun = Math.max(...lists.map((list) => list.begun))
   const all = new Map<string, ListEntry<Value>>()

@@ -49,11 +49,11 @@ export function prefetch(path: string, meta?: QueryMeta) {
 interface ReadOptions<Answer> {
   staleTime?: number
   /**
-   * The result of a typed search. Until it arrives, the last result is shown. It is cached only briefly, and not saved on the
-   * device.
+   * Set for a typed search: until its result arrives, the last result is shown. Results are cached only briefly, and not saved on
+   * the device.
    */
   search?: boolean
-  /** Cached only briefly, and not saved on the device. */
+  /** The answer is cached only briefly, and not saved on the device. */
   isTransient?: boolean
   /** Returns data from other cached answers, which is shown until this answer arrives. */
   readPlaceholder?: () => Answer | undefined

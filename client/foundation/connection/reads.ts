@@ -62,8 +62,8 @@ export const usePartyQuery = (id?: string | null, options = {}) =>
     ...options,
   })
 /**
- * For forms that calculate with a party's balance: returns nobody until the party was read again. Offline, the cached data is
- * used.
+ * Returns a party for forms that calculate with his balance. `party` is `undefined` until he has been loaded again. Offline, the
+ * cached data is used.
  */
 export function useFreshParty(id: string | null) {
   const { data, isFetchedAfterMount, fetchStatus, error, refetch } = usePartyQuery(id, { staleTime: 0 })
@@ -78,8 +78,8 @@ export const useStockStatusQuery = (category: DeviceCategory | '' = '', on = tru
   useShopQuery(on ? `/api/v1/devices/stock-status${queryString({ category })}` : null)
 
 /**
- * Whether the shop sells these goods, or still has some although it stopped selling them: then their screens stay accessible.
- * Undefined until that is known.
+ * Whether the shop sells these goods, or still has some of them in stock. Otherwise their screens are hidden. `undefined` until
+ * this is known.
  */
 export function useHasGoods(line: 'devices' | 'accessories'): boolean | undefined {
   const trades = useTradeLines()[line]

@@ -42,7 +42,7 @@ interface RequestOptions {
   isTypedAnew?: boolean | undefined
   /** When a late write was made. */
   madeAt?: string
-  /** The user who made it. */
+  /** The user who made the late write. */
   madeBy?: string | undefined
   /** In milliseconds. Default: `defaultTimeout`. */
   timeout?: number | undefined
@@ -178,7 +178,7 @@ export const apiRequest = <M extends Method, Path extends string>(
   options?: RequestOptions,
 ) => sendRequest<AnswerAt<M, Path>>(method, path, body, options)
 
-/** The same without type checks, for code that has already checked the path. */
+/** Works like `apiRequest`, but without type checks, for code that has already checked the path. */
 export function sendRequest<Answer>(
   method: string,
   path: string,
@@ -239,7 +239,7 @@ export function fetchWithSession(
   return followed({ method, path, shopId, answer })
 }
 
-/** The headers for the user and the shop. Requests for files and documents have no others. */
+/** Returns the headers that identify the user and the shop. Requests for files and documents need no others. */
 export function authHeaders(shopId?: string | null): Record<string, string> {
   const { accessToken, activeShopId } = useSession.getState()
   const shop = shopId ?? activeShopId
@@ -328,7 +328,7 @@ function refusalOf({ status, statusText }: Response, answer: unknown, failure?: 
 
 /**
  * Creates the error for a request without an answer. If the write had an idempotency key, the message says that the user can
- * safely try again. A shop's own server can be off even if the internet works.
+ * safely try again. Only a device that is offline is told that there is no internet: otherwise the shop's own server may be off.
  */
 export function createNoAnswerError(idempotencyKey?: string, code = 'offline') {
   const [en, ur] = !navigator.onLine

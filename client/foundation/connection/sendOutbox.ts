@@ -8,7 +8,7 @@ import { refetchQueries } from './queryCache.ts'
 import { ApiError, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
-/** A write that the user sends himself: a refused one again, with the owner's PIN, or one of another user. */
+/** The write that the user has chosen to send: one that was refused, perhaps now with the owner's PIN, or one of another user. */
 interface Chosen {
   id: string
   pin?: string | undefined
@@ -52,8 +52,9 @@ async function sendWaiting(cache: QueryClient, chosen?: Chosen) {
 }
 
 /**
- * What the signed-in user may do with a waiting write. Owners and managers may also send those of others, but only an owner may
- * send an owner's. `inShop` is false if he may not work in the write's shop: it then waits for somebody who may.
+ * What the signed-in user may do with a waiting write. Owners and managers may also send the writes of others, but only an owner
+ * may send those of an owner. `inShop` is false if he may not work in the write's shop: the write then waits for somebody who
+ * may.
  */
 export function permissionsFor({ shopId, userId, byOwner }: OutboxItem, me = useSession.getState().me) {
   const inShop = me !== null && (shopId === null || me.shops.some(({ id }) => id === shopId))

@@ -26,7 +26,10 @@ interface Session extends Kept {
   logout: () => void
 }
 
-/** Returns the shop of this tab. Each tab has its own, also after a reload, so that a bill doesn't end up in another branch. */
+/**
+ * The key of the tab's shop in the session storage. Each tab has its own shop, also after a reload, so that a bill doesn't end up
+ * in another branch.
+ */
 const tabPlace = 'veltora.shop'
 
 function shopOfTab({ me, activeShopId }: Pick<Kept, 'me' | 'activeShopId'>): string | null {
@@ -133,7 +136,7 @@ async function recall() {
   if (!isNewer || useSession.getState().accessToken !== accessToken) return
   writeRecord(place, latest)
   syncWithOtherTabs()
-  // The tab's own shop is just as old, so replace it, too.
+  // The shop of this tab comes from the same outdated state, so replace it, too.
   const now = useSession.getState()
   if (latest && now.activeShopId === activeShopId) useSession.setState({ activeShopId: latest.activeShopId })
 }
@@ -175,8 +178,8 @@ export const tradeLines = () => tradeLinesOf(useSession.getState().me)
 export const useTradeLines = () => tradeLinesOf(useSession((session) => session.me))
 
 /**
- * Returns a function that tells whether a report shows these numbers of phones. A shop that sells only accessories sees them only
- * if it had phones earlier.
+ * Returns a function that tells whether to show figures about phones: always if the shop sells devices, otherwise only if one of
+ * the given counts isn't 0, because the shop had phones earlier.
  */
 export function useShowsPhones() {
   const { devices } = useTradeLines()

@@ -16,7 +16,7 @@ interface Options {
   timeout?: number
 }
 
-/** Builds the request's body, if it isn't the variables themselves. */
+/** Builds the request's body from the variables of the mutation. Without this function, the variables are the body. */
 interface OwnBody<Variables, Body> {
   body: (variables: Variables) => Body
 }

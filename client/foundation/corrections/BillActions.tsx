@@ -21,9 +21,9 @@ interface Props {
   /** The document number. */
   no: string
   canDelete?: boolean
-  /** Another edit screen than the usual one. `null`: the document can't be edited. */
+  /** The path of the edit screen, if it isn't the usual one. `null`: the document can't be edited. */
   editTo?: string | null
-  /** Edits the document on this screen. */
+  /** Edits the document on the present screen instead of opening another one. */
   onEdit?: () => void
   onDone?: () => void
   /** Shows a single wide delete button with this text instead of the two icons. */
@@ -90,7 +90,7 @@ export function DeleteBillSheet({ kind, id, no, onDone, previewUrl, onItsPage, o
   const confirm = async () => {
     try {
       await remove.mutateAsync({ reason })
-      // Another sheet may be open by now.
+      // If the user has closed this sheet in the meantime, don't close the one that is open now.
       if (isMounted.current) onClose()
       onDone?.()
     } catch (error) {

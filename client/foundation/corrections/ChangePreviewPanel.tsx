@@ -184,7 +184,7 @@ function stockChange({
   const sold = becoming('sold')
   if (sold) return { text: 'ret.pv.stockSold', count: sold }
   const faulty = becoming('faulty')
-  // A faulty unit can be sold as faulty.
+  // Faulty units come back into stock too, but have a text of their own, because they are sold as faulty.
   if (faulty) return { text: 'ret.pv.stockAsFaulty', count: faulty }
   if (stock_count > 0) return { text: 'ret.pv.stockIn', count: stock_count }
   if (stock_count < 0) return { text: 'ret.pv.stockOut', count: -stock_count }

@@ -110,7 +110,7 @@ export function blockerText(
   { code, phone, who, ref, amount }: DeleteBlocker,
   ownWords: OwnWords = [],
 ): string {
-  // A newer server may have blockers without a text in this release.
+  // A newer server may send blockers for which this release has no text. They get a general one.
   const keys = [...ownWords, 'c'].map((words) => keyOf(`delchk.${words}.`, code))
   const text = currentTranslator()(keys.find((key) => translator.has(key)) ?? 'delchk.c.not_in_shop')
   return fill(text, {

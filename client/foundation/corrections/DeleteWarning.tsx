@@ -21,7 +21,7 @@ export type DeleteKind =
   | 'branchTransfer'
   | 'installment'
 
-/** The warnings of kinds that have no text under `effect`. */
+/** The warnings of kinds that have no text under the key `del.<kind>.effect`. */
 const ownWords: Partial<Record<DeleteKind, TextKey>> = {
   sale: 'del.sale.undone',
   loan: 'del.loan.marked',

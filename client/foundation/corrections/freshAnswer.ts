@@ -6,7 +6,7 @@ interface FreshRequest<M extends 'GET' | 'POST', Path extends string> {
   method?: M
   /** Without a URL, nothing is requested. */
   url?: KnownPath<NoInfer<M>, Path> | null
-  /** The body of a POST. Another body alone doesn't repeat the request: change `key` with it. */
+  /** The body of a POST. To send the request again with another body, also change `key`. */
   body?: BodyAt<NoInfer<M>, NoInfer<Path>>
   key?: string
 }

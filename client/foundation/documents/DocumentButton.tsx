@@ -21,7 +21,7 @@ interface Props {
 /** A button that prints, saves or shares a document. It looks the same on every screen. */
 export function DocumentButton({ does, ...button }: Props) {
   const { icon: Icon, text } = looks[does]
-  // A small one takes the colour of its tile.
+  // A compact button has the colour of the tile that contains it.
   const tone = does === 'share' && !button.compact ? 'text-emerald-deep' : ''
   return <SquareButton icon={<Icon size={20} />} text={text} tone={tone} {...button} />
 }

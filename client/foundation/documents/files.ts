@@ -23,7 +23,7 @@ export function fileNameWithPeriod({ path, name }: DocumentRequest): string {
 
 export interface DocumentFile {
   blob: Blob
-  /** With its extension. */
+  /** The file name with its extension. */
   name: string
 }
 

@@ -4,7 +4,7 @@ import { createIdleTimeout } from '../connection/requests.ts'
 import { toDataUrl } from '../dataUrl.ts'
 import { fetchDocument } from './files.ts'
 
-/** In milliseconds. The server may need a while for a page about years. */
+/** In milliseconds. The server may need a while for a document that covers several years. */
 const longestStandstill = 60_000
 
 /** Loads a printable page and embeds its fonts, so that nothing has to be loaded later. */

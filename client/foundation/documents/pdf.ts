@@ -133,7 +133,7 @@ async function toPicture(root: Element, width: number, height: number): Promise<
   const markup = new XMLSerializer().serializeToString(root).replace(/(?![\t\n\r])\p{Cc}/gu, '')
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"><foreignObject width="${width}" height="${height}">${markup}</foreignObject></svg>`
   const picture = new Image(width, height)
-  // Use a data URL: with any other, browsers refuse to read the pixels.
+  // Use a data URL, because browsers refuse to read the pixels of a picture from any other URL.
   picture.src = await toDataUrl(new Blob([svg], { type: 'image/svg+xml' }))
   await new Promise((resolve, reject) => {
     picture.onload = resolve

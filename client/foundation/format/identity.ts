@@ -13,10 +13,11 @@ export const imeiLength = 15
 
 export { luhnValid }
 
-/** Cleans an IMEI while it is being typed or after it was pasted, when there can be a label before it and other text after it. */
+/** Cleans a typed or pasted IMEI. A pasted text may contain a label before the IMEI and other text after it. */
 export const cleanImeiInput = (text: string) =>
   findImeis(text)[0] ??
-  // Without a valid IMEI, take the first 15 digits in a row, so that the 12 of a Redmi 12 isn't added to a mistyped one.
+  // Without a valid IMEI, take the first 15 digits in a row. Otherwise the 12 of "Redmi 12" would become a part of a mistyped
+  // IMEI behind it.
   /(?:^|\D)(\d{15})(?!\d)/.exec(foldDigits(text))?.[1] ??
   digitsOnly(text).slice(0, imeiLength)
 

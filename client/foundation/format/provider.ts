@@ -6,7 +6,7 @@ const settings = import.meta.env
  */
 export const providerContact: Record<'company' | 'site' | 'person' | 'phone' | 'tel', string> = {
   company: settings.VITE_PROVIDER_COMPANY || 'Veltora',
-  /** Without https://. */
+  /** The provider's website, without `https://`. */
   site: settings.VITE_PROVIDER_SITE || '',
   person: settings.VITE_PROVIDER_PERSON || '',
   /** `phone` is how people read the number, `tel` how a phone dials it: +923001234567. */

@@ -148,7 +148,7 @@ const Label = ({ item, className = '' }: PartProps) => (
   </div>
 )
 
-/** Reduces the font size before it wraps, so that very large amounts fit on a narrow phone. */
+/** Shows a figure in one line. A very large amount gets a smaller font, so that it fits on a narrow phone. */
 function Amount({ item, className }: PartProps) {
   const text = glanceFigure(item)
   return (

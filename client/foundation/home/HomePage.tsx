@@ -233,7 +233,7 @@ interface DoorProps {
   hint: TextValue
   help?: HelpTerm
   tone?: Tone
-  /** For two cards side by side: on a phone, the icon is above the text. */
+  /** The card shares its row with another one. So on a phone, its icon is above the text. */
   half?: boolean
   testid?: string
 }

@@ -106,7 +106,7 @@ export function TrendCharts() {
   )
 }
 
-/** In whole rupees, like the figures around the charts. */
+/** Shows a total in whole rupees, like the other figures on this page. */
 const Total = ({ label, amount }: { label: TextValue; amount: number | null }) => (
   <div>
     <Text text={label} size="sm" tone="muted" />

@@ -36,7 +36,7 @@ export interface GlanceItem {
   sub?: string | undefined
   /** Shown with a minus, in the colour for money to pay. */
   negative?: boolean
-  /** A count, not an amount. */
+  /** The figure is a count, not an amount. */
   plain?: boolean
 }
 

@@ -63,7 +63,7 @@ export function NumberField({
   return (
     <LabelledInput
       inputMode={decimals ? 'decimal' : 'numeric'}
-      // Scanned barcodes aren't meant for this field.
+      // Tells `scanner.ts` to remove a scanned barcode from this field, because it is never meant as a number here.
       data-figure
       autoComplete="off"
       right={
@@ -115,8 +115,8 @@ const noNumber = '\u2060'
 const grouped = (value: string) => value.replace(/\d+/, (whole) => whole.replace(/\B(?=(\d{3})+$)/g, ','))
 
 /**
- * A field for money, with large digits and the currency, so that an extra zero is noticed. `compact` fits two of them side by
- * side.
+ * A field for money, with large digits and the currency, so that an extra zero is noticed. Use `compact` for two such fields side
+ * by side.
  */
 export function AmountField({ compact = false, className = '', ...rest }: Props & { compact?: boolean }) {
   const side = withCurrency('0').startsWith('0') ? 'suffix' : 'prefix'

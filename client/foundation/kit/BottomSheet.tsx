@@ -61,7 +61,8 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
   const panel = useRef<HTMLDivElement>(null)
   const touched = useRef(false)
   const [keeping, setKeeping] = useState(false)
-  // The second "back" closes the sheet anyway, so that nobody gets stuck.
+  // After the user has entered something, the first "back" only shows a warning. The second one closes the sheet, so that nobody
+  // gets stuck.
   useOnTop(layer, panel, {
     close: onClose,
     back: () => (touched.current && !keeping ? setKeeping(true) : onClose()),
@@ -105,7 +106,8 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
       <div
         ref={panel}
         role="dialog"
-        // Don't set `aria-modal`: the page is `inert` already, and it would also silence the announcements of `screenReader.ts`.
+        // Don't set `aria-modal`, because it would silence the announcements of `screenReader.ts`. It isn't needed: the page is
+        // `inert` already.
         aria-labelledby={titleId}
         tabIndex={-1}
         onInputCapture={noteInput}

@@ -190,7 +190,7 @@ interface SquareProps {
   tone?: string
   /** Smaller, and without the caption. */
   compact?: boolean
-  /** For a button that switches something on and off: whether it is on. */
+  /** For a button that switches a setting on and off: whether the setting is on. */
   pressed?: boolean
   disabled?: boolean
   testid?: string

@@ -140,7 +140,7 @@ export function DonePanel({ title, figure, note, tone = 'ok', icon: Icon = Check
   useEffect(() => {
     cancelAnnouncements()
     blockTapsBriefly()
-    // The form that had the focus is gone.
+    // If the focus was in the form, which is gone now, move it to the surrounding sheet.
     if (document.activeElement === document.body)
       panel.current!.closest<HTMLElement>('[role=dialog]')?.focus({ preventScroll: true })
   }, [])

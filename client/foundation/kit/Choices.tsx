@@ -28,7 +28,7 @@ interface Props<Value, Option = Choice<Value>> {
   /** The term for a "?" button after the label or, without a label, after the last choice. */
   help?: Help
   options: readonly Option[]
-  /** A list allows several choices: see `toggleValue`. */
+  /** The chosen value, or a list of values if several can be chosen (see `toggleValue`). */
   value: Value | readonly Value[] | undefined
   /** Called with the tapped value. */
   onChange: (value: Value) => void
@@ -109,7 +109,7 @@ export function ChipLine({ chosen, children }: { chosen: string; children: React
   const line = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another one is chosen
   useEffect(() => {
-    // Several lines may be inside one container that scrolls sideways.
+    // This line may be inside a container that scrolls sideways together with other lines. Then scroll the container.
     const box = line.current!.parentElement!.closest('.sideways') ?? line.current!
     const chip = line
       .current!.querySelector('[aria-pressed=true], [aria-current=page]')

@@ -10,7 +10,7 @@ export interface TableColumn<Row> {
   key: string
   head: TextValue
   cell: (row: Row, index: number) => ReactNode
-  /** For amounts and counts, which are right-aligned. */
+  /** The column contains amounts or counts, which are right-aligned. */
   figure?: boolean
   /** The column's cell in the row of totals. */
   total?: ReactNode
@@ -183,10 +183,11 @@ function useRowsInSight(count: number) {
     estimateSize: () => 56,
     overscan: ahead,
     ...virtualizerOptions,
-    // Start with an estimated height. The table is as high as its rows, so without any it would never have room for one.
+    // Start with an estimated height. The table is only as high as its rows, so with a height of 0 it would never render any.
     initialRect: { width: 0, height: window.innerHeight * 0.7 },
   })
-  // Each row has a dozen cells, so even the visible rows are too many for one frame.
+  // Begin with three rows and add two in each frame. Each row has a dozen cells, so a cheap phone can't render all visible rows
+  // in one frame.
   const items = rows.getVirtualItems().slice(0, ahead < rowsReady ? 3 + 2 * ahead : undefined)
   // Keep each column as wide as its widest row so far, so that nothing moves while rows are added and removed.
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever other rows are drawn

@@ -27,7 +27,8 @@ interface Props {
 }
 
 /**
- * Reduces the font size before it wraps, so that very large amounts fit on a narrow phone. It fills the width of its container.
+ * Shows a number in one line, as wide as its container. A very large amount gets a smaller font, so that it fits on a narrow
+ * phone.
  */
 export const FittingNumber = ({
   className = '',

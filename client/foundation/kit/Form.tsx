@@ -25,9 +25,10 @@ export function Form({ onSubmit, focus = true, testid, children }: FormProps) {
       className="flex flex-col gap-4"
       onKeyDown={(event) => {
         const { key, target } = event
-        // In a search field, Enter has another effect.
+        // Ignore the key if the field has already handled it: in a search field, Enter chooses the result.
         if (event.isDefaultPrevented()) return
-        // The browser ignores Enter silently if the submit button is disabled.
+        // Tell users of screen readers why nothing happens: while the submit button is disabled, the browser silently ignores
+        // Enter.
         const isOff = form.current!.querySelector('[type=submit]:disabled:not([aria-busy])')
         if (key === 'Enter' && target instanceof HTMLInputElement && isOff)
           announceToScreenReader('field.missing')
@@ -53,7 +54,10 @@ interface SaveProps extends Partial<ComponentProps<typeof Button>> {
   write: Write
 }
 
-/** Submits its form, or calls `onClick`. The error of the last try is shown above it. */
+/**
+ * The save button of a form. With `onClick`, it calls that function instead of submitting the form. The error of the last try is
+ * shown above the button.
+ */
 export const SaveButton = ({ write, text = 'common.save', ...button }: SaveProps) => (
   <>
     <ErrorNote error={write.error} />

@@ -47,7 +47,7 @@ export function LabelledInput({
 }: LabelledInputProps) {
   const own = useId()
   const { en: name } = resolveText(label)
-  // A text may be English on an Urdu screen, because the translation may not be loaded yet.
+  // An Urdu screen can contain English texts while their translation is loading, so `isUrdu` checks the letters of each text.
   const inputId = id ?? (name ? `in-${name.replace(/\W+/g, '-').toLowerCase()}` : own)
   const { ur, dir } = useUiLanguage()
   const isWords = ur && input.dir === 'auto'

@@ -28,7 +28,7 @@ export function LoadState({ error, retry }: { error?: unknown; retry?: () => unk
   )
 }
 
-/** A placeholder for rows that are loading. Without a connection, says so instead. */
+/** A placeholder for rows that are loading. Without a connection, a note is shown instead. */
 export function LoadingRows({ rows = 3 }: { rows?: number }) {
   const online = useOnline()
   if (!online) return <Text text="offline.comesLater" size="sm" tone="muted" className="py-3" />

@@ -12,7 +12,7 @@ interface Props {
   help?: HelpTerm
   value: boolean
   onChange: (on: boolean) => void
-  /** Shows a checkbox instead of a switch. Use it if it only reveals more of the form. */
+  /** Shows a checkbox instead of a switch. Use it for a choice that only reveals more fields of the form. */
   box?: boolean
 }
 

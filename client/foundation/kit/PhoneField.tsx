@@ -69,7 +69,7 @@ export function PhoneField({
       : /^(\+|00)/.test(text)
         ? ''
         : composePhone(country, text)
-    // If the text contains other characters or too many digits, show what was kept of it.
+    // If the text contains other characters or too many digits, replace it by the number that was recognized in it.
     const isWhole = /^[+\d\s().-]*$/.test(text) && digitsOnly(text).endsWith(nationalPart(phone))
     if (isWhole) typed.keep(field, phone)
     else typed.end()

@@ -61,7 +61,7 @@ function AddLine({
         onChange={setTyped}
         unread={typed.trim() !== ''}
         hint={typed ? 'field.notTaken' : undefined}
-        // Not a `<form>`: the field is often inside another form, which Enter must not submit.
+        // Don't use a `<form>`: the field is often inside another form, which Enter must not submit.
         onKeyDown={onEnter(() => {
           if (maySave) save()
         })}
@@ -70,7 +70,8 @@ function AddLine({
         <Button
           type="button"
           size="sm"
-          // Not a main button: that would be disabled until the surrounding form is complete.
+          // Don't use the primary variant: such a button moves to the first invalid field instead of saving, and this field
+          // counts as invalid until its text is saved.
           variant="ghost"
           text="common.save"
           loading={add.isPending}

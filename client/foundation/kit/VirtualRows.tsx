@@ -152,7 +152,7 @@ function DrawnRows<Row>({ rows, keyOf, children, first, guess, ahead, between }:
     initialMeasurementsCache: heights.get(visit),
   })
 
-  // The content above the list may have changed its height.
+  // Measure the position of the list after each render, because the content above it may have changed its height.
   useLayoutEffect(() => setTop(list.current!.getBoundingClientRect().top + window.scrollY))
   useLayoutEffect(() => () => void heights.set(visit, drawn.takeSnapshot()), [drawn, visit])
 

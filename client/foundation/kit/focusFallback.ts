@@ -11,7 +11,7 @@ export function createFocusFallback(one: Element | null) {
     places.push({ box: part.parentElement, at: [...part.parentElement.children].indexOf(part) })
 
   return () => {
-    // A new page sets the focus itself.
+    // Do nothing if another page has opened, because a new page sets the focus itself.
     if (location.pathname !== page) return
     for (const { box, at } of places) {
       if (!box.isConnected) continue

@@ -32,8 +32,8 @@ export const topmostScope = () => [...document.querySelectorAll('[data-sheet]')]
 export const neverMatches = '(?!)'
 
 /**
- * Moves to such a field, and returns whether there is one. Fields outside a form need this check, because the browser doesn't
- * check them.
+ * Moves to the first field whose text couldn't be understood. Returns false if there is none. Fields outside a form need this
+ * check, because the browser doesn't check them.
  */
 export function focusInvalidField(scope: ParentNode = topmostScope()): boolean {
   const field = scope.querySelector<HTMLInputElement>(`input[pattern="${neverMatches}"]`)

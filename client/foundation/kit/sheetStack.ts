@@ -34,7 +34,7 @@ export function stackSheet(sheet: Sheet) {
     markHistory()
   }
   sheets.push(sheet)
-  // If two sheets open together, the inner one is registered first.
+  // Sort the sheets: if two open together, the inner one is registered first.
   sheets.sort((a, b) => (a.rank ?? Infinity) - (b.rank ?? Infinity))
   settle()
   heedBackKey()

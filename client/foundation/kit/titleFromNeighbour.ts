@@ -6,7 +6,7 @@ import { useLayoutEffect, useRef } from 'react'
  */
 export function useTitleFromNeighbour(does: string) {
   const ref = useRef<HTMLButtonElement>(null)
-  // A layout effect, so that the button always has a name.
+  // Use a layout effect, so that the button has its name from the beginning.
   useLayoutEffect(() => {
     const button = ref.current!
     let words = ''

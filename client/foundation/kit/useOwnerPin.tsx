@@ -5,8 +5,8 @@ import type { Write } from './Form.tsx'
 import { OwnerPinField } from './OwnerPinField.tsx'
 
 /**
- * For a request that may need the owner's PIN. Once the server has asked for it, the field stays visible, even if the next try
- * fails for another reason.
+ * The field for the owner's PIN, for a request that may need it. Once the server has asked for the PIN, the field stays visible,
+ * even if the next try fails for another reason.
  */
 export function useOwnerPin({ isPending, error }: Write, help: HelpTerm) {
   const [pin, setPin] = useState('')
@@ -20,7 +20,7 @@ export function useOwnerPin({ isPending, error }: Write, help: HelpTerm) {
     field: isAsked && (
       <OwnerPinField help={help} wasWrong={code === 'pin_wrong'} value={pin} onChange={setPin} />
     ),
-    /** For the form's button. Errors about the PIN are left out, because its field shows them. */
+    /** The state of the request for the form's button. Errors about the PIN are left out, because the PIN field shows them. */
     write: { isPending, error: wantsPin ? null : error },
   }
 }

@@ -9,5 +9,7 @@ function subscribe(tell: () => void) {
   return () => done.abort()
 }
 
-/** For screens with a different structure on wide screens. If different classes are enough, use `wide:`. */
+/**
+ * Whether the screen is wide, for components that then have a different structure. If only the CSS classes differ, use `wide:`.
+ */
 export const useIsWideScreen = () => useSyncExternalStore(subscribe, isWideScreen)

@@ -22,7 +22,7 @@ export function beep(kind: 'ok' | 'error' = 'ok') {
     device ??= new AudioContext()
     clearTimeout(closing)
     closing = setTimeout(close, 5000)
-    // A phone call, or a page that was never tapped, suspends the sound.
+    // Browsers mute a page that was never tapped, and every page during a phone call. Switch the sound on again.
     void device.resume().catch(() => {})
     const volume = device.createGain()
     volume.gain.value = 0.08

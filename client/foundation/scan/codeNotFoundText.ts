@@ -6,7 +6,7 @@ export const codeNotFoundText = (branch: string | undefined): TextValue =>
 
 /**
  * Whether the user can add a phone with this code. A code from another branch's receipt or repair slip contains a URL or a dot,
- * and can't be added. Another branch's phone can: somebody bought it there and sells it here, or it was never transferred in the
- * books.
+ * and can't be added. The phone of another branch can be added: somebody may have bought it there and now sells it here, or its
+ * transfer was never recorded.
  */
 export const canAddCode = (code: string, branch: string | undefined) => !branch || /^\w+$/.test(code)

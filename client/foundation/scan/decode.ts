@@ -84,7 +84,7 @@ async function decodeStrip(
   const pen = canvas.getContext('2d', { willReadFrequently: true })!
   pen.drawImage(picture, 0, top, picture.width, band, 0, 0, canvas.width, canvas.height)
   const strip = pen.getImageData(0, 0, canvas.width, canvas.height)
-  // Free the canvas: Safari limits the memory of unused ones, and soon refuses new ones.
+  // Free the memory of the canvas: Safari also counts unused canvases, and soon refuses new ones.
   canvas.width = 0
   return reader(strip).catch(() => undefined)
 }

@@ -21,8 +21,8 @@ const pendingScans: string[] = []
 /**
  * Calls the handler for each scanned code while the component is mounted. Without a handler it does nothing.
  *
- * `untyped` removes the code from the focused field. `underSheet` lets a page receive codes while a sheet is open, such as the
- * last look at its bill.
+ * `untyped` removes the code from the focused field. `underSheet` lets a page receive codes while a sheet is open, for example
+ * while the user checks a bill before saving it.
  */
 export function useBarcodeScan(handler?: Take, { untyped = false, underSheet = false } = {}) {
   const listens = handler !== undefined
@@ -66,7 +66,7 @@ export function installScanListener(): () => void {
 }
 
 function listen(event: KeyboardEvent) {
-  // When a browser fills in a saved password, it sends key events without a key.
+  // Ignore events without a key: browsers send them when they fill in a saved password.
   if (event.isComposing || !event.key) return
   if (asksForSecret(event.target)) return buffer.reset()
   const code = buffer.push(event)
@@ -93,7 +93,10 @@ function asksForSecret(target: EventTarget | null) {
   )
 }
 
-/** Shorter codes may be a key that is held down, which repeats as fast as a scanner types: the zeros of a price must stay. */
+/**
+ * In characters. A shorter code isn't removed from the field: it may come from a key that is held down, which repeats as fast as
+ * a scanner types, such as the zeros of a price.
+ */
 const surelyScanned = 8
 
 /**

@@ -63,7 +63,7 @@ function useFunctionKeys(main: RefObject<HTMLElement | null>) {
     if (isSheetOpen()) return
     if (job.to === pathname) focusFirstControl(main.current!)
     else bufferTypedKeys(main.current!, job.to)
-    // Navigate even if this screen is already open: after a sale or during an edit, the key starts a new one.
+    // Navigate even if the screen is already open. After a sale, or during an edit, the key then starts a new bill.
     navigate(job.to)
   })
   useEffect(() => {

@@ -59,7 +59,7 @@ export function bufferTypedKeys(main: HTMLElement, to: string) {
   watching.observe(main, { childList: true, subtree: true })
   const done = new AbortController()
   window.addEventListener('keydown', keep, { signal: done.signal })
-  // A scanner types its code as keys too. The scan was handled, so forget them.
+  // A scanner types its code as keys, too. This code was handled as a scan, so forget its keys.
   window.addEventListener('scan', forget, { signal: done.signal })
   const tired = setTimeout(() => giveUp(), patience)
   function giveUp() {

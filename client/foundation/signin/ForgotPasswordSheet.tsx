@@ -12,7 +12,7 @@ import { TextButton } from './TextButton.tsx'
 interface Props {
   open: boolean
   onClose: () => void
-  /** The phone number of the login screen. Both fields share it. */
+  /** The phone number, which this sheet shares with the login screen. */
   phone: string
   setPhone: (phone: string) => void
 }

@@ -9,8 +9,8 @@ const pinElsewhere =
   'Is device par is number se abhi kisi ne login nahi kiya. Ek baar password se login karein, phir yahan PIN bhi chalega.'
 
 /**
- * Returns the message of a refusal. The server sends messages in English and Urdu. Only this one also exists in Roman Urdu,
- * because everybody with a new phone reads it.
+ * Returns the message of a refusal. The server sends messages in English and Urdu. Only `pin_elsewhere` also has a text in Roman
+ * Urdu, because everybody with a new phone reads it.
  */
 const wordsOf = ({ code, messageEn: en, messageUr: ur }: ApiError): InlineText =>
   code === 'pin_elsewhere' ? { en, roman: pinElsewhere, ur } : { en, ur }

@@ -9,7 +9,7 @@ import { isNativeApp, phoneBiometrics } from '../native.ts'
  * browser uses a passkey.
  */
 
-/** Whether this device supports it. */
+/** Whether this device supports signing in by fingerprint. */
 export async function fingerprintAvailable(): Promise<boolean> {
   try {
     if (isNativeApp()) return await phoneBiometrics.isAvailable()
@@ -31,15 +31,16 @@ export async function fingerprintLogin(): Promise<SignInAnswer> {
   try {
     return await (isNativeApp() ? phoneLogin() : browserLogin())
   } catch (error) {
-    // The server no longer knows the key, for example after a password change. Switch it off here, so that the user can switch it
-    // on again.
+    // The server no longer knows the key, for example after a password change. Switch the fingerprint off on this device, so that
+    // the user can switch it on again.
     if (error instanceof ApiError && error.code === 'fingerprint_unknown') setFingerprintOn(false)
     throw error
   }
 }
 
 /**
- * Switches it off on this device and on the server. Never throws: without a connection, the server's key is removed next time.
+ * Switches signing in by fingerprint off, on this device and on the server. Never throws: without a connection, the server's key
+ * is removed next time.
  */
 export async function disableFingerprint(): Promise<void> {
   if (isNativeApp()) await phoneBiometrics.forget(credentialServer).catch(() => {})
@@ -47,7 +48,7 @@ export async function disableFingerprint(): Promise<void> {
   await removeServerKey()
 }
 
-// Stored on this device, also after signing out, so that the login screen can offer the fingerprint.
+// Whether the fingerprint is switched on is stored on this device, also after signing out, so that the login screen can offer it.
 
 const flagPlace = 'veltora.fingerprint'
 const keyPlace = 'veltora.fingerprintKey'
@@ -70,7 +71,7 @@ async function removeServerKey() {
   removeRecord(keyPlace)
 }
 
-// The Android app.
+// The functions for the Android app.
 
 /** The name of this app's key in the phone's secure storage. */
 const credentialServer = import.meta.env.VITE_CREDENTIAL_SERVER || 'pk.veltora.app'
@@ -117,7 +118,7 @@ async function phoneLogin(): Promise<SignInAnswer> {
   return apiPost('/api/v1/auth/fingerprint/device-login', proof, { auth: false })
 }
 
-// Browsers.
+// The functions for browsers.
 
 const passkeys = () => import('@simplewebauthn/browser')
 

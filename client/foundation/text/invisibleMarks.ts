@@ -2,7 +2,10 @@
 export const stripInvisibleMarks = (text: string) =>
   text.replace(/[\u2060\u2067-\u2069]/g, '').replaceAll('\u00a0', ' ')
 
-/** Removes the marks when the user copies text, so that an IMEI copied from an Urdu sentence is found where it is pasted. */
+/**
+ * Removes invisible direction marks from text that the user copies. Otherwise an IMEI copied from an Urdu sentence would not be
+ * found where it is pasted.
+ */
 export function handleCopy(event: ClipboardEvent) {
   const selected = String(document.getSelection())
   const plain = stripInvisibleMarks(selected)

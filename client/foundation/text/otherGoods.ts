@@ -12,13 +12,15 @@ import { dictionary, shopWords, type Texts } from './dictionary.ts'
 const ofNoGoods =
   /^(acc|admin|app|appLink|auth|biz|control|cred|devcat|devx\.problem|docShare|fbr|fguide|field|fp|inst|landing|lib|locked|logins|look|more|notif|offline|otp|party|pguide|pin|pkg|printers(?!\.kindHint)|prov|ptachk|sec|settings|site|staff)\.|^(barcode\.typeNote|stock\.(kind|countBy)\.phone|wa\.pastePh)$/
 
-/** The same for help notes, and for examples that name a phone model. */
+/**
+ * Help notes that are never adapted, for the same reasons. Notes that name a phone model (`phoneModel`) aren't adapted either.
+ */
 const notesOfPhones =
   /^help\.((admin|biz|cred|fbr|imei|locked|logins|look|provider|pta|ptachk|sec|tid)\.|settings\.(?!age|highValue|lowMargin|bypass)|barcode\.type|device\.lockItem|items\.(compatible|library|taxRate\.body)|more\.(app|fingerprint|tile\.(pin|security))|staff\.pin|stock\.verify\.egadget|wa\.(enter|page))/
 const phoneModel =
   /iPhone|Redmi|Galaxy|Samsung|Tecno|Infinix|Oppo|Vivo|Spark|\bA\d\d\b|آئی ?فون|ریڈ ?می|سام ?سنگ|گلیکسی|انفنکس|ٹیکنو|اوپو|ویوو/i
 
-/** Figures that a shop selling only accessories sees just if it had phones earlier. They keep the word "phone". */
+/** Texts about phones that a shop selling only accessories sees if it had phones earlier. These texts keep the word "phone". */
 const ofFormerPhones =
   /^(audit|counter|ov|ret\.t)\.phones(Sold|Bought)?$|^audit\.(journey\.|(stock|udhaar\.phones)$)|^ret\.(ovN|t\.soldAndReturned)$|^unit\.|^help\.ov\.alerts\.|^help\.party\.(units|other\.|j\.(soldTo|boughtFrom|profitOnSourced)\.)|^help\.sale\.(fixCustomer|fixReason|returnReason)\.|^help\.audit\.(overview\.(alert|att\.idChecks|stock)\.|trade\.(bought|purchaseSeries|bySupplier)|udhaar\.phones|reports\.s\.suppliers)\./
 
@@ -107,7 +109,7 @@ function named(key: string, goods: OtherGoods): Texts | undefined {
  */
 export const nonPhoneText = (key: TextKey): Texts => named(key, 'items')!
 
-/** Returns a text as this shop reads it. */
+/** Returns the text for a key in the shop's own words, or adapted to the goods that the shop sells. */
 export function textOfShop(key: string): Texts | undefined {
   if (shopWords.has(key)) return shopWords.get(key)
   const { mobiles, devices } = tradeLines()

@@ -17,7 +17,7 @@ const afterHole = new RegExp(`\\{\\{(\\w+)\\}\\} (${counted})\\b`, 'g')
 /** Returns the singular of a text that follows a number: "people late" becomes "person late". */
 export const singular = (text: string) => text.replace(first, one)
 
-/** The same inside a text with placeholders: "{{n}} days ago". */
+/** Uses the singular after a placeholder whose value is 1: "{{n}} days ago" becomes "{{n}} day ago". */
 export const applySingular = (text: string, values: Record<string, string | number>) =>
   text.replace(afterHole, (whole, name: string, noun: string) =>
     String(values[name]) === '1' ? `{{${name}}} ${one(noun)}` : whole,

@@ -103,8 +103,7 @@ export function BalancesPage() {
 }
 
 /**
- * Explains why the totals on the khata page are lower, if they are: there, what a party owes and what the shop owes him are
- * offset.
+ * If the totals on the khata page are lower, explains why: that page offsets what a party owes against what the shop owes him.
  */
 function OnTheKhatas({ totals }: { totals: OpenBalances['totals'] }) {
   const { pick, cls } = useUiLanguage()

@@ -18,7 +18,7 @@ interface Props {
 
 const reading = { mutationKey: ['cnic-photo'] }
 
-/** Whether a card is being read. Forms without a CNIC wait for its number before they save. */
+/** Whether a card is being read. A form whose CNIC field is still empty waits for the number before it saves. */
 export const useIsReadingCnic = () => useIsMutating(reading) > 0
 
 /** Takes a photo of the front of an identity card, reads the details, and passes them to `onRead`. */

@@ -13,8 +13,8 @@ export interface BillTarget extends Omit<Allocation, 'amount'> {
 }
 
 /**
- * Combines entries for the same bill. A list can contain a bill once for each of its phones: without a `device_id`, these are
- * added up.
+ * Combines the entries of the same bill, and adds up what they still owe. An entry for a single phone (with a `device_id`) stays
+ * separate.
  */
 export function mergeTargets(targets: BillTarget[]): BillTarget[] {
   const merged = new Map<string, BillTarget>()

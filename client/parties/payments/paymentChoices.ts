@@ -1,4 +1,4 @@
-/** Requests and saved payments contain exactly these names. */
+/** Don't translate or change these names, because saved payments contain them. */
 
 export const quickBanks = [
   'Easypaisa',

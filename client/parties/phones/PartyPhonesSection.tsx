@@ -100,7 +100,7 @@ function Totals({ bought_from: bought, sold_to: sold }: ReturnType<typeof phoneT
   const seesBuying = useIsOwnerOrManager()
   const counted = (count: number, agreed: number | false) =>
     count && agreed !== false ? `${formatWhole(count)} · ${formatWhole(agreed)}` : formatWhole(count)
-  // Show the returned phones here, because the figures of the journey above don't include them.
+  // Show the returned phones here, because the figures in the section above (`PartyJourneySection`) don't include them.
   const cameBack = (returned: number) =>
     returned > 0 && `${pick('counter.returned')} ${formatWhole(returned)}`
   return (

@@ -96,8 +96,8 @@ function OnTheBench({ job, onOpen }: { job: RepairJob; onOpen: (sheet: Sheet) =>
   // The shop's own phone returns to stock immediately, because no customer has to collect it.
   const giveUp = () =>
     job.party_id ? onOpen('could not fix') : change.mutate({ status: 'returned_unrepaired' })
-  // Not highlighted if the phone is at a lab or could not be fixed. The next step is then another one: the phone comes back, or
-  // its owner collects it.
+  // Whether "Fixed" is the next step. If the phone is at a lab or could not be fixed, another step is next: the phone comes back,
+  // or its owner collects it.
   const isNext = !job.at_lab && !job.unfixed
   const fixed = (
     <WithHelp help="repair.steps">

@@ -139,7 +139,7 @@ export function DevicePrefsCard({ shop }: ShopProps) {
   )
 }
 
-/** Also split at the Urdu comma, which is another character. */
+/** Splits a typed list of grades at its commas. The Urdu comma is another character. */
 function gradesIn(text: string) {
   const grades = text.split(/[,،]/).map((grade) => grade.trim().toLowerCase())
   return [...new Set(grades.filter(Boolean))]

@@ -200,7 +200,10 @@ export function GuideCard({ name, icon, shot }: Omit<Feature, 'key'> & { name: s
           </div>
         </div>
       </details>
-      {/* Placed over the summary instead of inside it, because screen readers don't find a button inside another one. */}
+      {/*
+       * Place the screenshot over the summary instead of inside it, because screen readers don't find a button inside another
+       * one.
+       */}
       {shot && (
         <div className="absolute end-11 top-4 w-11">
           <ZoomableShot shot={shot} />

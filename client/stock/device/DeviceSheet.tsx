@@ -20,7 +20,10 @@ type Format = 'thermal' | 'a4'
 
 interface Props {
   deviceId: string
-  /** Each format has its own selected lines, so pass `key={format}` too. */
+  /**
+   * Each format has its own saved selection of lines. Also pass `key={format}`, so that the sheet loads it when the format
+   * changes.
+   */
   format: Format
   /** The name of the PDF file. */
   name: string

@@ -13,7 +13,7 @@ interface Props {
   initial: DeviceFormLine
   /** The line is already in the caller's list. */
   again?: boolean
-  /** The other lines in that list. */
+  /** The other lines in the caller's list. */
   others?: DeviceFormLine[]
   onSave: (line: DeviceFormLine) => void
 }

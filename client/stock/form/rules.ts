@@ -94,7 +94,8 @@ export function listInvalidFields(
 export const isImeiInvalid = ({ imei1 }: Line) => imei1 !== '' && !isImei(imei1)
 
 /**
- * Lists the same for a locked phone, which needs no IMEI or serial number. `isTwice`: its number is already in the caller's list.
+ * Lists the fields that prevent a locked phone from being saved. Such a phone needs no IMEI or serial number. `isTwice`: its
+ * number is already in the caller's list.
  */
 export const listInvalidLockedFields = (line: Line, isTwice = false) =>
   inTheWay([

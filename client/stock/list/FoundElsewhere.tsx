@@ -56,15 +56,15 @@ export function FoundPeople({ q }: { q: string }) {
 
 interface Props {
   q: string
-  /** The goods that the list itself shows. */
+  /** The goods to leave out, because the list shows them already. */
   not: 'units' | 'items'
-  /** The list above has results, too. */
+  /** Set if the list above has results. */
   isAfterList?: boolean
 }
 
 /**
  * Shows other goods and people that match the search, below a list or instead of an empty one. The home screen has a single
- * search, so the user may have meant any of them.
+ * search field for phones, items and people.
  */
 export function FoundElsewhere({ q, not, isAfterList = false }: Props) {
   const navigate = useNavigate()

@@ -79,7 +79,7 @@ export function firstFilters(route: URLSearchParams): StockFilters {
     ...defaults,
     kind: named('category', deviceCategories)[0] ?? '',
     sel: {
-      // Such a link comes from a figure on another page, and those figures include faulty units.
+      // Include faulty units: links with filters come from figures on other pages, which count them too.
       status: [...shelfStatuses],
       brand: route.getAll('brand_id'),
       condition: named('condition', deviceConditions),

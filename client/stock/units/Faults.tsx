@@ -25,7 +25,7 @@ export function FaultChip({ faults }: { faults?: readonly string[] | null }) {
   const { ur, pick, dir } = useUiLanguage()
   if (!faults?.length) return null
   return (
-    // Not a `Badge`, because a list of faults may need a second line.
+    // Don't use a `Badge`, because a list of faults may need a second line.
     <span
       dir={dir}
       className={`inline-block rounded-xl bg-payable-tint px-2.5 text-[0.6875rem] font-bold text-payable ${ur ? 'urdu leading-[2]' : 'py-0.5 leading-4'}`}

@@ -15,7 +15,7 @@ import {
 
 /** The PTA's website, which shows whether an IMEI is registered. It can be changed when the client is built. */
 const regulatorCheckSite: string = import.meta.env.VITE_REGULATOR_CHECK_SITE || 'https://dirbs.pta.gov.pk/'
-/** Returns a link that opens an SMS to the PTA, which answers the same question. */
+/** Returns a link that opens an SMS to the PTA. The PTA answers whether the IMEI is registered. */
 export const registrationSms = (imei: string) => `sms:8484?body=${encodeURIComponent(imei)}`
 
 export const PtaCheckButton = ({ onClick, size = 'md' }: { onClick: () => void; size?: 'md' | 'sm' }) => (

@@ -31,7 +31,9 @@ export function purchasePrice(history: History): number | null {
 export const isSoldSincePurchase = (history: History) =>
   sincePurchase(history).some(({ type }) => type === 'sold')
 
-/** Returns the latest entry as old stock, because removed old stock may have been entered again. */
+/**
+ * Returns the latest event with which the unit was entered as old stock. There are several if it was removed and entered again.
+ */
 export const openingStockEntry = (history: History) =>
   history.findLast((entry) => entry.type === 'purchased' && entry.document_type === 'opening_stock')
 
@@ -42,8 +44,8 @@ export function isUntouchedOpeningStock(history: History) {
 }
 
 /**
- * Whether an event doesn't prevent removing old stock. The server applies the same rule. A note with a document stands for a
- * document that was deleted.
+ * Whether old stock can still be removed after this event. The server applies the same rule. A note that names a document stands
+ * for a document that was deleted.
  */
 const changesNothing = ({ type, document_type, data }: DeviceHistoryEntry) =>
   type === 'verified' || (type === 'note' && document_type !== null) || data.field === 'model'

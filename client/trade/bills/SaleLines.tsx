@@ -91,7 +91,7 @@ export function SaleSums({ sale }: { sale: Sale }) {
   const amount = (value: number) => <MoneyAmount value={value} tone="ink" size="sm" />
   return (
     <div data-testid="sale-sums" className="card px-4 py-2">
-      {/* Without a discount or tax, the subtotal would equal the total. */}
+      {/* Leave out the subtotal if there is no discount or tax, because it would equal the total. */}
       {discount + tax > 0 && (
         <KeyValueRow k="billcheck.subtotal" help="sale.subtotal" v={amount(sale.subtotal)} />
       )}

@@ -68,8 +68,8 @@ const settlements = [
 ] as const
 
 /**
- * Returns lines without the preview of the return form. It therefore loads the bill again first, because the customer may have
- * paid since.
+ * A short form to take back goods from the bill's page. It has no preview, so it loads the bill again first: the customer may
+ * have paid since.
  */
 export function QuickReturnSheet({ sale, onClose }: Props) {
   const now = useFreshAnswer({ url: `/api/v1/sales/${sale.id}` })

@@ -60,7 +60,7 @@ export function exchangeMoney(
     /** The customer's free money on his khata, and what he still has to pay. */
     held: toRupees(held),
     toTake: toRupees(Math.max(0, difference - held)),
-    /** By how much his debt on the khata grows. Free money on it doesn't count as debt. */
+    /** By how much the customer's debt on his khata grows. Free money on the khata doesn't count as debt. */
     addedToKhata: toRupees(difference > 0 ? Math.max(0, balance) - Math.max(0, before) : balance - before),
   }
 }
@@ -198,8 +198,8 @@ export function SettleStep({ party, old, phone, price, money, onMoney, entry, on
             />
           )}
           {/*
-           * Not in the bottom bar: on a phone, that would cover the payment fields, and the whole amount would go on udhaar
-           * unnoticed.
+           * Don't put this button into the bottom bar: on a phone, the bar would cover the payment fields, and the whole amount
+           * would go on udhaar unnoticed.
            */}
           <SaveButton
             write={write}

@@ -14,7 +14,7 @@ interface Props {
   upload?: PhotoUpload
 }
 
-/** One photo of a check. A tap takes it, or enlarges it if there is one. */
+/** One photo of a check. A tap takes the photo, or enlarges it if it was taken already. */
 export function PhotoTile({ label, path, upload }: Props) {
   const input = useRef<HTMLInputElement>(null)
   const [isOpen, setOpen] = useState(false)
@@ -62,7 +62,7 @@ export function PhotoTile({ label, path, upload }: Props) {
           onChange={({ target }) => {
             const photo = target.files?.[0]
             if (photo) upload.mutate(photo)
-            // Otherwise choosing the same photo again would not trigger a change event.
+            // Reset the field. Otherwise choosing the same photo again would not trigger a change event.
             target.value = ''
           }}
         />

@@ -146,7 +146,7 @@ function Pad({ unit, onSigned, drawn, drawing, onDrawn }: PadProps) {
   )
 }
 
-/** Setting a canvas's size clears it. */
+/** Clears the canvas by setting its size, and draws the strokes again. */
 function show(pad: HTMLCanvasElement, drawing: Drawing | null) {
   pad.width = drawing?.width ?? pad.clientWidth * devicePixelRatio
   pad.height = drawing?.height ?? pad.clientHeight * devicePixelRatio

@@ -196,7 +196,8 @@ function CheckForm({ unit, saved, onSaved }: Props) {
               size="md"
               text="verify.override"
               onClick={() => {
-                // Skipping the check changes its state token too.
+                // Skipping the check changes its state token. So continue with the new token, or saving would report that
+                // somebody else has changed the check.
                 goOnFromNow()
                 setOverriding(true)
               }}

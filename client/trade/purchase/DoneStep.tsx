@@ -90,7 +90,7 @@ function UnitCheck({ line, draft, set }: DraftProps & { line: PurchaseLine }) {
   const skip = useSkipChecks(set)
   const declaration = usePrintDeclaration(id)
   if (draft.skipped[id]) return <Notice tone="ok" icon={<Check size={18} />} title="purchase.skipped" />
-  // Units of an edited bill keep their ID check.
+  // After an edit of the bill, a unit may have passed its ID check already.
   if (line.verification_status === 'clear')
     return <Notice tone="ok" icon={<Check size={18} />} title="stock.verification.clear" />
   const isFlagged = line.verification_status === 'flagged'

@@ -146,7 +146,8 @@ async function lookUp(code: string): Promise<Found> {
     const { item, device, matched, sale, repair } = await lookupBarcode(code, counterRequest)
     if (item)
       return { item: await apiRequest('GET', `/api/v1/accessories/${item.id}`, undefined, counterRequest) }
-    // The barcode on a box belongs to the model, not to the unit that was found by it.
+    // If the barcode on the box has matched, use the scanned code and not the found unit: all boxes of a model have the same
+    // barcode.
     const unit = matched === "Maker's barcode" ? code : device ? (device.imei1 ?? code) : undefined
     return { unit, isPaper: Boolean(sale || repair) }
   } catch {

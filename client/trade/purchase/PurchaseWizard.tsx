@@ -61,7 +61,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
   const { devices } = useTradeLines()
   const form = usePurchaseDraft(Boolean(imei))
   const { draft, set } = form
-  // A draft, so that the user can return here from the ID checks and other pages.
+  // Save the finished purchase as a draft, too, so that the user can return here from the ID checks and other pages.
   const [saved, setSaved] = useDraftState<Purchase | null>('bought', null)
   const forgetSaved = useClearDrafts('bought')
   const entry = useDraftedEntry('purchase.')

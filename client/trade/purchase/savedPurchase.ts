@@ -15,7 +15,7 @@ import { localDateTime, type MiscLine, newPurchaseDraft, type PurchaseDraft } fr
  */
 export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
   const bill = await apiGet(`/api/v1/purchases/${id}`)
-  // Somebody else has edited the bill in the meantime.
+  // The bill was edited in the meantime, so load the bill that has replaced it.
   if (bill.replaced_by) return loadPurchase(bill.replaced_by.id)
   if (bill.status === 'voided' || bill.kind === 'trade_in') return null
   const lines = bill.lines.filter((line) => !line.returned_at)

@@ -79,7 +79,7 @@ function Counter() {
   const cart = useCart(bill, change, sellsPastZero, () => {
     closeSheet()
     if (search.units && search.units.length < 2) {
-      // The search text has found this phone, so it would find no other one.
+      // Clear the search text: it matches only the phone that was just added, and would hide all others.
       search.setText('')
       // The list of all phones appears under the finger, so the second of two quick taps would add another phone.
       blockTapsBriefly()
@@ -111,7 +111,8 @@ function Counter() {
     if (isBusy) return
     sending.submitSale(saleRequestOf(bill, figures, pin)).then(
       startAnew,
-      // A bill with only items is normally saved without this sheet, but the owner types his PIN there.
+      // The confirm sheet has the field for the owner's PIN. Open it if the PIN is needed, even for a bill with only items, which
+      // is usually saved without that sheet.
       (error) => {
         if (wantsApproval(error)) setSheet('confirm')
         if (isChangedSince(error)) void showChanged()

@@ -141,7 +141,7 @@ export function useBill(): [Bill, ChangeBill] {
   return [bill, change]
 }
 
-/** Changes these units of the bill. */
+/** Returns a function that changes the given units of the bill. */
 export const changeLines =
   (which: CartLine[], changes: Partial<CartLine>) =>
   ({ lines }: Bill): Partial<Bill> => {

@@ -15,7 +15,7 @@ import { amountText, type Bill, type CartItemLine, type CartLine, newBill, saleL
  */
 export async function loadSaleForEdit(id: string): Promise<Bill> {
   const sale = await apiGet(`/api/v1/sales/${id}`)
-  // Somebody else has edited the sale in the meantime.
+  // The sale was edited in the meantime, so load the one that has replaced it.
   if (sale.replaced_by) return loadSaleForEdit(sale.replaced_by.id)
   const live = sale.lines.filter((line) => !line.returned_at)
   const readUnit = await readBillUnits(id)
@@ -98,7 +98,10 @@ function unitLineOf(sold: SaleLine, unit: Device): CartLine {
   return { ...line, price: String(sold.unit_price), warranty_days: String(sold.warranty_days) }
 }
 
-/** Leaves out the item's stock: the old bill's pieces return to stock before the new bill takes any. */
+/**
+ * Loads a line that isn't a unit, without the item's stock: the pieces of the old bill return to stock before the new bill takes
+ * any.
+ */
 async function loadOtherLine({
   id,
   description,

@@ -61,7 +61,10 @@ export interface BillFigures {
 
 const usualRate = 18
 
-/** The change that was already paid out for this cash. In an edit, `0` once the user has typed another amount. */
+/**
+ * In an edit: the change that the customer got with the saved bill. `0` for a new sale, or if the user has changed the amount of
+ * cash.
+ */
 export const cashGivenBack = ({ cashGiven, replaces }: Bill) =>
   (cashGiven === replaces?.loaded.cashGiven && replaces.gaveBack) || 0
 

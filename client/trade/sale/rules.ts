@@ -37,17 +37,18 @@ export function findUnfinished(bill: Bill, figures: BillFigures, { role, sellsPa
           isQuantity(line.qty) &&
           !isAboveStock(line, sellsPastZero),
       ),
-    // If the discount leaves nothing to pay, the next part reports that.
+    // If the discount leaves nothing to pay, report the discount and not the loss.
     loss: total <= 0 || !atLoss.includes(true) || (bill.lossOk && manages(role)),
     discount: Number(bill.discount) >= 0 && total > 0,
     tax: !bill.taxOn || (figures.isRateKnown && figures.rate >= 0 && figures.rate <= maxRate),
     payment: paid >= 0 && !isOverpaid && billPaymentComplete(bill.payment, bill.partPay, paid),
     // An unpaid rest or an advance needs a customer's khata.
     customer: party !== null || (bill.walkIn && !inst.on && rest === 0 && advance === 0),
-    // Without a choice, the books might contain more cash than was received. An edited bill was paid already.
+    // The user must choose whether free money on the khata pays a part of the bill. Otherwise the books might contain more cash
+    // than was received. An edited bill was paid already.
     held: !figures.asksAboutHeld || bill.fromKhata !== null || bill.replaces !== null,
     plan: !inst.on || (figures.isPlanSound && Number(inst.dueDay) <= maxDueDay),
-    // Otherwise the cash drawer would be short.
+    // The cash must cover the bill, or the drawer would be short in the evening.
     cash: !figures.isCashShort,
     kept: !lines.some(({ device }) => isReservedForOther(device, party?.id)),
     check: lines.every(({ device }) => mayPassIdCheck(device, bill.overrideReason, role)),

@@ -34,7 +34,7 @@ import { InStockSearch } from '../../stock/list/InStockSearch.tsx'
 import { type ChosenItem, ChosenItemRow } from './ChosenItemRow.tsx'
 import { MissedScan, useGoodsScans } from './scanning.tsx'
 
-/** Sends goods to another branch. Opened from a unit's or an item's page, that one is already chosen. */
+/** Sends goods to another branch. If the page was opened from a unit or an item, that one is already chosen. */
 export function TransferNewPage() {
   const [address] = useSearchParams()
   const [unitId, itemId] = [address.get('device'), address.get('item')]

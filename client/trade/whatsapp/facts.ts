@@ -65,7 +65,7 @@ const moneyRows = {
   cost: sumOf('cost'),
   asking: sumOf('asking'),
   amount: sumOf('amount'),
-  /** "Paid: 20,000 cash", "Paise mil gaye" (money received), "Cash" */
+  /** Lines about money that was paid: "Paid: 20,000 cash", "Paise mil gaye" (money received), "Cash". */
   paid: {
     takes: ['sum', 'method', 'money', 'part', 'all', 'clear', 'done', 'not', ...movedMeanings],
     tells({ sum, method, says }) {
@@ -78,7 +78,7 @@ const moneyRows = {
       return { paid: sum, hasPaid: true, method, owes: says('all', 'clear') ? false : undefined }
     },
   },
-  /** Next to "baqi" (remaining): "30,000", "5 jan ko" (on 5 January), "nil" */
+  /** Words next to "baqi" (remaining): "30,000", "5 jan ko" (on 5 January), "nil". */
   rest: {
     takes: ['sum', 'money', 'day', 'period', 'later', 'all', 'clear', 'not'],
     tells({ sum, due, says }) {
@@ -86,7 +86,7 @@ const moneyRows = {
       // "Baqi kal" (the rest tomorrow) implies that something was paid. Another line must say how much.
       if (!says('not', 'clear'))
         return { udhaar: sum, owes: true, due, hasPaid: !sum && isLater ? true : undefined }
-      // Not read: "baqi kal clear karega" (will clear the rest tomorrow), "baqi clear nahi" (the rest isn't cleared)
+      // "Baqi kal clear karega" (will clear the rest tomorrow) and "baqi clear nahi" (the rest isn't cleared) aren't understood.
       return sum || isLater || (says('not') && says('all', 'clear')) ? undefined : { owes: false }
     },
   },
@@ -113,10 +113,10 @@ function readPayment(words: Word[]): Facts | undefined {
   const behind = words.slice(at).filter(({ means }) => means !== 'rest')
   // "20,000 cash 30,000 baqi": the last amount belongs to "baqi".
   if (!behind.length && before.at(-1)?.means === 'sum') behind.push(before.pop()!)
-  // "30,000 baqi", "no udhaar"
+  // The line only says what is left, such as "30,000 baqi" or "no udhaar".
   if (!has(before, 'method', 'part', 'clear', 'done', ...movedMeanings))
     return readRow(moneyRows.rest, [...before, ...behind])
-  // "Paid: udhaar"
+  // "Paid: udhaar" only says that something is left to pay.
   if (!behind.length && hasOnly(before, 'paid')) return { owes: true }
   // "Cash baqi kal" doesn't say how much was paid, and "5,000 cash baqi" doesn't say whether 5,000 were paid or are left.
   const isClear = has(before, 'sum') && (behind.length > 0 || has(before, ...movedMeanings))
@@ -136,7 +136,7 @@ function readSentence(words: Word[], kind: EntryKind | null): Facts | undefined 
   const { paid, udhaar, method, due, owes } = readPayment([{ means: 'money' }, ...said]) ?? { owes: true }
   if (kind !== 'lending') return owes || paid === 0 ? undefined : { amount: paid, method }
   const amount = paid ?? udhaar
-  // "Liya: 0" (took: 0)
+  // "Liya: 0" (took: 0) is understood, but says nothing about the entry.
   if (amount === 0) return {}
   const lendDir = has(words, 'gave') ? 'out' : has(words, 'took') ? 'in' : undefined
   return owes && !amount && !due ? undefined : { amount, method, due, lendDir }
@@ -188,7 +188,7 @@ const textRows: Record<
     const day = parseDay(value, { from: localDate() })
     // Messages that the app has written have dates in this format. Accept them even if they are in the past by now.
     if (day && (day >= localDate() || day === value)) return { due: day, owes: true }
-    // "Due: 30,000"
+    // "Due: 30,000" names an amount, not a day.
     const rest = readPayment([{ means: 'rest' }, ...words])
     return rest?.udhaar ? rest : undefined
   },
@@ -203,7 +203,7 @@ const textRows: Record<
     const days = [value, value.replace(/^(\d+)\/(\d+)/, '$2/$1')]
     return days.some((day) => parseDay(day, { until: localDate() }) === localDate()) ? {} : undefined
   },
-  // "By: easypaisa"
+  // "By: easypaisa" names a payment method, not a person.
   by: (value, words) => (speaksOfMoney(words) ? readPayment(words) : { by: value }),
   note: (value) => ({ note: value }),
 }

@@ -9,7 +9,7 @@ import type { ParsedEntry } from './parse.ts'
 
 /* Turns a message into drafts for the form that opens. Nothing is saved until the user saves that form. */
 
-/** A message that says nothing about payment means: paid in full. */
+/** Returns what was paid and what is left as udhaar. If the message says nothing about the payment, everything was paid. */
 export function moneyOf(entry: ParsedEntry) {
   const base = baseOf(entry.kind, entry)
   const paid = entry.paid ?? base
@@ -24,7 +24,10 @@ function paymentDrafts({ paid, method, due = '' }: ParsedEntry, total: number | 
     : { payment: newPaymentDraft('udhaar'), paidNow: String(paid), partPay: draft, dueDate: due }
 }
 
-/** With several phones, one price doesn't say what each costs, so they keep their asking prices. */
+/**
+ * Returns the drafts for a sale. For several phones, a single price doesn't say what each costs, so they keep their asking
+ * prices.
+ */
 export function saleDrafts(
   entry: ParsedEntry,
   units: Device[],

@@ -33,7 +33,10 @@ export const linesOf = (text: string): Line[] =>
     })
     .filter(({ value }) => value)
 
-/** "[28/12, 3:45 pm] Bilal: ", "28/12/2026, 15:45 - Bilal: " */
+/**
+ * Matches the date and the sender that WhatsApp adds to copied messages: "[28/12, 3:45 pm] Bilal: ", "28/12/2026, 15:45 - Bilal:
+ * ".
+ */
 const sentBy = /^(?=\[?[^\p{L}]*\d:\d\d)\[?[^\]-]*?(\d+\/\d+(?:\/\d+)?)[^\]-]*(?:\]| -)[^:]+:\s*/u
 
 const separator = /[:=–-]/

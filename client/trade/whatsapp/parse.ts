@@ -148,5 +148,8 @@ function isHarmless({ field, text, words }: Line, isPaymentTold: boolean): boole
   if (field) return deviceFields.includes(field)
   return isPaymentTold ? !text.includes(':') : has(words, 'chatter') && !has(words, 'unknown')
 }
-/** "Condition: 9/10" and "Battery: ok" describe the phone: the user sees in the form that these fields are empty. */
+/**
+ * Fields of the phone. A line such as "Condition: 9/10" or "Battery: ok" isn't understood, but the user sees in the form that the
+ * field is empty.
+ */
 const deviceFields: Field[] = ['condition', 'battery', 'storage', 'ram']

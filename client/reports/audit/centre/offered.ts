@@ -29,7 +29,7 @@ export const auditReportSections: Record<AuditSectionName, Visibility> = {
   security: { roles: ['owner'] },
 }
 
-/** Salesmen may not download these reports separately. */
+/** Everybody except salesmen, who may not download these reports separately. */
 const notSalesmen: Role[] = [...managers, 'technician']
 
 export const individualExports = [

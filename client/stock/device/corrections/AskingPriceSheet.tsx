@@ -14,7 +14,8 @@ import { PriceHintCard } from '../../units/PriceHintCard.tsx'
 import type { SheetProps } from '../actions.ts'
 
 /**
- * Changes the asking price. The shop's rules decide who may do this. The server answers if the change needs the owner or his PIN.
+ * Changes the asking price. The shop's rules decide who may do this: if the change needs the owner or his PIN, the server says
+ * so.
  */
 export function AskingPriceSheet({ d, onClose }: SheetProps) {
   const [price, setPrice] = useState(String(d.asking_price ?? ''))

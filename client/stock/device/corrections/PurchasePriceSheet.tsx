@@ -20,11 +20,16 @@ import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { SheetProps } from '../actions.ts'
 
-/** `paid`: the shop paid the right amount but typed a wrong price, so the cash is corrected. `khata`: the difference is owed. */
+/**
+ * Why the price is corrected. `paid`: it was typed wrong, so the paid money in the books is corrected. `khata`: the price really
+ * changed, so the difference goes on the seller's khata.
+ */
 const modes = ['paid', 'khata'] as const
 type Mode = (typeof modes)[number]
 
-/** If the phone was bought on udhaar, no cash was paid. So `khata` is right for a typing mistake too, and its hint says so. */
+/**
+ * The hint of `khata` also recommends it for a typing mistake if the phone was bought on udhaar, because then no money was paid.
+ */
 const hints = {
   paid: 'purchase.costFix.mode.paidHint',
   khata: 'purchase.costFix.toKhata',

@@ -172,13 +172,16 @@ function Sums({ purchase }: Props) {
   )
 }
 
-/** Available to all roles. A phone's page links here with its id in `?return=`. */
+/**
+ * The button and the sheet to return goods to the seller, for all roles. A phone's page links here with its id in `?return=`,
+ * which opens the sheet.
+ */
 function ReturnToSeller({ purchase }: Props) {
   const [params] = useSearchParams()
   const stillHere = purchase.lines.filter((line) => !line.returned_at)
   const [lineIds, setLineIds] = useState(() => {
     const wanted = stillHere.filter((line) => line.device_id && line.device_id === params.get('return'))
-    // The phone may have been returned since. An empty list would select all other lines instead.
+    // Don't open the sheet if the phone was returned in the meantime: with an empty list, it would select all other lines.
     return wanted.length ? wanted.map((line) => line.id) : undefined
   })
   return (

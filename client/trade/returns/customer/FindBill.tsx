@@ -64,7 +64,7 @@ export function FindBill({ onUnit, onBill }: Props) {
       in_branch,
     } = (await lookupBarcode(code).catch(() => undefined)) ?? {}
     if (mine !== choices.current) return
-    // A phone in stock wasn't sold; the empty search result shows that.
+    // A phone in stock can't be returned by a customer. Search for its code instead: the empty result shows that it wasn't sold.
     const device = !sellable && unit
     beep(device || sale ? 'ok' : 'error')
     setTyped(device || sale ? '' : code)

@@ -82,7 +82,8 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
           ? 'counter.whoReturned'
           : undefined
 
-  // The request as it was when the sheet opened. Saving loads the bill again, and then these lines can't be returned anymore.
+  // The request from when the sheet opened. Keep it, because saving loads the bill again, and then these lines can't be selected
+  // anymore.
   const [checking, setChecking] = useState<SaleReturnRequest>()
   const saving = useSave(form, checking)
   // If the bill was found by scanning a phone, that phone is selected already.

@@ -30,7 +30,7 @@ export interface ReturnDraft {
 
 export interface DraftProps {
   draft: ReturnDraft
-  /** A function receives the latest draft. */
+  /** Changes some fields of the draft. Pass a function to calculate the changes from the latest draft. */
   set: (changes: Partial<ReturnDraft> | ((last: ReturnDraft) => Partial<ReturnDraft>)) => void
 }
 

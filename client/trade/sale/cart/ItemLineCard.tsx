@@ -18,7 +18,7 @@ import type { PickedItem } from './useCart.ts'
 
 interface Props {
   line: CartItemLine
-  /** How far the price is below the lowest one. */
+  /** How far the price is below the item's lowest allowed price. */
   under: number
   sellsPastZero: boolean
   onChange: (changes: Partial<CartItemLine>) => void

@@ -35,7 +35,7 @@ interface LineProps {
 }
 
 interface LossProps {
-  /** One checkbox applies to the whole bill. */
+  /** Whether the user has confirmed selling below cost, with one checkbox for the whole bill. */
   lossOk: boolean
   onLossOk: (ok: boolean) => void
 }

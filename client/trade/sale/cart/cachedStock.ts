@@ -16,7 +16,9 @@ import { queryCache } from '../../../foundation/connection/queryCache.ts'
 export const shelfFilter = { status: 'in_stock', with_faulty: true, limit: 1000 } as const
 export const shelfPath = `/api/v1/devices${queryString(shelfFilter)}` as const
 
-/** The units of sales that are still in this device's outbox. The cached lists still contain them. */
+/**
+ * The units that were sold offline and wait in this device's outbox. Leave them out, because the cached lists still contain them.
+ */
 export const queuedUnitIds = (queue: OutboxItem[]) =>
   new Set(
     queue

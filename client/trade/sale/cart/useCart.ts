@@ -110,7 +110,7 @@ export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, 
 }
 
 /**
- * Looks up prices that weren't typed again when the customer changes, because dealers pay less. Returns whether a lookup is
+ * When the customer changes, looks up the prices again, because dealers pay less. Typed prices stay. Returns whether a lookup is
  * running.
  */
 function usePricesOfCustomer({ misc, party }: Bill, change: ChangeBill) {
@@ -159,8 +159,8 @@ async function findPrice(item: string, party_id: string | undefined): Promise<It
 }
 
 /**
- * Returns the item's normal price with its own tax and lowest price, if a cached list has them. The server calculates the total
- * with these, and refuses another one.
+ * Returns the item's normal price. If a cached list has the item, also returns its tax and lowest price: the server calculates
+ * the total with them, and refuses a sale with another total.
  */
 function ownPriceOf({ id, price, qty }: PickedItem): ItemSalePrice {
   const known = findCachedItem((item) => item.id === id)

@@ -37,7 +37,7 @@ export interface Resumed {
   bill: Bill
   /** The number of units that can't be sold anymore. */
   gone: number
-  /** `true`: all of them were sold. `false`: some are on amanat or being repaired. */
+  /** Whether all these units were sold. `false`: some are on amanat or being repaired. */
   areSold: boolean
 }
 
@@ -50,7 +50,7 @@ export async function resumeHeldSale(held: HeldSale): Promise<Resumed> {
   const party = cart.party && (await nullIfGone(apiGet(`/api/v1/parties/${cart.party.id}`)))
   const checked = await Promise.all(cart.lines.map(checkLine))
   const lines = checked.filter((line) => typeof line !== 'string')
-  // Look up the items' prices again, unless they were typed.
+  // Leave out `priced_for`, so that prices that weren't typed are looked up again.
   const misc = cart.misc.map(({ priced_for, ...line }) => line)
   return {
     gone: checked.length - lines.length,
@@ -68,8 +68,8 @@ const nullIfGone = <Answer>(reading: Promise<Answer>) =>
 async function checkLine(line: CartLine): Promise<CartLine | 'sold' | 'away'> {
   const now = await nullIfGone(apiGet(`/api/v1/devices/${line.device.id}`))
   if (!now || !isOnShelf(now.status)) return now?.status === 'sold' ? 'sold' : 'away'
-  // Use the present values of these fields, as far as this user may see them. The server checks the sale against them, and the
-  // form shows its questions because of them.
+  // Update only these fields, as far as the user may see them. The server compares the sale with them, and they decide what the
+  // form asks.
   const { cost_price, verification_status, asking_price } = now
   return refreshLineUnit(line, { ...line.device, cost_price, verification_status, asking_price })
 }
