@@ -59,7 +59,7 @@ export async function buildApp(database: Database, environment: Environment): Pr
     http: { maxHeaderSize: 48 * 1024 },
     bodyLimit: maxAnonymousBytes,
     logger: { level: 'warn' },
-    // Errors in URLs that can't be parsed don't reach the normal error handler.
+    // Handle the errors of URLs that can't be parsed, too: they don't reach the normal error handler.
     frameworkErrors: handleError,
     return503OnClosing: false,
   })

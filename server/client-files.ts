@@ -12,7 +12,7 @@ export async function serveClient(
   folder = built,
   complete: (page: string, path: string) => string | Promise<string> = (page) => page,
 ) {
-  // During development, Vite serves the client.
+  // Serve nothing if the client wasn't built: during development, Vite serves it.
   if (!existsSync(join(folder, 'index.html'))) return
 
   await server.register(files, { root: folder, serve: false, preCompressed: true, cacheControl: false })
@@ -20,7 +20,8 @@ export async function serveClient(
     readdirSync(folder, { recursive: true }).map((name) => `/${String(name).replaceAll('\\', '/')}`),
   )
   const page = readFileSync(join(folder, 'index.html'), 'utf8')
-  // During an update, a browser may already have the new `index.html` while this older server still runs.
+  // Also find files that were added after the start: during an update, a browser may already have the new `index.html` while this
+  // older server still runs.
   const isNewerAsset = (path: string) => /^\/assets\/[\w.-]+\w$/.test(path) && existsSync(join(folder, path))
 
   const answer = async (request: FastifyRequest, reply: FastifyReply) => {
@@ -58,7 +59,7 @@ export function serveAndroidApp(server: FastifyInstance, environment: Pick<Envir
 }
 
 function howLong(path: string, isFile: boolean): string {
-  // These file names contain a hash of their content.
+  // Let browsers cache these files for a year: their names contain a hash of their content.
   if (path.startsWith('/assets/')) return 'public, max-age=31536000, immutable'
   // Browsers request the icon for every page, and pictures seldom change.
   if (isFile && /\.(svg|js|png|jpg|webp|webm)$/.test(path)) return 'public, max-age=86400'

@@ -18,12 +18,15 @@ export const adjustments = defineRoutes((on) => {
 })
 
 /**
- * SQL for a row of `item_movement movement` that is a manual correction of the count. A transfer, or a piece that became a unit,
- * has a document number.
+ * SQL for whether a row of `item_movement movement` is a manual correction of the count. Transfers, and pieces that became units,
+ * are saved with the same reason, but also with a document number.
  */
 export const isManualAdjustment = sql`(movement.reason = 'adjust' and movement.document_type = 'other' and movement.document_no is null)`
 
-/** The opposite ledger line for stock that was found (positive) or lost (negative). */
+/**
+ * The ledger line that balances a change of the stock's value: income for pieces that were found (positive), a loss for missing
+ * pieces (negative).
+ */
 export const stockDifferenceLine = (paisa: Paisa): Line =>
   credit(paisa > 0 ? 'other_income' : 'expense:stock_loss', paisa)
 
@@ -97,8 +100,8 @@ async function undoCount(
 }
 
 /**
- * Writes off pieces again that were found in a repaired phone: they are no longer in that phone, and nobody has found them on the
- * shelf.
+ * Writes off pieces that `undoLosses` had put back into stock for a repair, when the repair no longer uses them. Nobody has found
+ * them on the shelf, so they are missing again.
  */
 export async function writeOffPieces(
   tx: Transaction,
@@ -111,8 +114,9 @@ export async function writeOffPieces(
 }
 
 /**
- * Corrects a stock count that called pieces missing which are in a repaired phone. The shop must not pay for them twice, as a
- * loss and as that phone's part. Returns how many pieces it has put back into stock. The rest of the loss stays.
+ * Puts pieces back into stock that a stock count had written off, because they are built into a repaired phone. Otherwise the
+ * shop would pay for them twice: as a loss, and as parts of the repair. Returns how many pieces were put back. If the count had
+ * written off more, the others stay written off.
  */
 export async function undoLosses(
   tx: Transaction,

@@ -45,14 +45,18 @@ export interface Step {
   qty: number
   /** The method that was in use at the time of this movement. */
   valuation: Valuation
-  /** The earlier step with the same pieces, if a customer returned them or they went back to their seller. */
+  /**
+   * Only for pieces that a customer returned, or that went back to their seller: the id of the step with which these pieces had
+   * moved before.
+   */
   returns: string | null
-  /** The incoming pieces, if they are new or if their earlier step isn't in the list. */
+  /** The moved pieces. Only used if they are new, or if the list of steps doesn't contain the step `returns`. */
   pieces?: Pieces
 }
 
 /**
- * Pieces that were sold before they were bought. Their cost is estimated with the last average, until the next purchase shows it.
+ * Pieces that were sold before the shop had bought them. Their cost is estimated from the last average, and corrected by the next
+ * purchase.
  */
 interface Missing {
   qty: number
@@ -72,7 +76,8 @@ export function replaySteps<Item extends Holding>(stood: Item, steps: Step[]) {
     missing.push({ qty: -holding.qty, value: -holding.value, sale: { value: 0, takings: [] } })
   const lived = new Map<string, Pieces>()
   for (const { id, qty, valuation, returns, pieces } of steps) {
-    // A negative value only belongs to missing pieces, which are kept in `missing`.
+    // Drop a negative value: it is the estimated cost of pieces that were sold before they were bought, and `missing` already
+    // contains it.
     holding.value = Math.max(0, holding.value)
     if (valuation === 'fifo') levelBatches(holding)
     const known = (returns && lived.get(returns)) || pieces
@@ -121,8 +126,8 @@ function takeOut(
 }
 
 /**
- * Adds new or returned pieces to their batches. If pieces were sold before they were bought, the new ones replace them first, and
- * decide their cost.
+ * Adds new or returned pieces to their batches. If pieces were sold before the shop had bought them, the new pieces count as
+ * those that were sold, and decide their cost.
  */
 function putIn(holding: Holding, came: Pieces, valuation: Valuation, missing: Missing[]) {
   let { value } = came
@@ -179,8 +184,8 @@ function runDown(batches: Batch[], qty: number): Taking[] {
 }
 
 /**
- * Distributes the value in the books over the batches. After a change from `avg` to `fifo` their own prices no longer add up to
- * it. Doing this before the next movement means that the change of the setting itself books nothing.
+ * Adjusts the values of the batches, so that they add up to the item's value in the books. They don't after the shop has changed
+ * from `avg` to `fifo`. This runs before the next movement, so the change of the setting itself books nothing.
  */
 function levelBatches({ batches, value }: Holding) {
   const open = batches.filter((batch) => batch.qty > 0)
@@ -193,6 +198,6 @@ function levelBatches({ batches, value }: Holding) {
   for (const [index, batch] of open.entries()) batch.value = parts[index]!
 }
 
-/** Rounds to ten rupees. */
+/** Returns a sale price: the cost plus a percentage, rounded to ten rupees. */
 export const priceByMarkup = (cost: Paisa, percent: number): Paisa =>
   Math.round((cost * (100 + percent)) / 100_000) * 1000

@@ -87,7 +87,8 @@ async function deleteItem(tx: Transaction, asker: Asker, { id }: RequestTo<'DELE
   const repair = await tx.find<{ no: string }>(sql`
     select no from ${partsOfOpenJobs} where part.shop_id = ${asker.shop} and item_id = ${id} limit 1`)
   if (repair) throw new Refusal('item_on_repair', { item, no: repair.no })
-  // Check repairs first: a piece that is built into a phone can't be removed by correcting the count.
+  // Check repairs before the count: `item_in_stock` tells the user to correct the count, which doesn't help if the piece is built
+  // into a phone.
   if (qty) throw new Refusal('item_in_stock', { item, qty })
   if (held) throw new Refusal('item_reserved', { item })
 
@@ -98,8 +99,8 @@ async function deleteItem(tx: Transaction, asker: Asker, { id }: RequestTo<'DELE
 }
 
 /**
- * Changes the prices of many items, rounded to whole rupees. Items without the price stay unchanged, and so do sale prices that
- * follow the cost.
+ * Changes one kind of price of many items, rounded to whole rupees. Items that don't have this price stay unchanged, and so do
+ * sale prices that follow the cost.
  */
 async function changePrices(
   tx: Transaction,

@@ -1,6 +1,6 @@
 import { sql, type Transaction } from '../core/database/database.ts'
 
-/* SQL about rows of `item` that several answers must have in common. */
+/* SQL about rows of `item`, in one place so that all lists and checks agree. */
 
 export const itemLabel = sql`concat_ws(' · ', item.name, item.variant)`
 
@@ -26,7 +26,7 @@ export const hasItsParts = sql`(job.closed_on is null and job.ready_on is not nu
 export const fittedParts = sql`${partsOfOpenJobs} and ${hasItsParts}`
 export const fittedPieces = sql`(select coalesce(sum(part.qty), 0)::int from ${fittedParts} where ${ofItem})`
 
-/** The same for a list of items: calculated once for the whole shop instead of once per item. */
+/** SQL for the same number as `fittedPieces`, for lists: it is calculated once for the whole shop instead of once per item. */
 export const fittedInList = (shop: string) => sql`coalesce((
   select jsonb_object_agg(item_id, qty) from (
     select part.item_id, sum(part.qty) as qty from ${fittedParts} where job.shop_id = ${shop} and part.item_id is not null group by 1
@@ -34,8 +34,8 @@ export const fittedInList = (shop: string) => sql`coalesce((
 ) ->> item.id::text, '0')::int`
 
 /**
- * The number of pieces on the shelf, which decides when to buy more. If a built-in piece was never in the books, it doesn't
- * reduce this number below 0.
+ * The number of pieces on the shelf, which decides when to buy more. Parts in repaired phones are subtracted, but this never
+ * makes the number negative, because such a part may not be in the books.
  */
 export const shelfPieces = (shop: string) =>
   sql`greatest(item.qty - ${fittedInList(shop)}, least(item.qty, 0))`
@@ -49,7 +49,10 @@ export const piecesKeptFor = (party: string | null) => sql`(
   select coalesce(sum(held.qty_left), 0) from item_reservation held where ${isKept} and held.party_id = ${party}
 )`
 
-/** The number of pieces that this customer can't have: those reserved for others, and those built into repaired phones. */
+/**
+ * The number of pieces that can't be sold: those reserved for customers (except for the customer `but`), and those built into
+ * repaired phones.
+ */
 export const heldPieces = (but: string | null = null) => sql`(
   select coalesce(sum(held.qty_left), 0) + ${fittedPieces} from item_reservation held
   where ${isKept} and held.party_id is distinct from ${but}::uuid

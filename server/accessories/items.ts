@@ -246,7 +246,10 @@ export async function readItem(tx: Transaction, shop: string, id: string): Promi
     from item where shop_id = ${shop} and id = ${id}`)
 }
 
-/** Returns the price for a customer. A promotional price is for everybody. Without one, dealers pay the wholesale price. */
+/**
+ * Returns the price for a customer: the promotional price while there is one, otherwise the wholesale price for a dealer, and the
+ * normal price for everybody else.
+ */
 function readPrice(tx: Transaction, asker: Asker, { id, party_id }: RequestTo<'GET /accessories/:id/price'>) {
   return tx.read<ItemSalePrice>(sql`
     select tier, rupees(case tier when 'promo' then promo_price_paisa when 'wholesale' then wholesale_price_paisa else price_paisa end) as price,

@@ -10,7 +10,7 @@ interface ListedItem {
   sku: string
   category: string
   qty: number
-  /** Reserved for customers, or built into their repaired phones. */
+  /** The number of pieces that are reserved for customers, or built into repaired phones. */
   held: number
   /** The part of `held` that is built into repaired phones. */
   fitted: number

@@ -40,7 +40,7 @@ import {
 export const moveItems = async (tx: Transaction, asker: Asker, cause: ItemCause, moves: ItemMove[]) =>
   savePlannedMoves(tx, asker, cause, await planMoves(tx, asker, cause, moves))
 
-/** The second half of `moveItems`, for callers that needed the cost before moving the pieces. */
+/** Saves a plan of `planMoves`. For callers that need the cost of the pieces before moving them; all others call `moveItems`. */
 export async function savePlannedMoves(
   tx: Transaction,
   asker: Asker,
@@ -50,7 +50,7 @@ export async function savePlannedMoves(
   const { moved, items } = plan
   if (!items.size) return []
   const taken = await settleReservations(tx, asker, cause, plan)
-  // Also true for a purchase that is deleted, edited or returned.
+  // Include `purchase_void` and `purchase_return`: they change the cost, too, and some prices follow the cost.
   const prices = reprice(plan, cause.document.type.startsWith('purchase'))
   const priceBefore = (item: string) => prices.find((one) => one.item === item && one.field === 'price')?.old
   await save(tx, asker, cause, {
@@ -70,7 +70,7 @@ export async function savePlannedMoves(
     asker,
     [...items.values()].map(({ id: item, label }) => {
       const ofItem = moved.filter((move) => move.item === item)
-      // The part of the difference that belongs to pieces in another branch is not a cost of goods here.
+      // Leave out the part of the difference that belongs to pieces in another branch: this shop hasn't sold them.
       const theirs = sumOf(sent, (line) => (line.item === item ? line.excess : 0))
       const difference = sumOf(ofItem, (move) => move.difference) + theirs
       return {
@@ -109,7 +109,8 @@ async function revalueSent(tx: Transaction, asker: Asker, cause: ItemCause, { se
       came.map((line) => entryOf(line, line.from_shop, line.there, -line.excess)),
     )
     const { no, day } = came[0]!
-    // Use a new document id: if the transfer is undone later, its pieces go back, and this correction moves none.
+    // Use a document id of its own: undoing the transfer later must only undo movements of pieces, and this correction moves
+    // none.
     const document = { type: 'branch_transfer', id: randomUUID(), no } as const
     const moves = [...new Set(came.map((line) => line.there))].map((item) => {
       const lines = came.filter((line) => line.there === item)
@@ -159,7 +160,8 @@ const rewriteTransfers = (tx: Transaction, { shop, day }: Asker, cause: ItemCaus
       ) came
       where (line.item_id, to_item_id, qty, qty, cost_paisa, cost_paisa)
         = (gone.item_id, came.item_id, -gone.qty_delta, came.qty_delta, -gone.value_paisa, came.value_paisa)
-        -- Release 1.0.1 sent pieces again by undoing their return.
+        -- Skip a transfer that was undone and then sent again by release 1.0.1, which restored the old movements instead of
+        -- adding new ones.
         and not exists (select from item_movement back where back.shop_id = ${shop} and undoes_id = gone.id)
     ),
     movements as (
@@ -273,7 +275,7 @@ export function listItemBlockers(
   tx: Transaction,
   shop: string,
   document: string,
-  /** Only these movements, for the lines of a return. */
+  /** The ids of some of the document's movements, to check only these. Default: all movements. */
   only?: string[],
 ): Promise<DeleteBlocker[]> {
   return tx.list<DeleteBlocker>(sql`
@@ -309,7 +311,8 @@ function save(tx: Transaction, asker: Asker, cause: ItemCause, changes: Changes)
     with batch as (select * from ${rows('batches')} as batch (id uuid, qty int, value bigint)),
     holding as (select * from ${rows('items')} as holding (id uuid, qty int, value bigint, average bigint, price bigint)),
     counted as (
-      -- List a deleted item again if pieces come back to it, unless they only do so on the way to the edited bill.
+      -- List a deleted item again if pieces come back to it. Not while a bill is being edited: its new version may take the
+      -- pieces out again.
       update item set (hidden_at, qty, value_paisa, avg_cost_paisa, price_paisa) = (
         select case when holding.qty = 0 or ${cause.isReplaced ?? false} then hidden_at end, holding.qty, value, average, price from holding where holding.id = item.id
       )

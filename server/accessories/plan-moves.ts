@@ -24,8 +24,8 @@ export interface ItemCause {
   /** The bill that this one replaces. The new bill's pieces are valued as if they had moved at the time of that bill. */
   replaces?: string | undefined
   /**
-   * The document is replaced by an edited one immediately after this. The cost of pieces in other branches is only corrected
-   * then.
+   * True while the old version of an edited document is undone. The cost of pieces in other branches isn't corrected at this
+   * step, but once, when the new version is saved.
    */
   isReplaced?: boolean
   /**
@@ -33,7 +33,10 @@ export interface ItemCause {
    * for pieces that become units.
    */
   onlyOnHand?: true
-  /** The pieces were in a customer's phone or are missing since a count, so allow this even if the books have none. */
+  /**
+   * Allows taking out more pieces than the books have. For pieces that are known to be gone: built into a customer's phone, or
+   * missing since a stock count.
+   */
   alreadyGone?: true
 }
 
@@ -50,22 +53,22 @@ export type ItemMove =
   | { item: string; out: number }
   /** Undoes an earlier movement, at the same value. */
   | { undo: string }
-  /**
-   * Moves no pieces, but adds value to those that came in with these earlier movements. Those movements already have the new
-   * cost.
-   */
+  /** Moves no pieces, but adds value to the pieces of some earlier movements, whose own cost is already corrected. */
   | { item: string; revalued: string[]; value_paisa: Paisa }
 
 export interface MovedItem {
   /** The id of the movement. */
   id: string
   item: string
-  /** Both positive: pieces came in. Both negative: they left. The caller posts `debit({ item }, value_paisa)`. */
+  /**
+   * `qty_delta` and `value_paisa` are positive if pieces came in, and negative if they left. The caller posts `debit({ item },
+   * value_paisa)`.
+   */
   qty_delta: number
   value_paisa: Paisa
 }
 
-/** Use a plan within the same request, because it is wrong once something else has moved the items. */
+/** A plan must be saved by the request that made it: any other movement of the items makes it wrong. */
 export interface MovePlan {
   moved: PlannedMove[]
   /** The items after the movements, and before them. */
@@ -112,7 +115,8 @@ export async function planMoves(
   const before = new Map(items)
   const lives = new Map([...items].map(([id, item]) => [id, readLife(item, past, valuation)]))
   const rules: Rules = {
-    // A part that is in a customer's phone existed, whatever the books say. The next purchase shows its cost.
+    // In a repair, allow more pieces than the books have: a part that was built into a phone did exist. The next purchase decides
+    // its cost.
     mayPassZero:
       (allow_negative_stock || cause.reason === 'repair' || cause.alreadyGone === true) && !cause.onlyOnHand,
     // A lost piece can be written off even if it was reserved.
@@ -126,8 +130,8 @@ export async function planMoves(
     if ('out' in move) refuseShortage(item, move.out, rules)
 
     const id = randomUUID()
-    // A return happened after a real sale or purchase, so both stay in the history. Everything else is undone because it should
-    // never have happened.
+    // After a return, both the sale and the return stay in the item's history, because both really happened. Any other undone
+    // movement was a mistake, so the cost is calculated as if it had never existed.
     const neverWas = old && cause.reason !== 'return'
     if (neverWas) life.undoings.push({ id, undoes: old.id })
     const came_seq = neverWas ? null : addStep(life, id, move)
@@ -214,7 +218,7 @@ function refuseShortage(item: Item, qty: number, { mayPassZero, mayTakeKept }: R
 interface Life {
   stood: Item
   steps: (Step & { place: number })[]
-  /** The movements that undo others which should never have happened. */
+  /** The movements that undid a mistake. Returns are not included: they are normal steps. */
   undoings: Undoing[]
   /**
    * The position at which the new movements count, their costing method, and the position of their batch. In an edit, all three
@@ -347,17 +351,16 @@ function listTakings(before: Item, after: Item, opened: string): Taking[] {
 }
 
 /**
- * The item's average cost before a movement, and the price that the movement has changed. `null` for movements of releases that
- * didn't store them.
+ * The item's cost and price before a movement, for restoring them. `null` for movements of old releases, which didn't save them.
  */
 interface Found {
   average_before: Paisa | null
-  /** Only if the document has changed the price. */
+  /** Also `null` if the movement didn't change the price. */
   price_before: Paisa | null
 }
 
 interface Movement extends MovedItem, Found {
-  /** The position among the other movements: its own `seq`, or that of the replaced bill. */
+  /** The position in the item's history: the movement's own `seq`, or that of the first version of an edited bill. */
   place: number
   takings: Taking[]
   difference: Paisa
@@ -389,9 +392,9 @@ async function listPast(tx: Transaction, shop: string, undoes: string[], replace
       select since.item_id, earlier.seq, since.seq from since cross join lateral (
         select min(least(movement.came_seq, undone.came_seq, undone.seq)) as seq from item_movement movement
         left join item_movement undone on undone.shop_id = movement.shop_id and undone.id = movement.undoes_id
-          -- A normal return needs no earlier movements, because its batches are stored with it. Go back to its sale if pieces
-          -- were missing, if other batches were changed, or if the pieces came into other batches than they had left. The last
-          -- case comes from release 1.0.1, which didn't replay later movements after a deletion.
+          -- A return stores its batches, so its sale is normally not needed. Read from the sale on if pieces were missing, if
+          -- other batches changed, or if the pieces came into other batches than they had left. Release 1.0.1 caused the last
+          -- case, because it didn't replay later movements after a deletion.
           and (movement.reason <> 'return' or movement.came_seq is not null or movement.qty_after < movement.qty_delta
             or movement.takings @? '$[*] ? (@.qty < 0)' or undone.valuation is null and ${piecesIn('movement')} is distinct from ${piecesIn('undone')})
         where movement.shop_id = ${shop} and movement.item_id = since.item_id and movement.seq >= since.seq
@@ -437,7 +440,7 @@ interface Item extends Holding {
   markup_pct: number | null
   held_for_others: number
   held_for_buyer: number
-  /** The cost and price that the last undone or replaced movement had found. */
+  /** The item's cost and price before the last undone or replaced movement. */
   found?: Found | undefined
 }
 

@@ -7,7 +7,6 @@ import { itemReservations } from './reservations.ts'
 import { variants } from './variants.ts'
 
 export const accessoryRoutes = [
-  // One line per topic.
   items,
   variants,
   library,

@@ -5,8 +5,9 @@ import { isListed, itemLabel, ofItem, partsOfOpenJobs } from './item-sql.ts'
 import { isUndone } from './plan-moves.ts'
 
 /**
- * The same items in another branch. One that has none gets it, without any pieces. Where it has made its own, that one learns
- * the code that the pieces bear.
+ * Returns the same items in another branch, for sending pieces there. An item that the branch doesn't have is created, with a
+ * count of 0. If the branch has entered the item itself, under its own code, that item also gets the code on the sent pieces, so
+ * that scanning them works.
  */
 export async function addMissingItems(
   tx: Transaction,
@@ -35,8 +36,8 @@ export async function addMissingItems(
 }
 
 /**
- * Items that the branch has only from a transfer that was taken back leave its lists, until pieces come once more. One that
- * stands on the bill of an open repair stays, as when somebody deletes it: the bill could not be saved any more.
+ * Hides items that the branch has only because of a transfer, after the transfer was undone. They are listed again when pieces
+ * come. An item on the bill of an open repair stays listed: otherwise the bill could no longer be saved.
  */
 export const hideUnused = (tx: Transaction, from: string, to: string, ids: string[]) =>
   tx.run(sql`
@@ -50,8 +51,8 @@ export const hideUnused = (tx: Transaction, from: string, to: string, ids: strin
       )`)
 
 /**
- * Own codes are given once for all branches. Those of other branches stand among the codes that belong to no dealer. A deleted
- * item comes back only where nothing else is the same.
+ * Finds the branch's item with the same code: no code is used for two items of a business. Codes from other branches are saved as
+ * supplier codes without a supplier. A listed item comes before a deleted one.
  */
 const findByCode = (tx: Transaction, from: string, to: string, id: string) =>
   tx.find<{ id: string; is_listed: boolean }>(sql`
@@ -82,7 +83,7 @@ const listDescribed = (tx: Transaction, which: Sql) =>
     select id, shop_id, ${itemLabel} as label, name, name_ur, variant, category, ${rawSql(tellingColumns.join(', '))}
     from item where ${which}`)
 
-/** All items of both branches, each name read once however many are sent. */
+/** Groups the items of both branches by name. Called once for all sent items. */
 async function listByName(tx: Transaction, from: string, to: string) {
   const listed = new Map<string, Described[]>()
   for (const item of await listDescribed(tx, sql`shop_id in (${from}, ${to}) and ${isListed}`))
@@ -92,20 +93,26 @@ async function listByName(tx: Transaction, from: string, to: string) {
 
 const namesOf = ({ name, name_ur }: Described) => new Set([name, name_ur].map(asRead).filter(Boolean))
 
-/** Only where one item alone goes by that name, here and there: red covers and blue ones are not both the branch's "Cover". */
+/**
+ * Finds the branch's item with the same name and details. Returns undefined if several items match: if one shop has red and blue
+ * covers, neither is certainly the "Cover" of the other shop.
+ */
 function findByName(listed: Map<string, Described[]>, to: string, sent: Described) {
   const alike = listAlike(listed, sent)
   const there = alike.find(({ shop_id }) => shop_id === to)
   return there && alike.length === 2 && listAlike(listed, there).length === 2 ? there : undefined
 }
 
-/** With the item itself. */
+/** Lists the items of both branches that could be this item, including the item itself. */
 function listAlike(listed: Map<string, Described[]>, item: Described) {
   const namesakes = new Set([...namesOf(item)].flatMap((name) => listed.get(name) ?? []))
   return [...namesakes].filter((other) => isAlike(other, item))
 }
 
-/** What one branch has left open tells nothing apart. In Urdu an item is shown by its Urdu name. */
+/**
+ * Compares the names and details of two items. A detail that one of them lacks, such as the colour, makes no difference. A name
+ * may also match the other item's Urdu name, because screens in Urdu show that one.
+ */
 function isAlike(one: Described, other: Described) {
   if (asRead(one.category) !== asRead(other.category) || asRead(one.variant) !== asRead(other.variant))
     return false
@@ -119,11 +126,17 @@ function isAlike(one: Described, other: Described) {
   })
 }
 
-/** "25 W" is 25W and "Type C" Type-C, but an A15+ is no A15, and 1.5 m are no 15 m. */
+/**
+ * Normalizes a text for comparing. "25 W" equals "25W", and "Type C" equals "Type-C". But "A15+" is not "A15", and "1.5 m" is not
+ * "15 m".
+ */
 const asRead = (text: string | null) =>
   folded((text ?? '').replaceAll('+', ' plus ')).replace(/(?<!\d) | (?!\d)/g, '')
 
-/** Also those that it has from other branches: a third one knows the item by them. A dealer's code may be the same by chance. */
+/**
+ * Adds the codes of the sent item to the branch's item, including codes from other branches. Codes of suppliers are left out,
+ * because two suppliers can use the same code for different items.
+ */
 const learnCodes = (tx: Transaction, from: string, to: string, sent: string, there: string) =>
   tx.run(sql`
     insert into item_supplier_code (shop_id, item_id, position, sku)
@@ -140,7 +153,8 @@ const learnCodes = (tx: Transaction, from: string, to: string, sent: string, the
       where known.shop_id = item.shop_id and known.item_id = item.id and known.sku = code and party_id is null
     )`)
 
-// Its shelf, its count and its dealers are each shop's own.
+// The columns that a new item in a branch copies. Its place on the shelf, its count and its suppliers are not copied: each shop
+// has its own.
 const sharedColumns = sql`
   product_id, variant, sku, barcode, name, name_ur, category, brand, color, size, capacity, connector, wattage, compatible, grade,
   description, pack_units, reorder_level, max_stock, show_in_sale, warranty_days, warranty_by, warranty_terms, price_paisa,

@@ -1,10 +1,10 @@
 import { sql, type Transaction } from '../core/database/database.ts'
 
-/** A sale stood under the wrong name: its pieces went to this party. */
+/** Changes the customer in a sale's movements, after the sale was moved to another customer. */
 export const correctItemBuyer = (tx: Transaction, shop: string, sale: string, party: string) =>
   tx.run(sql`update item_movement set party_id = ${party} where shop_id = ${shop} and document_id = ${sale}`)
 
-/** A purchase stood under the wrong name: the pieces that it brought came from this party. */
+/** Changes the seller in a purchase's movements and batches, after the purchase was moved to another seller. */
 export const correctItemSeller = (tx: Transaction, shop: string, purchase: string, party: string) =>
   tx.run(sql`
     with moved as (

@@ -34,7 +34,7 @@ export const variants = defineRoutes((on) => {
     const model = await readItem(tx, asker.shop, request.id)
     return addVariants(tx, asker, request, {
       id: product_id,
-      // A dealer's code names one colour.
+      // Leave out the supplier's codes: they belong to a single colour or size.
       details: ItemRequest.parse({ ...model, supplier_skus: [] }),
       name_ur: model.name_ur,
       cost_paisa: avg_cost_paisa,
@@ -43,18 +43,18 @@ export const variants = defineRoutes((on) => {
   })
 })
 
-/** What all colours or sizes of a thing have in common. */
+/** A product with several colours or sizes, and what they have in common. */
 interface Product {
   id: string
   details: z.output<typeof ItemRequest>
   name_ur: string | null
-  /** Of one piece of opening stock. */
+  /** The cost of one piece of the opening stock. */
   cost_paisa: Paisa
-  /** Those that it has already. */
+  /** The colours or sizes that the product already has. */
   labels: string[]
 }
 
-/** Answers the new items in the order of their labels. */
+/** Creates an item for each new colour or size, and returns the items in the requested order. */
 async function addVariants(
   tx: Transaction,
   asker: Asker,
@@ -66,7 +66,8 @@ async function addVariants(
   for (const { label, opening_qty } of variants) {
     if (taken.has(label.toLowerCase())) throw new Refusal('variant_taken', { item: details.name, label })
     taken.add(label.toLowerCase())
-    // Cut to what the item form takes as a colour or size, or the item could never be saved again.
+    // Cut the label to the length that the item form allows for a colour or size. Otherwise the form could never save the item
+    // again.
     const own = variant_by === 'other' ? {} : { [variant_by]: label.slice(0, 40).trim() }
     const id = await addItem(
       tx,
@@ -90,7 +91,10 @@ async function listVariants(tx: Transaction, shop: string, id: string) {
   return found
 }
 
-/** Items that hold most of the name's words, in whatever order. The same brand and colour come first. */
+/**
+ * Lists existing items with a similar name, so that nobody enters an item twice. Most of the words must match, in any order.
+ * Items of the same brand and colour come first.
+ */
 function listSimilar(
   tx: Transaction,
   asker: Asker,

@@ -79,7 +79,7 @@ export const listAccounts = (tx: Transaction, shop: string) =>
 export const readAccount = (tx: Transaction, shop: string, id: string) =>
   readAccountWhere(tx, shop, id, sql`true`)
 
-/** Reads an account that money will move through. A deleted account isn't found. */
+/** Reads an account for moving money. A deleted account isn't found, unless it still has a balance. */
 export const readOpenAccount = (tx: Transaction, shop: string, id: string) =>
   readAccountWhere(tx, shop, id, isListed)
 
@@ -141,10 +141,10 @@ export const moneyMoves = (shop: string, period: Period) => sql`(
 )`
 
 /**
- * SQL that adjusts the sums of `ledger_day`. A record whose money moved in the period, and moved back because the record was
- * voided, is subtracted from both money in and money out. Money that was entered as an expense but is none, such as what the
- * owner took, moves from `expenses` to `other_out`. The period is compared with the days on which the money moved, which can be
- * later than the record's own day.
+ * SQL that adjusts the sums in `ledger_day`, which has one row for each day, account and reason. A voided record whose money
+ * moved and came back within the period is left out of both money in and money out. Money that was entered as an expense but is
+ * none, such as what the owner took, moves from `expenses` to `other_out`. The period is compared with the days on which the
+ * money moved, which can be later than the record's own day.
  */
 const moneyAdjustments = (shop: string, period: Period) => {
   const movedMoney = (entry: string) => sql`exists (

@@ -88,8 +88,8 @@ const paidCorrected = words(
 )
 
 /**
- * Describes a khata row, for example as "Bill #" or "Paid with #". A bill that is paid at the counter is on both sides of the
- * khata, and only this text tells the goods from the money.
+ * Describes a khata row, for example as "Bill #" or "Paid with #". A bill that is paid at the counter has two rows, one for the
+ * goods and one for the money, and only this text tells them apart.
  */
 export function describeEntry(
   entry: KhataEntry,

@@ -56,7 +56,7 @@ interface NewEntry {
    * today.
    */
   day?: Day
-  /** For the new version of a corrected record: what `reverseEntries` returned for the old version. */
+  /** Only if this entry belongs to the new version of a corrected record: what `reverseEntries` returned for the old version. */
   replaces?: Corrected | undefined
   party?: string | null
   memo?: string | null
@@ -74,7 +74,7 @@ export async function postEntries(tx: Transaction, asker: Asker, entries: (NewEn
   if (filled.length) await saveEntries(tx, asker, filled)
 }
 
-/** A line in the form in which its table stores it. */
+/** A line as the table `journal_line` stores it. */
 interface Row {
   account: string
   amount: Paisa
@@ -163,7 +163,8 @@ export async function reverseEntries(
         select min(id) as id, account, cash_account_id, money_reason, party_id, khata_movement, device_id, item_id,
           sum(credit_paisa - debit_paisa) as amount
         from journal_line where shop_id = entry.shop_id and entry_id = entry.id
-        -- Group the two suspense lines that moved cash off a closed day: their sum is 0, so they are left out.
+        -- Group the two lines of the account "suspense", which carried cash from a closed day to a later day. Their sum is 0, so
+        -- the reversal leaves them out.
         group by case when account <> 'suspense' then id end, 2, 3, 4, 5, 6, 7, 8
         having sum(debit_paisa) <> sum(credit_paisa)
       ) line
@@ -248,8 +249,8 @@ async function saveEntries(
     khatas as (
       update party set (balance_paisa, last_entry_on, dealt_at, hidden_at) = (
         select balance_paisa + sum(amount), greatest(last_entry_on, max(day)), greatest(dealt_at, max(at)),
-          -- List a deleted party again once its khata is open, unless another party has the phone number now. Skip this for
-          -- corrections: their new entry follows.
+          -- List a deleted party again once its khata is open, unless another party has the phone number now. Skip this for the
+          -- reversal of a correction, because the corrected entry changes the balance again.
           case when hidden_at is null then null when balance_paisa + sum(amount) = 0 or ${reverses?.cause === 'correction'}::boolean or exists (
             select from party other where other.shop_id = party.shop_id and other.phone = party.phone and other.id <> party.id
           ) then hidden_at end
@@ -270,10 +271,10 @@ async function saveEntries(
 
 /**
  * Moves the cash lines of an entry to today, because the cash of its own day was already counted. The other lines keep the
- * entry's day. Two suspense lines carry the amount from one day to the other, so that each day balances.
+ * entry's day. Two lines of the account `suspense` carry the amount from one day to the other, so that each day balances.
  *
- * If a correction moves a record onto or off a closed day, its reversal and its new entry both do this, so that only the
- * difference changes today's cash.
+ * If a correction moves a record onto or off a closed day, the cash of both its reversal and its new entry moves today, so that
+ * only the difference changes today's cash.
  */
 function moveCashToToday(rows: Row[], today: Day): (Row & { day?: Day })[] {
   const amount = sumOf(rows, (row) => (row.cash ? row.amount : 0))

@@ -80,8 +80,8 @@ async function* listEntries(
 }
 
 /*
- * A table with a `shop_id` is in the backup automatically. Any other table must be named in one of these two lists: a test fails
- * until it is.
+ * Every table with a `shop_id` is in the backup automatically, unless `excludedTables` names it. A table without one must be in
+ * `chosenRows` or `excludedTables`: a test fails if it is in neither.
  */
 
 const ofBusiness = ({ business }: Asker) => sql`business_id = ${business}`
@@ -146,7 +146,7 @@ export async function listTables(tx: Transaction): Promise<Table[]> {
   const sorted: Table[] = []
   while (left.length) {
     const next = left.findIndex(({ name }) => !left.some(({ names }) => names.includes(name)))
-    // Two tables that refer to each other can't both come first.
+    // If the remaining tables refer to each other, there is no right order: take the first one.
     const [{ names, ...table }] = left.splice(Math.max(0, next), 1) as [(typeof left)[number]]
     sorted.push(table)
   }

@@ -32,8 +32,8 @@ export interface Chunk {
   options: BulkOptions
   created: BulkImportResult['created']
   /**
-   * True for a check. A check rolls back every chunk, so the database doesn't contain what earlier chunks have created. Only
-   * `known` lists that.
+   * True if the rows are only checked. Every chunk is then rolled back, so only `known`, and not the database, contains what
+   * earlier chunks have created.
    */
   isCheck: boolean
   /** What the sheet has created so far, by key, in this chunk and earlier ones. */

@@ -9,7 +9,7 @@ export interface Column {
   key: string
   label: Words
   help: Words
-  /** A `code` consists of digits, but isn't a number: an IMEI or a phone number. */
+  /** A `code` consists of digits, but is saved as text: an IMEI or a phone number. */
   kind: 'text' | 'code' | 'number' | 'day'
   required: boolean
 }

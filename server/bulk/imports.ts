@@ -59,9 +59,8 @@ export const imports = defineRoutes((on) => {
 const isUnderWay = sql`not is_whole and run is not null and moved_at > now() - interval '1 minute'`
 
 /**
- * Checks the whole sheet, then books it again to save it: so every error in the sheet is reported before a row is saved. After
- * that only a failure of the server can interrupt the import. The saved rows are then known, and a second import of the same file
- * adds the others.
+ * Goes through the whole sheet twice: first as a check that saves nothing, so that every error is reported before any row is
+ * saved. Then the rows are saved. If the server stops meanwhile, a second import of the same file adds the missing rows.
  */
 async function importSheet(database: Database, asker: Asker, request: Request, tables: Table[]) {
   const sheet = await readRows(database, asker, request, tables)
@@ -111,7 +110,7 @@ async function beginRun(tx: Transaction, asker: Asker, request: Request, { earli
   const run = randomUUID()
   const name = fileNameOf(request)
   const now = await findEarlier(tx, asker, request)
-  // Refuse the import if somebody else has imported the same file meanwhile: this plan doesn't know his rows.
+  // Refuse the import if somebody else has imported the same file since the check: his rows would be saved twice.
   checkStateToken(import_token, now.import_token)
   if (now.earlier?.is_under_way) throw new Refusal('in_progress')
   if (earlier)

@@ -84,8 +84,8 @@ export class Row {
   }
 
   /**
-   * Ends the reading of the row. All later messages are about booking, and `beginAnew` removes them, because a row can be booked
-   * more than once.
+   * Call this function when all cells are read. Errors and notes that are added later are about booking the row. A row can be
+   * booked more than once, and `beginAnew` removes them each time.
    */
   endReading() {
     this.read = { errors: this.errors.length, notes: this.notes.length }
@@ -112,7 +112,7 @@ export class Row {
     return null
   }
 
-  /** Adds an error that only the shop can decide about. */
+  /** Adds an error that isn't about one cell: only the user knows whether the row is right. */
   doubt(en: string, ur: string) {
     this.errors.push(words(en, ur))
   }

@@ -34,7 +34,7 @@ interface UndoneRecord {
 
 const undoByKind: Record<CreatedRecord['kind'], (taken: UndoneRecord) => Promise<unknown>> = {
   party: removePerson,
-  // This party existed before the import.
+  // Keep this party, because it existed before the import.
   known_party: async () => {},
   opening_balance: removeBalance,
   item: ({ tx, asker, ...item }) => cancelOpeningItem(tx, asker, item),

@@ -132,7 +132,7 @@ export async function addName(
 ): Promise<CatalogueRow> {
   const known = await findName(tx, asker.shop, table, row)
   if (known) return known
-  // Safe as SQL: the column names come from the request's schema, not from what the user sent.
+  // The column names are safe as SQL, because they come from the request's schema, not from the user.
   await tx.run(sql`
     insert into ${rawSql(table)} (shop_id, ${rawSql(Object.keys(row).join(', '))})
     values (${asker.shop}, ${joinSql(Object.values(row))})`)
@@ -182,7 +182,7 @@ async function deleteRow(tx: Transaction, asker: Asker, table: Table, id: string
   await logActivity(tx, asker, { action: 'delete', entity: table, ref: name })
 }
 
-/** Moves models that the shop added to another category. A model that is offered in every category stays so. */
+/** Moves models that the shop added to another category. A model without a category is offered everywhere and stays unchanged. */
 export const refileModels = (tx: Transaction, shop: string, ids: string[], category: string) =>
   tx.run(
     sql`update model set category = ${category} where shop_id = ${shop} and id = any(${ids}::uuid[]) and category is not null`,
@@ -196,7 +196,10 @@ interface Names {
   colour_id: string | null
 }
 
-/** Returns the same names for the asker's shop. If another branch had added a name for itself, it is added to this shop, too. */
+/**
+ * Returns the ids that these names have in the asker's shop. A name that another branch had added for itself is added to this
+ * shop, too.
+ */
 export async function addMissingNames(tx: Transaction, asker: Asker, names: Names): Promise<Names> {
   const findOrAdd = async (table: Table, id: string, columns: Sql, brand?: { brand_id: string }) => {
     const own = await tx.find<{ name: string }>(sql`

@@ -9,7 +9,7 @@ interface Searched {
   words: Sql
   /** The numbers and barcodes of the goods, separated by spaces. */
   codes?: Sql
-  /** SQL for another place where this word may be found. */
+  /** Returns SQL for another way to find a word, besides `words` and `codes`. */
   also?: (word: GoodsWord) => Sql | false
 }
 
@@ -42,7 +42,7 @@ function containsAny(column: Sql, texts: string[]) {
   return sql`${column} like any((select ${all}::text[])::text[])`
 }
 
-/** The searched text of a `model` that is joined to its `brand`. */
+/** SQL for the searched text of a model: the texts of `brand` and `model`, which the query must join. */
 export const modelWords = sql`(brand.words || model.words)`
 
 /** SQL for sorting: whether the goods' own name contains every typed word, without the other details. */

@@ -143,7 +143,8 @@ async function addBranch(
   { id, name, city }: RequestTo<'POST /admin/shops/:id/branches'>,
 ) {
   const { visitor } = await visitActiveShop(tx, asker, id)
-  // This also refuses a second tap after a lost answer, which would create the branch twice.
+  // Refuse a second branch with the same name and city. This also catches a repeated request, if the answer to the first one was
+  // lost.
   const sameBranch = await tx.find(sql`
     select id from shop
     where business_id = ${visitor.business} and lower(name) = lower(${name}) and city is not distinct from ${city}`)

@@ -13,8 +13,8 @@ export async function logActivity(
   { action, entity, paper, ref, amount_paisa, before_paisa, renamed, day, of_user }: Activity,
 ) {
   asker.hasLogged = true
-  // A new record with an earlier date changes figures that the owner has already seen. Old bills from a spreadsheet are not
-  // logged one by one, because the import has an entry of its own.
+  // Mark a new record with an earlier date in the log, because it changes figures that the owner has already seen. Skip this for
+  // bills that are imported from a spreadsheet: the import has an entry of its own.
   const countsOn = day ?? (asker.madeAt && asker.day)
   const isDatedBack = action === 'create' && countsOn && countsOn < shopDay(new Date()) && !asker.tellsNobody
   const leave = (user: string, did: ActivityAction, other = of_user) =>
@@ -27,7 +27,10 @@ export async function logActivity(
   if (asker.sender && action === 'create') await leave(asker.sender.id, 'send', asker.user.id)
 }
 
-/** The user columns of a saved bill: an edited bill stays with the user who made the first one, and also names its editor. */
+/**
+ * Returns the user columns of a saved document. An edited document stays with the user who made its first version, and
+ * `edited_by` is the user who edited it.
+ */
 export const madeBy = (asker: Asker, replaces: { user_id: string } | undefined | null) => ({
   user_id: replaces?.user_id ?? asker.user.id,
   edited_by: replaces ? asker.user.id : null,

@@ -9,14 +9,14 @@ import { reservedForBooks } from './machine.ts'
 
 /*
  * Copies the data folder every night, into a folder named after the day. To restore a backup, put it in the place of the data
- * folder. Before a new release changes the data, it is copied, too. This is only for the embedded database: a PostgreSQL server
- * has its own backup tools.
+ * folder. The data is also copied before a new release changes it. All this is only for the embedded database: a PostgreSQL
+ * server has its own backup tools.
  */
 
 type Folders = Pick<Environment, 'DATA_DIR'> & Partial<Pick<Environment, 'BACKUP_DIR'>>
 
 const minute = 60_000
-/** At 4 in the morning nobody sells. */
+/** The time of the backup: 4 in the morning, when nobody sells. */
 const nightHour = 4 * 60 * minute
 
 /**
@@ -24,8 +24,8 @@ const nightHour = 4 * 60 * minute
  */
 export function startBackups(database: Database, environment: Environment): () => void {
   const ending = new AbortController()
-  // Count minutes instead of comparing dates: if the clock is wrong for a moment, and jumps ahead, the next backup must not wait
-  // until that date.
+  // Count the minutes instead of comparing timestamps: if the clock jumps ahead by mistake, the next backup must not wait until
+  // the real time has caught up.
   let minutesLeft = 10
   let isAtIt = false
   setInterval(async () => {
@@ -52,13 +52,14 @@ export async function backUp(
     const made = await openFolder(BACKUP_DIR)
     if (!made.includes(day)) {
       await database.withoutCheckpoints(() => makeCopy(DATA_DIR, BACKUP_DIR, day, made.at(-1)))
-      // Never remove the new backup itself, which can have any date if the clock is wrong.
+      // Never remove the new backup itself: if the clock is wrong, it can look like the oldest one.
       for (const old of listOutdated([...made, day])) if (old !== day) await remove(BACKUP_DIR, old)
     }
     await database.transaction((tx) => tx.run(sql`delete from missing_backup`))
     return true
   } catch (error) {
-    // Ctrl-C also interrupts the copying. The next start copies again.
+    // Report no error if the server is being stopped, because Ctrl-C also interrupts the copying. The next start makes the
+    // backup.
     if (ending?.aborted) return false
     console.error(
       `There is no backup of ${day} in ${BACKUP_DIR}: ${tellReason(error)}. The one before is untouched.`,
@@ -124,7 +125,7 @@ const unfinished = '.unfinished'
 
 /** Creates the backup folder if necessary, and returns the names of its complete backups, oldest first. */
 async function openFolder(folder: string): Promise<string[]> {
-  // Don't create the folders above it: if they are missing, the backup disk isn't connected.
+  // Don't create missing parent folders: they show that the backup disk isn't connected.
   await mkdir(folder, { mode: 0o700 }).catch((error) => {
     if (error.code !== 'EEXIST') throw error
   })

@@ -1,11 +1,11 @@
 import { fork } from 'node:child_process'
 
-/** The child process exceeded its memory or time. */
+/** Thrown if the child process takes too much memory or time. */
 export class ChildLimitExceeded extends Error {}
 
 /**
- * Runs a script in a child process and returns its result. A file can make its reader run out of memory. In a thread that would
- * end the whole server, in a child process only the child.
+ * Runs a script in a child process and returns its result. Some scripts read files that users have uploaded, and such a file can
+ * take all memory. In a thread, that would end the whole server.
  *
  * The script must be plain JavaScript, because Node 20 loads nothing else there. It passes its work to `answer`
  * (`child-process.mjs`).

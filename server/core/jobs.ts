@@ -20,13 +20,13 @@ export interface Job extends JobName {
   isLastTry: boolean
   /** The server stopped during the last try. Whatever that try sent may have arrived. */
   wasCutOff: boolean
-  /** Pass this signal to the outside call. It ends the call long before another server would take over the job. */
+  /** Pass this signal to the call of an external service. It ends the call long before another server would take over the job. */
   signal: AbortSignal
 }
 
 /**
- * Does a job. It runs outside a transaction, and opens its own before and after the outside call. If it writes to the ledger, it
- * must call `lockBusiness` first. If it throws, the job is tried again later.
+ * Does a job. It runs outside a transaction, and opens its own before and after it calls an external service. If it writes to the
+ * ledger, it must call `lockBusiness` first. If it throws, the job is tried again later.
  */
 export type JobWorker = (database: Database, job: Job) => Promise<void>
 

@@ -23,7 +23,7 @@ export type CheckMachine = (tx: Transaction, business: string) => Promise<void>
 export const trustClock = (tx: Transaction, { business, at }: Pick<Asker, 'business' | 'at'>) =>
   tx.run(sql`
     update business set clock_trusted_at = ${at}, clock_trusted_until = (
-      -- Allow one more day, because refused requests also count but leave no entry.
+      -- Allow one more day, because a refused request may have had an even later time, but left no entry.
       select max(latest.at) + interval '1 day' from shop, lateral (
         select at from activity where shop_id = shop.id order by at desc limit 1
       ) latest

@@ -3,7 +3,8 @@ import { emptySql, listAsJson, rawSql, type Sql, sql, type Transaction } from '.
 import { Refusal } from './http/refusal.ts'
 
 /**
- * Ends the query of a paginated list, after its filters: with the shop's newest rows, or those that follow the row `before`.
+ * Returns SQL that ends the query of a paginated list, after its filters. It selects the shop's newest rows, or those that follow
+ * the row `before`.
  *
  * `… from sale join … where ${filters} and ${await nextPageSql(tx, shop, 'sale', before)}`.
  *

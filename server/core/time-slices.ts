@@ -39,7 +39,7 @@ export async function runInTimeSlices<Result>(work: PausableWork<Result>): Promi
   }
 }
 
-/** Runs such work without pauses, if it is short. */
+/** Runs `PausableWork` without pauses. Only for short work. */
 export function runWithoutPause<Result>(work: PausableWork<Result>): Result {
   for (;;) {
     const step = work.next()

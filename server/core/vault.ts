@@ -22,7 +22,7 @@ export async function createVaultKey(folder: string) {
   try {
     await link(draft, keyFile(folder))
   } catch {
-    // If linking failed, another server has created the key, or the disk doesn't support links.
+    // If there is still no key, the disk doesn't support links: write the file directly.
     if (!existsSync(keyFile(folder)))
       await writeFile(keyFile(folder), await readFile(draft), { mode: 0o600, flush: true, flag: 'wx' })
   }

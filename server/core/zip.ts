@@ -5,7 +5,7 @@ import { Zip, type ZipInputFile } from 'fflate'
 export interface Entry {
   path: string
   pieces: Pieces<string | Uint8Array>
-  /** Store the entry without compression. For pictures, which wouldn't get smaller. */
+  /** True for pictures, which are compressed already: the archive stores them as they are. */
   isPacked?: boolean
 }
 type Pieces<One> = Iterable<One> | AsyncIterable<One>

@@ -1,6 +1,7 @@
 -- Extends debts to every kind of document and to both directions, and saves the order in which payments were made.
 
--- When the payment counts. A corrected payment keeps the time of the first one, so that money from before a loan stays before it.
+-- When the payment counts. A corrected payment keeps the time of the first one, so that money from before a len-den entry stays
+-- before it.
 alter table payment add column at timestamptz;
 with recursive chain as (
   select shop_id, id, coalesce((

@@ -1,4 +1,4 @@
--- Accessories, which are kept by count, with their cost. Also the shop's own barcodes, which units have, too.
+-- Accessories, which are kept by count, and their cost. Also the barcodes that the shop gives to accessories and units.
 
 -- A shop without a row has the default settings (server/settings/own-barcodes.ts).
 create table barcode_setting (

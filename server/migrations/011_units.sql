@@ -157,7 +157,7 @@ create table device_accessory (
   kind text not null check (kind in ('box', 'charger', 'cable', 'earphones', 'airpods', 'stylus', 'keyboard', 'strap', 'other')),
   label text,
   came_with boolean not null,
-  -- Both can be true: the shop can promise its buyer the charger that the seller still owes.
+  -- `owed_by_seller` and `owed_to_buyer` can both be true: the shop can promise its buyer the charger that the seller still owes.
   owed_by_seller boolean not null default false,
   expected_at date,
   owed_to_buyer boolean not null default false,

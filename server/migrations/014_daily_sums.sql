@@ -51,8 +51,8 @@ select line.shop_id, line.day, account, coalesce(money_reason, khata_movement, r
 from journal_line line join journal_entry entry on entry.shop_id = line.shop_id and entry.id = line.entry_id
 group by 1, 2, 3, 4, 5;
 
--- For the lines of some days: a khata's balance on a past day is today's balance, minus what changed it since.
+-- For finding the lines of some days. The khata balances of a past day are today's balances, minus what changed them since.
 create index journal_line_day on journal_line (shop_id, day, account);
 
--- For the debts of some days, which the checks of the books read.
+-- For finding the debts of some days, when the books are checked.
 create index debt_day on debt (shop_id, day);

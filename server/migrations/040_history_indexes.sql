@@ -4,7 +4,7 @@ create index debt_unpaid on debt (shop_id, direction, party_id) where due_paisa 
 
 create index payment_open on payment (shop_id, party_id) where open_paisa > 0;
 
--- For one account over all its days.
+-- For reading one account over all its days.
 create index ledger_day_account on ledger_day (shop_id, account, day);
 
 -- These indexes contain every column that sums and counts over all the years need, so that PostgreSQL doesn't have to read the

@@ -2,7 +2,8 @@
 -- a step.
 alter table repair_log add column unfixed boolean not null default false;
 update repair_log set unfixed = true, note = null where note = '✗';
--- If giving the phone back was undone, the note of the last step was the reason for that, not the ✗.
+-- A phone that could not be repaired may have been given back by mistake. If this was undone, the last step has the reason as its
+-- note instead of ✗. Mark this step, too.
 update repair_log log set unfixed = true
 from repair_job job
 where job.shop_id = log.shop_id and job.id = log.job_id and job.unfixed_on is not null and not log.unfixed

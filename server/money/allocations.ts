@@ -63,8 +63,8 @@ export function capAllocations(
 }
 
 /**
- * Lets allocations follow the edits of their bills. An edited bill goes on as a new one, and a payment that was made offline, or
- * on a page that was opened before the edit, still names the old one.
+ * Replaces the ids of edited bills by those of their latest versions. A payment that was made offline, or on a page that was
+ * opened before the edit, still names the old version.
  */
 export async function followEditedBills(tx: Transaction, shop: string, requested: RequestedAllocation[]) {
   const successors = await tx.list<{ old_id: string; document_id: string }>(sql`
@@ -197,11 +197,11 @@ export async function undoExcessCreditUses(tx: Transaction, shop: string, docume
 }
 
 /**
- * Lets free payments replace credit uses, because money that was free before a credit was used comes first. That money can pay
- * off the credit itself, or the repair or lab charge that the credit paid. It may have become free only now, when the return or
- * payment that held it was reversed.
+ * Reduces a credit use if free money should have done its work. That is money from before the credit was used, which can pay off
+ * the credit itself, or the repair or lab charge that the credit paid. Such money can become free later, when the return or
+ * payment that held it is reversed.
  *
- * Reduces the latest such use and returns true, so that the caller counts again; returns false if there is none.
+ * Reduces only the latest such use and returns true, so that the caller counts again. Returns false if there is none.
  */
 export async function replaceCreditUses(
   tx: Transaction,

@@ -33,7 +33,7 @@ export async function findDayClose(tx: Transaction, shop: string, day: Day): Pro
 type OldDifference = Pick<DayClose, 'old_difference' | 'corrected_difference'>
 
 /**
- * Reads the cash difference of the last count before `day`, and the first day since which every count has had this difference.
+ * Reads how much cash was missing or left over at the last count before `day`, and since which count this has been so.
  *
  * An entry of exactly that amount corrects the difference: an expense from the drawer, a changed opening balance or, for a
  * surplus, a line without goods on a cash bill. But if the next count still differs by the same amount, the entry was for

@@ -27,7 +27,7 @@ export type NewDebt = {
   /** Default: the day of the request. */
   day?: Day
   /**
-   * What the document adds to the khata: its total minus what was paid or offset with it. Negative if that was more than the
+   * What the document adds to the khata: its total minus what was paid or offset with it. Negative if more was paid than the
    * total.
    */
   amount_paisa: Paisa
@@ -151,13 +151,13 @@ export const findDebt = (tx: Transaction, shop: string, document: string) =>
     where shop_id = ${shop} and document_id = ${document}`)
 
 /**
- * SQL for what was paid on documents after they were made, with one row for each part of a payment:
- * `join ${laterPayments} later on later.shop_id = … and later.document_id = …`.
+ * SQL for what was paid on documents after they were made, with one row for each part of a payment: `join ${laterPayments} later
+ * on later.shop_id = … and later.document_id = …`.
  *
  * `device_id` is the phone that the money was meant for. `is_cover` marks free money that lowers a repair, a lab charge or a
- * credit. On a bill such money went the other way, so it does not count as paid. `is_credit` marks the credit of another document
- * instead of a payment; `no` is then that document's number. `whole_paisa` is the whole payment, including its parts on other
- * documents.
+ * credit. On a bill, such money paid the bill's credit back, so it doesn't count as paid. `is_credit` marks the credit of another
+ * document instead of a payment; `no` is then that document's number. `whole_paisa` is the whole payment, including its parts on
+ * other documents.
  */
 export const laterPayments = sql`(
   select part.shop_id, part.document_id, part.device_id, part.amount_paisa, part.adjusted, part.is_cover, false as is_credit,

@@ -39,7 +39,7 @@ export const expenses = defineRoutes((on) => {
   on.get('/exports/expenses', { who: shopStaff, ofYears: true }, exportExpenses)
 })
 
-/** Without `account`, the expense is paid from the main cash drawer. */
+/** Saves an expense and books it. Default for `account`: the main cash drawer. */
 export async function addExpense(
   tx: Transaction,
   asker: Asker,
@@ -159,7 +159,7 @@ export async function voidExpense(
   await logActivity(tx, asker, { action: 'void', entity: 'expense', paper: id, ref: no, amount_paisa })
 }
 
-/** An expense can always be deleted, because no other record depends on it. */
+/** Answers the check that screens make before a delete. No record depends on an expense, so it can always be deleted. */
 async function checkDelete(
   tx: Transaction,
   asker: Asker,

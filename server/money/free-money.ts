@@ -105,18 +105,21 @@ export interface CreditUse {
 }
 
 /**
- * Plans which other documents of the party are paid by open credits, in the order in which they are due, so that no bill stays
- * open beside a credit that could pay it.
+ * Plans how open credits pay other documents of the party, in the order in which these are due. So no bill stays open beside a
+ * credit that could pay it.
  *
- * Cash pays off a credit only if no such document existed when the cash came. What cash had already paid off before (`earlierCovers`)
- * stays paid off.
+ * Cash pays off a credit only if there was no such document when the cash came in. What cash had paid off before
+ * (`earlierCovers`) stays paid off.
  */
 export function planCredits(oldestFirst: OpenAmount[], covers: Cover[], day: Day, earlierCovers: Cover[]) {
   const open = oldestFirst.map((item) => ({ ...item }))
   const byId = new Map(open.map((item) => [item.id, item]))
   const keyOf = ({ document_id, payment_id }: Cover) => `${document_id} ${payment_id}`
   const before = new Map(earlierCovers.map((cover) => [keyOf(cover), cover.amount_paisa]))
-  /** The parts of credits that cash would pay off, although a document that needs the credit may have existed first. */
+  /**
+   * The parts of credits that cash would now pay off. If a document is older than that cash, the credit pays this document
+   * instead.
+   */
   const contested: (OpenAmount & { cash?: OpenAmount })[] = []
   for (const cover of covers) {
     const [paid, cash] = [byId.get(cover.document_id)!, byId.get(cover.payment_id)!]
@@ -187,8 +190,8 @@ const openBillsOf = (items: OpenAmount[], direction: Direction) =>
   items.filter((item) => item.kind === 'bill' && item.direction === direction && item.paisa > 0)
 
 /**
- * Plans which free money pays which open bills when the user settles a khata: the oldest money pays the first bill. An advance
- * that was paid back pays no bill, unless the money that paid it back also pays a bill in its own direction.
+ * Plans which free money pays which open bills when the user settles a khata: the oldest money pays the first bill. If an advance
+ * was paid back, both payments stay out, unless there are open bills in both directions, which the two can pay together.
  */
 export function planAdjusting(oldestFirst: OpenAmount[], day: Day) {
   const items = oldestFirst.map((item) => ({ ...item }))

@@ -52,7 +52,7 @@ async function readLending(
   }
 }
 
-/** SQL for a token of the fields that can change on a saved payment: only the due date. Any other edit saves a new payment. */
+/** SQL for the state token of a saved payment. It contains only the due date, because any other edit saves a new payment. */
 export const paymentToken = stateTokenSql(sql`json_build_array(payment.due_date)`)
 
 /** The total lent to the party, the total borrowed, and what the party still owes of both. Negative: the shop owes. */
@@ -112,7 +112,7 @@ export async function payFromAdvances(tx: Transaction, { shop, day }: Asker, par
   if (parts.length) await adjust(tx, shop, party, parts)
 }
 
-/** What `settle` would allocate. */
+/** Plans which bills `settle` would pay, and from which free money. */
 async function planSettlement(tx: Transaction, { shop, day }: Asker, party: string) {
   const hasBills = await tx.find(sql`
     select 1 as yes from debt

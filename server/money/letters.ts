@@ -38,7 +38,7 @@ export async function writeReceiptMessage(
   })
 }
 
-/** Deletes the unsent receipt message of a voided payment: it would prove money that the shop does not have. */
+/** Deletes the unsent receipt message of a voided payment: the customer could use it as proof of money that he hasn't paid. */
 export const cancelReceiptMessage = (tx: Transaction, shop: string, payment: string) =>
   cancelMessages(tx, shop, 'payment_receipt', payment)
 
@@ -75,7 +75,7 @@ function inEnglish(settings: ShopSettings) {
     letter: (name: string, ...lines: string[]) =>
       `Assalam o Alaikum ${name},\n${lines.join('\n')}\n${thanks}`,
     khata: (amount: string) => `your khata at ${shop} stands at ${amount}. Please pay it when you can.`,
-    /** For a message that also names money with a due date of its own. */
+    /** For a reminder about a part of the khata, after lines about installments or len-den, which have due dates of their own. */
     restOfKhata: (amount: string) =>
       `${amount} is open on your khata at ${shop}. Please pay it when you can.`,
     lending: (amount: string) =>

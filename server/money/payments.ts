@@ -149,7 +149,7 @@ interface PaymentRecord {
   is_lending: boolean
   amount_paisa: Paisa
   day: Day
-  /** Orders the payments of one day. A corrected payment keeps the timestamp of the original. */
+  /** The timestamp by which the payments of one day are sorted. A corrected payment keeps that of the original. */
   at: Date
   details: PaymentDetails | null
   cash_account_id: string
@@ -266,8 +266,8 @@ async function correctPayment(
   if (wasAutomatic) await saveAllocations(tx, asker.shop, corrected.id, replanned)
   // A payment that paid no bill, for example money for a repair, still pays none.
   else if (before.length) {
-    // An added amount first pays the same bills as before, then others, like a new payment. The free part of the old payment
-    // stays free.
+    // If the amount was raised, the added money first pays the same bills, and then others, like a new payment. The free part of
+    // the old payment stays free.
     const added = payment.is_lending ? 0 : Math.max(0, amount - payment.amount_paisa)
     const requested = [...before, ...before.map((part) => ({ ...part, amount_paisa: added }))]
     const paying = Math.min(amount, sumAmounts(capAllocations(amount, before, bills)) + added)
@@ -310,7 +310,7 @@ async function voidPayment(
   })
 }
 
-/** A payment can always be deleted, because no other record depends on it. */
+/** Answers the check that screens make before a delete. No record depends on a payment, so it can always be deleted. */
 async function checkDelete(
   tx: Transaction,
   asker: Asker,

@@ -9,7 +9,7 @@ import { isBill, replaceCreditUses, spendCredit, undoUnfundedCreditUses } from '
 import { type Cover, type OpenAmount, planCredits, replayFreeMoney } from './free-money.ts'
 
 interface Row extends OpenAmount {
-  /** `null` for a credit, which has only a timestamp. */
+  /** The day from which the amount counts. `null` for a credit, which has only a timestamp. */
   day: Day | null
   at: string
   /** The result of the last recount: the open amount of len-den, or the covered amount of a document. */
@@ -108,8 +108,8 @@ export async function recount(
     await saveCovers(tx, shop, party, covers)
   const uses = planCredits(items, covers, shopDay(new Date()), paidOff)
   for (const use of uses) await spendCredit(tx, shop, use)
-  // Stop if an earlier pass had the same open amounts: the bill that owes again is then paid by the same credit as before, and
-  // counting would never end.
+  // Stop if an earlier pass had the same open amounts. Otherwise the same credit uses would be removed and added again without
+  // end.
   const open = JSON.stringify(items.map(({ id, paisa }) => [id, paisa]))
   const isEnough = earlierStates.length >= maxPasses || earlierStates.includes(open)
   const isDone = !uses.length && (isEnough || !(await replaceCreditUses(tx, shop, party, advances)))

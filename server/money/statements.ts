@@ -126,7 +126,8 @@ export function describeKhata(paper: Paper, party: Khata, lines: KhataLine[]) {
           column('day', 'Date', 'تاریخ', (line) => line.day),
           column('text', 'Entry', 'اندراج', describeEntry),
           column('text', 'Details', 'تفصیل', (line) => line.note),
-          // These two columns contain both goods and money, whoever bought or paid.
+          // Each of these two columns contains both goods and money: the party may have bought goods from the shop, or sold goods
+          // to it.
           column('money', 'Taken from the shop', 'دکان سے لیا', (line) => line.debit_paisa || null, {
             total: sum('debit_paisa'),
           }),

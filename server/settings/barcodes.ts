@@ -15,7 +15,8 @@ export const stickerCodes = defineRoutes((on) => {
   on.patch('/barcodes/settings', { who: owner }, saveSettings)
   on.get('/barcodes/test-label', { who: owner }, printTestLabel)
 
-  // Always 0: the tables require a barcode for every unit and item, so none is missing.
+  // Answers the button "Barcodes for old stock". The result is always 0, because every unit and item gets its barcode when it is
+  // created.
   on.post('/barcodes/backfill', { who: owner, quiet: true }, async () => ({ devices: 0, items: 0 }))
 
   on.post(

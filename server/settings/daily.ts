@@ -75,7 +75,7 @@ export async function rescheduleJobs(database: Database, checkMachine: CheckMach
       await tx.run(sql`
         delete from message
         where shop_id = ${shop} and status <> 'sent' and created_at > ${inTwoHours} and (${isReminder} or topic like 'night_report %')`)
-      // Delete finished jobs, too: their day is still to come.
+      // Also delete the finished jobs of these days: they ran too early, while the clock was ahead.
       const settings = await readNotificationSettings(tx, shop)
       for (const kind of daily as Daily[]) {
         const time = times[kind](settings)

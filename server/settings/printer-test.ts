@@ -14,7 +14,7 @@ export const printerTest = defineRoutes((on) => {
 /** Sizes in millimetres. */
 interface Sheet {
   name: string
-  /** The name of the paper size. A device needs it to turn the page into a PDF. */
+  /** The paper format for a device that turns the page into a PDF. */
   size: string
   page: string
   width: number

@@ -7,8 +7,8 @@ import { isStillRelevant, processMessages } from '../core/messages.ts'
 import { createGateway, type Sending } from '../users/gateway.ts'
 
 /*
- * Sends the shops' messages by the channels that the provider has set up. Without a channel, a message waits in the shop's list
- * to be sent by hand.
+ * Sends the shops' messages by WhatsApp and e-mail. The provider decides which of these channels the server has. Without a
+ * channel, a message waits in the shop's list until a user sends it by hand.
  */
 
 interface Outgoing {
@@ -156,7 +156,7 @@ function createMailSender({ protocol, hostname, port, username, password, search
     const detectHandover = ({ tnx }: { tnx?: string }) => {
       if (tnx === 'message') isHandedOver = true
     }
-    // The mail library logs this once the whole message has reached the mail server.
+    // Detect that the whole message has reached the mail server: the mail library only logs this.
     const logger = { info: detectHandover, debug() {}, trace() {}, warn() {}, error() {}, fatal() {} }
     try {
       await createTransport({ ...account, logger }).sendMail({

@@ -18,7 +18,7 @@ export async function serveSite(
   builtClient?: string,
 ) {
   const port = () => (server.server.address() as AddressInfo | null)?.port ?? environment.PORT
-  // Read anew for each request, because the provider may add the Android app at any time.
+  // Describe the site again for each request, because the provider may add the Android app at any time.
   const site = () => describeSite(environment, port())
   await serveClient(server, builtClient, async (page, path) =>
     isCustomerLink(path)

@@ -18,7 +18,10 @@ export interface Site {
   updated: string
 }
 
-/** The URL never comes from a request: an attacker could put his own site into the answer. */
+/**
+ * Collects the facts for the website's files. The site's URL comes from the settings and never from a request: an attacker could
+ * put his own site into the answer.
+ */
 export function describeSite(environment: Environment, port: number): Site {
   const base = environment.PUBLIC_URL ?? `http://localhost:${port}`
   const urlOf = (host?: string) => host && `https://${host}`

@@ -44,6 +44,9 @@ async function countOneAttempt(
   return id
 }
 
-/** Deletes the counted attempts after a correct password or code. With `of`, the wrong attempts before them are deleted, too. */
+/**
+ * Deletes attempts that must not count, for example because the password was right: those with the ids `counted`, and all that
+ * were counted by `of`.
+ */
 export const deleteAttempts = (tx: Transaction, counted: string[], of?: string) =>
   tx.run(sql`delete from attempt where id = any(${counted}) or counted_for = ${of ?? null}`)

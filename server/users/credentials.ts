@@ -12,7 +12,7 @@ import { resetGuesses, verifyUser } from './verify-user.ts'
 
 /** Changes and resets a user's own password and PIN, and lists the history of these changes. */
 export const credentials = defineRoutes((on) => {
-  // These changes are in their own history, not in the activity log.
+  // `quiet`: these changes are saved in a history of their own, not in the activity log.
   const ownRoute = { who: signedIn, quiet: true, ownTransactions: true } as const
   const publicRoute = { who: anonymous, quiet: true, ownTransactions: true } as const
 

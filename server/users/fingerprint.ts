@@ -114,7 +114,8 @@ export const fingerprint = (environment: Environment) =>
     })
   })
 
-// The library throws if anything doesn't match: another site, an old challenge, or a counter that went back.
+// Replaces an error of the library, which throws if anything doesn't match: another site, an old challenge, or a counter that
+// went back.
 const unverified = () => ({ verified: false, registrationInfo: undefined, authenticationInfo: undefined })
 
 /** The site that a passkey must belong to: `PUBLIC_URL` if it is set, otherwise the host of this request. */

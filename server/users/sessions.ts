@@ -29,7 +29,9 @@ export async function signIn(
   return { tokens: await issueTokens(tx, id), me: await readMe(tx, userId) }
 }
 
-/** Ends the provider's access to shops. He gets it again only through the control room, which logs each visit for the shop. */
+/**
+ * Ends the provider's visits to shops. He can open a shop again only through `enterShop`, which logs each visit for the owner.
+ */
 export const endVisits = (tx: Transaction, filter: Sql) =>
   tx.run(
     sql`delete from shop_member using app_user where app_user.id = user_id and is_superuser and ${filter}`,
@@ -52,8 +54,8 @@ async function issueTokens(tx: Transaction, signInId: string, replaces?: string)
 }
 
 /**
- * Deletes the old refresh token when a new one is used: the device has received its new tokens. Parallel requests don't wait for
- * each other.
+ * Deletes the old refresh token once the device has used a new token, which proves that it has received the new ones. Parallel
+ * requests don't wait for each other.
  */
 const deleteReplacedToken = (tx: Transaction, replaced: string) =>
   tx.run(sql`

@@ -116,8 +116,8 @@ const keyOf = ({ day, category_id, amount, description }: Written) =>
   [day, category_id, amount, description ?? ''].join(' ')
 
 /**
- * The expenses of earlier uploads. People correct a sheet and upload it again with all its rows, and an expense can be recognised
- * only by its content.
+ * Lists the expenses of earlier uploads, to skip them: people correct a sheet and upload it again with all its rows. An expense
+ * can be recognised only by its content.
  */
 async function listUploaded({ database, asker, continues }: Planning) {
   const expenses = await database.transaction((tx) =>

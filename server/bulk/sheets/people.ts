@@ -239,7 +239,10 @@ async function findSamePerson({ tx, asker }: Chunk, { name, phone, kinds }: NewP
     : null
 }
 
-/** In a check, every chunk is rolled back. This adds the people from earlier chunks again who have this number, or this name. */
+/**
+ * Only for a check, which rolls back every chunk: adds the new people of earlier chunks again, if they have this phone number, or
+ * without a number this name.
+ */
 async function restorePeople(chunk: Chunk, { name, phone }: Person) {
   const { tx, asker, isCheck, known, inChunk } = chunk
   if (!isCheck) return
@@ -259,9 +262,9 @@ const hasName = (name: string) =>
   sql`strpos(party.names, ${folded(name)}) > 0 and btrim(folded(name)) = ${folded(name)}`
 
 /**
- * Finds the khata of a supplier or customer by his number, or without a number by his name. A dealer with that name takes
- * precedence over a customer. If nobody is found, a new khata is created. `null`: the rows don't say who he is, and have an
- * error.
+ * Finds the khata of a supplier or customer by his phone number, or without a number by his name. A dealer with that name takes
+ * precedence over a customer. If nobody is found, a new khata is created. Returns `null` if the rows don't say clearly who he is,
+ * and adds an error to them.
  */
 export async function findOrAddPerson(
   chunk: Chunk,

@@ -27,9 +27,9 @@ interface Uploaded extends SheetPerson {
 }
 
 /**
- * Skips people who were already imported. A register is often corrected and uploaded again, and most people in it have no number
- * by which they could be recognised. So they are compared by name and balance, one by one: if a register has three people called
- * Ali, three stay. The balance is that of the earlier upload, because he may have paid since.
+ * Skips people who were already imported, because a register is often corrected and uploaded again. Most people have no phone
+ * number, so they are recognised by their name and their balance in the earlier upload: they may have paid since. Each of them
+ * matches only one row, so three people called Ali stay three.
  */
 export async function skipRepeatedPeople({ database, asker, continues, money }: Planning, lines: Line[]) {
   const uploaded = await database.transaction((tx) =>
@@ -73,8 +73,8 @@ export async function skipRepeatedPeople({ database, asker, continues, money }: 
   }
   match((said, him) => owesTheSame(said, him) && said.phone === him.phone, skipPerson)
   match((said, him) => owesTheSame(said, him) && mayHaveNumber(said, him), skipPerson)
-  // Other people from this earlier upload are in the sheet again. So a person with the same name but another balance isn't a new
-  // one: his balance was corrected.
+  // If a person has the same name but another balance, and the sheet repeats others of his upload, he isn't a new person: the
+  // balance in the sheet was corrected.
   match(
     (said, him) => repeated.has(him.import_id) && mayHaveNumber(said, him),
     ({ row }, { name, opening_paisa }) => {
@@ -86,7 +86,8 @@ export async function skipRepeatedPeople({ database, asker, continues, money }: 
       )
     },
   )
-  // Only the shop knows whether these are two people, or one whose number was corrected.
+  // Only add a note if the name and the balance are the same, but not the phone number. Only the user knows whether this is
+  // another person, or the same one with a corrected number.
   match(
     (said, him) => said.opening_paisa !== 0 && owesTheSame(said, him),
     ({ row }, { name, phone, number }) =>

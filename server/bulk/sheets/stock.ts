@@ -234,8 +234,8 @@ function readLine(row: Row) {
 }
 
 /**
- * Refuses phones that are already in stock, or twice in the sheet. Booking them would refuse them, too, but only the first one,
- * and all others of its group with it.
+ * Adds an error to each row whose phone is already in stock, or twice in the sheet. Booking such rows would report only the first
+ * of these phones, and refuse all phones that are booked together with it.
  */
 async function refuseKnownNumbers(work: Planning, lines: Line[]) {
   const ownNumbers = ({ device: { imei1, imei2, serial } }: Line) =>

@@ -32,8 +32,8 @@ export interface Database {
    * Runs reads that all see the same moment, whatever other tills save meanwhile.
    *
    * On the embedded database, a long read lets the tills in between two statements, and starts again if they saved something
-   * (`letOthersIn`). So `work` can run twice: write an activity entry last. With `overMoments` the read continues instead of
-   * starting again.
+   * (`letOthersIn`). So `work` can run twice, and an activity entry must be its last step. With `overMoments`, the read continues
+   * instead of starting again, so its figures can belong to different moments.
    */
   snapshot<Result>(work: (tx: Transaction) => Promise<Result>, overMoments?: boolean): Promise<Result>
   /**
@@ -79,7 +79,7 @@ class WentAway extends Error {}
 const readMoment = async (client: pg.PoolClient) =>
   (await client.query<{ moment: string }>('select pg_current_snapshot()::text as moment')).rows[0]!.moment
 
-/** Something was saved while a long read let others in. */
+/** Thrown if something was saved while a long read let other requests run. The read then starts again. */
 class HasMoved extends Error {}
 
 /** How long a read can block the embedded database while others wait, in milliseconds. */
@@ -87,8 +87,8 @@ const longestTurn = 50
 /** How often a read starts again to see a single moment. */
 const mostMoves = 2
 /**
- * The last try may block longer at first, which is enough for most reports. A longer report then continues, although its figures
- * can belong to different moments.
+ * At its last try, a read may first block others this long, which is enough for most reports. A longer report then lets them in
+ * and continues anyway, although its figures can belong to different moments.
  */
 const lastTryTurn = 120
 
@@ -126,7 +126,8 @@ export function wrapPool(pool: pg.Pool, report: (error: unknown) => void): Datab
     const client = await pool.connect().catch((cause) => {
       throw new WentAway('', { cause })
     })
-    // A broken connection in use would also end the process. Its next statement fails and reports the problem.
+    // Ignore errors of the connection while it is in use: without a listener, they would end the whole process. The next
+    // statement fails anyway and reports the problem.
     client.on('error', ignore)
     // Let the server handle other events first. The embedded database works in this thread, so while tills queue for it, new
     // requests and files would otherwise wait until the queue is empty.

@@ -83,7 +83,7 @@ async function refuseForeignFiles(files: string) {
 async function makeDatabase(files: string) {
   const draft = `${files}.new`
   await rm(draft, { recursive: true, force: true })
-  // This takes up to a minute on a slow disk.
+  // Tell the user what happens, because this can take a minute on a slow disk.
   console.log('Making the database …')
   try {
     const database = await openFiles(draft)
@@ -124,12 +124,14 @@ async function openFiles(files: string): Promise<PGlite> {
     fs: disk,
     startParams: [
       ...PGlite.defaultStartParams.filter((flag) => flag !== '-F'),
-      // The only sync method that PGlite passes on. With PostgreSQL's default no commit would ever reach the disk.
+      // Use fsync: PGlite passes no other sync method on to the disk. With PostgreSQL's default no commit would ever be on the
+      // disk.
       ...['-c', 'wal_sync_method=fsync'],
       ...['-c', 'max_wal_size=128MB'],
       // Use little memory, because the shop's PC also runs the browser. The operating system caches the rest of the files.
       ...['-c', 'shared_buffers=64MB'],
-      // So an index lookup costs hardly more than a sequential read, and a month's report needn't read the rows of all years.
+      // Tell PostgreSQL's planner that an index lookup costs hardly more than a sequential read. Otherwise a month's report would
+      // read the rows of all years.
       ...['-c', 'random_page_cost=1.1'],
     ],
   }).catch((error) => {
@@ -137,7 +139,8 @@ async function openFiles(files: string): Promise<PGlite> {
     throw new StartRefusal(cannotOpen(files, disk.lastWords || error.message))
   })
   disk.isOpen = true
-  // This function saves the files in browsers. For files on a disk it does nothing, but would be called four times per statement.
+  // Replace PGlite's function for saving the files in browsers. It does nothing for files on a disk, but would be called four
+  // times per statement.
   database.syncToFs = async () => {}
   return database
 }

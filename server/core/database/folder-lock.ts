@@ -31,7 +31,8 @@ export async function lockFolder(folder: string): Promise<() => Promise<void>> {
     )
   }
   for (let tries = 1; ; tries++) {
-    // Create the own lock before looking for others. If two servers start at the same time, at least one of them sees the other.
+    // Create this server's lock before looking for others. If two servers start at the same time, at least one of them sees the
+    // other.
     const mine = `lock-${randomBytes(4).toString('hex')}`
     const unlock = await listen(join(place, mine)).catch((error) => {
       throw cannotWrite(folder, error)

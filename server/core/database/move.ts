@@ -30,7 +30,8 @@ interface Table {
   counter: string | null
 }
 
-// Skip this table: the owner would keep seeing a notice about missing backups, which a PostgreSQL server doesn't make.
+// Don't copy the list of missing backups. A PostgreSQL server doesn't make these backups, so the owner's notice about them would
+// never disappear.
 const leftOut = 'missing_backup'
 
 const listTables = (tx: Transaction) =>

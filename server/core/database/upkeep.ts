@@ -32,7 +32,7 @@ export async function runUpkeep(pool: pg.Pool) {
     select from pg_control_checkpoint() where pg_wal_lsn_diff(pg_current_wal_lsn(), redo_lsn) > 32 * 1024 * 1024`)
   if (grown.length) await inTurn('checkpoint')
 
-  // Without this, the counts below would miss the last second.
+  // Update PostgreSQL's counters first. Otherwise the query below would miss the changes of the last second.
   await pool.query('select pg_stat_force_next_flush()')
   // Find tables that need a cleanup, also those that only grow: index-only scans work only for rows that a vacuum has seen.
   //

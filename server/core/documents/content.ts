@@ -35,7 +35,7 @@ const cellOf = <K extends keyof Values>(kind: K, value: ValueOf<K>): Cell =>
   kind === 'rupees' && value != null ? toPaisa(value as Rupees) : value
 
 export interface Marks extends Secrecy {
-  /** A number of phones. It is left out in a shop that sells only accessories, unless it has phones from earlier. */
+  /** A number of phones. Left out in a shop that sells only accessories, unless that shop still has phones from earlier. */
   ofPhones?: boolean
 }
 export const ofPhones = { ofPhones: true } as const
@@ -223,7 +223,7 @@ export function filterVisible<Part extends Block | Section>(
   })
 }
 
-/** Adapts a heading to the shop's goods. A count of phones from earlier keeps the word "phone". */
+/** Adapts a heading to the goods that the shop sells now. A heading that counts phones from earlier keeps the word "phone". */
 const inShopsWords = <One extends Heading>(paper: Paper, one: One): One =>
   one.kind === 'call' || countsFormerPhones(paper, one)
     ? one

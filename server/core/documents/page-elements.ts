@@ -60,7 +60,7 @@ export function lineTable(paper: Paper, wanted: Table): Html {
     return html`${title}${runWithoutPause(renderTable(paper, whole, isRoll ? pageWidths.thermal : pageWidths.a4, 12))}`
   const stacked: Table = {
     ...shown,
-    // Keep the first column, which is empty now: `code` columns are not removed when they are empty.
+    // The first column is empty now. Make it a `code` column, because an empty `text` column would be left out.
     columns: shown.columns.map((column, at) => (at ? column : { ...column, kind: 'code' })),
     lines: [...shown.lines].flatMap((line): Line[] => {
       const [first, ...rest] = line.cells

@@ -19,7 +19,7 @@ export interface Page {
   numbered?: boolean
   /** For papers that a customer takes home: adds the shop's terms, bank account and greeting. */
   forCustomer?: boolean
-  /** Other branches whose pictures are on the page. */
+  /** Other branches that have pictures of this page in their folders. */
   branches?: string[]
   /** The content of the QR code at the foot of the page. */
   qr?: string
@@ -67,8 +67,8 @@ const pageName = (text: string) =>
   `@bottom-left { content: '${text.replace(/[^\p{L}\p{M}\d .·-]/gu, (sign) => `\\${sign.codePointAt(0)!.toString(16)} `)}'; ${inTheMargin} }`
 
 /**
- * Builds the complete HTML page. Pictures are embedded, and only the fonts are loaded, because a device turns the page into a
- * PDF. `size` tells the device the page size, `whose` the text below each page.
+ * Builds the complete HTML page. It contains its pictures, because a device that turns the page into a PDF loads only the fonts.
+ * `size` tells the device the page size, `whose` the text below each page.
  */
 export const renderDocument = (
   { lang }: Paper,

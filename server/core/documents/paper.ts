@@ -30,7 +30,7 @@ export interface Paper {
    * heading.
    */
   money(paisa: Paisa): string
-  /** The same for an amount in rupees. */
+  /** Like `money`, but for an amount in rupees. */
   rupees(amount: Rupees): string
 }
 

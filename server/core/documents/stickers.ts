@@ -7,7 +7,6 @@ import { renderDocument } from './page.ts'
 import { canShow, type Paper, type Secrecy, type Text } from './paper.ts'
 import { estimateWidth } from './tables.ts'
 
-/** A field that can be printed on a sticker. */
 export interface StickerField<Row> extends Secrecy {
   /** `title`, `large` and `line` get a line each. Consecutive `small` fields share a line. */
   look: keyof typeof scales | 'barcode'

@@ -71,8 +71,8 @@ export function* measureTable(paper: Paper, table: Table): PausableWork<Measured
     lines.push(line)
     yield
   }
-  // If one amount of a column has paisa, print decimals in the whole column, so that the digits are below each other. The same
-  // for percentages.
+  // If one amount of a column has paisa, or one percentage has decimals, print decimals in the whole column, so that the digits
+  // are below each other.
   const hasDecimals = columns.map(({ kind }, at) =>
     lines.some(({ cells }) => Number(cells[at]) % (kind === 'money' ? 100 : 1)),
   )
@@ -152,7 +152,7 @@ export function* renderTable(
     texts[row] = []
     yield
     if (length < longPiece && row < lines.length - 1) continue
-    // Join the texts at once: added with `+=`, thousands of small strings would stay in memory.
+    // Join all texts in one call. If they were added with `+=`, thousands of small strings would stay in memory.
     rows.push(piece.join(''))
     piece = []
     length = 0

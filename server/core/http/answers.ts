@@ -44,7 +44,7 @@ export class JsonAnswer {
     this.pieces = [`${before}[`, ...rows, `]${after}`]
   }
 
-  /** Adds such a list as one field to an object. */
+  /** Creates an object that has the lists of `listJsonChunks` as one of its fields, beside the `others`. */
   static beside(others: object, field: string, lists: string[]) {
     return new JsonAnswer(lists, `{${JSON.stringify(field)}:`, `,${JSON.stringify(others).slice(1)}`)
   }
@@ -119,7 +119,7 @@ const plainFileName = (name: string) =>
 
 function sendRefusal(reply: FastifyReply, { status, body }: Refusal) {
   reply.code(status).header('cache-control', 'no-store')
-  // If somebody opens the URL in a browser tab, answer with the sentence instead of JSON.
+  // If somebody opens the URL in a browser tab, answer with the refusal's message as text instead of JSON.
   if (reply.request.headers.accept?.startsWith('text/html')) {
     return reply.type('text/plain; charset=utf-8').send(`${body.message_en}\n\n${body.message_ur}`)
   }
@@ -165,7 +165,7 @@ const databaseRefusals: Record<string, 'in_progress' | 'conflict'> = {
   '23505': 'conflict',
 }
 
-/** Finds the refusal for errors that come from Fastify or the database instead of a rule. */
+/** Finds the refusal for an error that Fastify or the database has thrown. */
 function findOutsideRefusal(error: Failure): Refusal | undefined {
   const { code = '', statusCode = 500 } = error
   if (isDiskFull(error)) return diskFullRefusal()

@@ -24,7 +24,7 @@ export function readContent(request: FastifyRequest, address: Address, upload: U
   }
 }
 
-/** Validates content against a schema. Rules also use it, for a record that consists of saved fields and changes. */
+/** Validates content against a schema. Routes also use it for a record that consists of saved fields and changes. */
 export function fitInto<Schema extends z.ZodType>(schema: Schema, content: unknown): z.output<Schema> {
   const { data, error } = schema.safeParse(content, { reportInput: true })
   if (error) throw validationRefusal(error)
@@ -60,7 +60,7 @@ export async function readUpload(request: FastifyRequest, megabytes: number): Pr
       else fields[part.fieldname] = String(part.value)
     }
   } catch (error) {
-    // If the connection broke during the upload, the error has no status of its own.
+    // An error without a status means that the connection broke during the upload.
     throw (error as { statusCode?: number }).statusCode ? error : new Refusal('unreadable')
   }
   if (!file) throw new Refusal('no_file')

@@ -7,7 +7,7 @@ import { Refusal } from './refusal.ts'
  */
 export function createQueue({ places = 3, longest = 100 } = {}) {
   const working = new Set<string>()
-  // Ordered by when each business gets its next turn.
+  // The waiting exports of each business, in the order in which the businesses get their turn.
   const waiting = new Map<string, (() => void)[]>()
 
   function callNext() {

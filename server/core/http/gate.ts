@@ -40,7 +40,7 @@ export type Identify = (
   (Pick<SignedIn, 'user' | 'signInId'> & Partial<Pick<Asker, 'shop' | 'business' | 'goods'>>) | null
 >
 
-/** What the gate needs from the folders above it, and the services that it uses. */
+/** What the gate uses: the database, the pictures, and functions from folders that it may not import. */
 interface House {
   database: Database
   files: FileStore
@@ -56,7 +56,8 @@ interface House {
 
 /**
  * Registers all routes. Every request passes the same steps: who is the user, may he do this, is the content valid, was the
- * request already answered? Then the route's rule runs in one transaction, and the secrets are removed from its answer.
+ * request already answered? Then the route's function (its *rule*) runs in one transaction, and the secrets are removed from its
+ * answer.
  */
 export function registerEndpoints(server: FastifyInstance, house: House, endpoints: Endpoint[]) {
   const inTurn = createQueue()
@@ -209,7 +210,7 @@ async function serve(
 
 /**
  * Locks a business for a write. This is the only lock: all writes of a business, including its branches, run one after the other.
- * So rules needn't consider parallel writes, and there are no deadlocks. Other businesses are not affected.
+ * So no code has to consider parallel writes, and there are no deadlocks. Other businesses are not affected.
  */
 export const lockBusiness = (tx: Transaction, business: string) =>
   tx.run(sql`select from business where id = ${business} for no key update`)

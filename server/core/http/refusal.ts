@@ -17,7 +17,8 @@ type ValuesOf<Code extends RefusalCode> = Record<
 
 /**
  * An expected error, with a message for the user. If it is thrown, everything that the request has written is rolled back. If a
- * rule returns it, the answer is the same, but the writes are saved: a counted wrong PIN, a device that now waits for approval.
+ * route's function returns it instead, the answer is the same, but the writes are saved: a counted wrong PIN, a device that now
+ * waits for approval.
  */
 export class Refusal<Code extends RefusalCode = RefusalCode> extends Error {
   readonly status: number

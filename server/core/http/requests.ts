@@ -10,7 +10,10 @@ import type { Database, Transaction } from '../database/database.ts'
 import type { DeferredAnswer, FileAnswer, JsonAnswer } from './answers.ts'
 import type { Refusal } from './refusal.ts'
 
-/** Declares the routes of one subject below `/api/v1`. `contract/api.ts` has their requests and answers. */
+/**
+ * Declares the routes of one subject below `/api/v1`. The function that answers a route is called its *rule*. `contract/api.ts`
+ * has the requests and answers.
+ */
 export function defineRoutes(declare: (on: Routes) => void): Endpoint[] {
   const endpoints: Endpoint[] = []
   const add = (method: Method) => (path: string, route: AnyRoute, rule: Endpoint['rule']) =>
@@ -36,8 +39,8 @@ interface Route<A extends Visitor, Request> {
   /** A write without an activity entry. All other writes must call `logActivity`, or they fail. */
   quiet?: true
   /**
-   * Shows what a write would change: the rule really does the write, and the gate rolls it back. It waits for other writes, even
-   * behind a GET.
+   * Shows what a write would change: the rule really does the write, and the gate rolls it back. So the request waits for other
+   * writes, even if it is a GET.
    */
   preview?: true
   /**
@@ -122,7 +125,7 @@ export interface Asker extends SignedIn {
   madeAt?: Date
   /** Write no messages: old bills are being imported from a spreadsheet. */
   tellsNobody?: true
-  /** Set by `logActivity`. */
+  /** True once `logActivity` was called. The gate refuses a write without it, unless the route is `quiet`. */
   hasLogged?: true
   /** Saves the answer for a repeated request. Call it in the transaction that completes the work. */
   keepAnswer?: (tx: Transaction, answer: unknown) => Promise<unknown>

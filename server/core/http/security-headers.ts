@@ -12,7 +12,8 @@ export async function registerSecurity(server: FastifyInstance) {
         defaultSrc: ["'self'"],
         // The barcode scanner and the reader of identity cards are WebAssembly.
         scriptSrc: ["'self'", "'wasm-unsafe-eval'"],
-        // Printed pages contain their own styles, and this policy applies to them in the window that the client opens.
+        // Allow styles inside the page. Printed pages have their own, and this policy also applies to the window in which the
+        // client shows them.
         styleSrc: ["'self'", "'unsafe-inline'"],
         imgSrc: ["'self'", 'blob:', 'data:'],
         mediaSrc: ["'self'", 'blob:'],
@@ -26,10 +27,10 @@ export async function registerSecurity(server: FastifyInstance) {
         frameAncestors: ["'self'"],
       },
     },
-    // Don't force https: inside a shop, its own server is used without. Whoever adds https can add this header, too.
+    // Don't force https, because a server inside a shop usually has only http. Whoever adds https can also add this header.
     strictTransportSecurity: false,
   })
-  // Much more than a busy shop with ten tills behind one IP address needs. Sign-in attempts are limited separately.
+  // A generous limit: a busy shop with ten tills behind one IP address needs much less. Sign-in attempts are limited separately.
   await server.register(rateLimit, {
     max: 3000,
     timeWindow: '1 minute',

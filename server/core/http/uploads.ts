@@ -1,7 +1,8 @@
 import { sql, type Transaction } from '../database/database.ts'
 import { Refusal } from './refusal.ts'
 
-// Enough for more than a hundred ID checks per hour: devices shrink photos before they upload them.
+// What a shop can upload in an hour. That is enough for more than a hundred ID checks, because devices shrink photos before they
+// upload them.
 const hourly = { files: 1000, bytes: 250 * 1024 * 1024 }
 
 /**
