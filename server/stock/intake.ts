@@ -201,8 +201,10 @@ async function checkEntries(
   const devices = arriving.map(({ device }) => cleanDetails(device))
   for (const device of devices) {
     // A phone that was bought locked and has no IMEI yet shows its barcode as IMEI. Edited bills and transfers send it back like
-    // that.
-    if (device.imei1 === device.barcode && !isImei(device.imei1)) device.imei1 = null
+    // that, some without a `barcode`.
+    const isBarcode =
+      device.imei1 === device.barcode || (!device.barcode && /[A-Z]/i.test(device.imei1 ?? ''))
+    if (isBarcode && !isImei(device.imei1)) Object.assign(device, { barcode: device.imei1, imei1: null })
     device.barcode = device.barcode?.toUpperCase() ?? null
   }
   const labels = await readLabels(tx, shop, devices)

@@ -99,6 +99,12 @@ test('goods that the shop took are asked for as what came', async () => {
   expect(screen.queryByText('What went?')).toBeNull()
 })
 
+test('staff neither see old balances nor ask for them', async () => {
+  await openScreen(<OpeningBalancesSection party={ali} />, 'salesman')
+  expect(document.body.textContent).toBe('')
+  expect(requests).toEqual([])
+})
+
 test('an entry is taken back with a reason and stays in the list', async () => {
   const live = {
     group_id: '1',
@@ -119,10 +125,4 @@ test('an entry is taken back with a reason and stays in the list', async () => {
     path: '/api/v1/ledger/opening-balances/1/undo',
     body: { reason: 'twice' },
   })
-})
-
-test('staff neither see old balances nor ask for them', async () => {
-  await openScreen(<OpeningBalancesSection party={ali} />, 'salesman')
-  expect(document.body.textContent).toBe('')
-  expect(requests).toEqual([])
 })
