@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest'
 import { addDays } from '../../contract/days.ts'
 import type { CashAccount } from '../../contract/ledger/accounts.ts'
+import type { Expense } from '../../contract/ledger/expenses.ts'
+import type { Payment } from '../../contract/ledger/payments.ts'
+import type { StaffActivityRow } from '../../contract/reports/staff-activity.ts'
 import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
 import { addParty, expectOk } from '../testing/goods.ts'
@@ -9,13 +12,14 @@ import { startShop, testApp } from '../testing/shop.ts'
 test('money moves between accounts and back, and an account goes only when it is empty', async () => {
   const shop = await startShop()
   const { owner } = shop
+  const manager = await shop.hire('manager')
   const [galla, bank] = (await owner.get('/ledger/accounts')).body
   const wallet = (
     await owner.post('/ledger/accounts', { kind: 'easypaisa', name: 'Easypaisa', opening_balance: 5_000 })
   ).body
   const unused = (await owner.post('/ledger/accounts', { kind: 'bank', name: 'HBL' })).body
   const move = (
-    await owner.post('/ledger/transfers', {
+    await manager.post('/ledger/transfers', {
       from_account_id: wallet.id,
       to_account_id: bank.id,
       amount: 5_000,
@@ -34,7 +38,11 @@ test('money moves between accounts and back, and an account goes only when it is
   ])
   for (const { id } of [wallet, unused])
     expect((await owner.delete(`/ledger/accounts/${id}`)).status).toBe(204)
-  expect((await owner.get('/ledger/accounts')).body).toHaveLength(2)
+  await expectOk(owner.patch(`/ledger/accounts/${bank.id}`, { name: 'Meezan' }))
+  expect((await owner.get('/ledger/accounts')).body).toMatchObject([
+    { name: 'Cash (galla)' },
+    { name: 'Meezan' },
+  ])
   const [{ id: category_id }] = (await owner.get('/expenses/categories')).body
   const tea = (await owner.post('/expenses', { category_id, amount: 50 })).body
   for (const refused of [
@@ -57,9 +65,9 @@ test('money moves between accounts and back, and an account goes only when it is
     {
       id: move.id,
       from_name: 'Easypaisa',
-      to_name: 'Bank',
+      to_name: 'Meezan',
       amount: 5_000,
-      posted_by_name: 'Bilal',
+      posted_by_name: 'manager',
       reversed: true,
     },
   ])
@@ -158,17 +166,46 @@ test('an expense is corrected in its place, and a category in use can not be del
   expect((await owner.post('/expenses', { category_id: rent.id, amount: 0 })).code).toBe('validation')
 
   const { database } = await testApp()
-  const { id: own } = await database.transaction((tx) =>
-    tx.one<{ id: string }>(sql`
-      insert into expense_category (shop_id, key, name) values (${shop.id}, 'parking', 'Parking') returning id`),
+  const [added] = await database.transaction((tx) =>
+    tx.list<{ id: string }>(sql`
+      insert into expense_category (shop_id, key, name) values (${shop.id}, 'parking', 'Parking'), (${shop.id}, 'guard', 'Guard')
+      returning id`),
   )
+  const own = added!.id
   const spent = (await owner.post('/expenses', { category_id: own, amount: 50 })).body
   expect((await owner.patch(`/expenses/categories/${own}`, { name: 'Parking and tolls' })).status).toBe(200)
   expect((await owner.delete(`/expenses/categories/${own}`)).code).toBe('category_in_use')
   expect((await owner.delete(`/expenses/categories/${rent.id}`)).code).toBe('built_in_category')
   const [latest] = (await owner.get('/expenses')).body
   expect(latest).toMatchObject({ id: spent.id, category_name: 'Parking and tolls' })
+  const named = (await owner.get('/expenses/categories')).body.map(({ name }: { name: string }) => name)
+  expect(named).toContain('Guard')
   await checkBooks(shop.id)
+})
+
+test('a corrected payment or expense stays in its bank, and with who entered it', async () => {
+  const { owner, hire } = await startShop()
+  const [salesman, ali] = [await hire('salesman'), await addParty(owner)]
+  const [, bank] = await expectOk<CashAccount[]>(owner.get('/ledger/accounts'))
+  const [rent] = (await owner.get('/expenses/categories')).body
+  const online = { method: 'online', bank: 'HBL' }
+  const taken = { party_id: ali.id, direction: 'in', amount: 700, payment: online }
+  const payment = await expectOk<Payment>(salesman.post('/payments', taken))
+  const expense = await expectOk<Expense>(salesman.post('/expenses', { category_id: rent.id, amount: 40 }))
+
+  await expectOk(owner.put(`/payments/${payment.id}`, { amount: 900, reason: 'Typed wrong' }))
+  const correct = (change: object) =>
+    expectOk<Expense>(owner.put(`/expenses/${expense.id}`, { category_id: rent.id, amount: 40, ...change }))
+  await correct({ cash_account_id: bank!.id })
+  expect(await correct({ amount: 50 })).toMatchObject({ account_name: 'Bank', user_name: 'salesman' })
+  expect((await owner.get('/payments')).body[0]).toMatchObject({ amount: 900, method: 'online' })
+  const accounts = await expectOk<CashAccount[]>(owner.get('/ledger/accounts'))
+  expect(accounts.map(({ balance }) => balance)).toEqual([0, 850])
+  const staff = await expectOk<StaffActivityRow[]>(owner.get('/staff-activity'))
+  expect(staff.map(({ user_name, received }) => [user_name, received])).toEqual([
+    ['Bilal', 0],
+    ['salesman', 900],
+  ])
 })
 
 test('money for a bank goes into the account of that name, and not of one that is named alike', async () => {

@@ -11,6 +11,7 @@ test('three days of money come out to the rupee, and earlier days stay as they s
   onDay('2026-03-01')
   const shop = await startShop()
   const { owner } = shop
+  const manager = await shop.hire('manager')
   const { database } = await testApp()
   await database.transaction((tx) => tx.run(sql`update sign_in_token set expires_at = 'infinity'`))
   const [galla, bank] = (await owner.get('/ledger/accounts')).body
@@ -70,11 +71,11 @@ test('three days of money come out to the rupee, and earlier days stay as they s
     corrected_difference: null,
   })
   const counted = { date: '2026-03-02', expected: 65_000, counted: 64_900, difference: -100 }
-  expect((await owner.post('/expenses/day-close', { counted: 64_900 })).body).toMatchObject(counted)
+  expect((await manager.post('/expenses/day-close', { counted: 64_900 })).body).toMatchObject(counted)
   expect((await owner.post('/expenses/day-close', { counted: 65_000 })).code).toBe('day_closed')
   // Who comes back to the closed day finds what was counted, whatever has moved since.
   const late = await spend('tea', 500)
-  expect((await drawer()).close).toMatchObject({ ...counted, user_name: 'Bilal' })
+  expect((await drawer()).close).toMatchObject({ ...counted, user_name: 'manager' })
   await owner.post(`/expenses/${late}/void`, { reason: 'entered twice' })
 
   onDay('2026-03-03')

@@ -8,6 +8,7 @@ import { addParty, buy, expectOk, sell } from '../testing/goods.ts'
 import { createUploadForm, startShop, type TestUser, testApp } from '../testing/shop.ts'
 
 const charger = { description: 'Charger', qty: 1, unit_cost: 500 }
+const inWords = (page: string) => page.replace(/<[^>]*>/g, ' ').replace(/\s+/g, ' ')
 const attack = '=1+1 <img src=x onerror=alert(1)>'
 
 test('receipts and lists carry what outsiders typed as plain text, in both languages', async () => {
@@ -91,9 +92,7 @@ test('the receipt of an edited payment has the balance of its own moment, and na
   const edit = (id: string, change: object) =>
     expectOk<{ id: string }>(owner.put(`/payments/${id}`, { reason: 'Typed wrong', ...change }))
   const wordsOf = async ({ id }: { id: string }) =>
-    (await expectOk<string>(owner.get(`/payments/${id}/receipt`)))
-      .replace(/<[^>]*>/g, ' ')
-      .replace(/\s+/g, ' ')
+    inWords(await expectOk<string>(owner.get(`/payments/${id}/receipt`)))
   const second = await edit(first.id, { amount: 1_200 })
   const third = await edit(second.id, { amount: 1_500 })
   const told = `Set against Amount Rs. ${no} 1,500 After this payment: Usman owes the shop Rs. 3,500.`
@@ -123,7 +122,7 @@ test('the receipt of an edited payment has the balance of its own moment, and na
 test.each([
   {
     payment: { method: 'cheque', bank: 'Meezan', reference: '004512', cheque_date: '2027-02-15' },
-    said: ['Meezan', '004512', '15-02-2027'],
+    said: 'Bank Meezan Cheque no. 004512 Cheque date 15-02-2027',
   },
   {
     payment: {
@@ -136,14 +135,14 @@ test.each([
       service: 'Al Mulla',
       fee: 450,
     },
-    said: ['120.755 KWD', '910.4375', 'Asif', 'Al Mulla', 'Rs.\u00a0450'],
+    said: 'Sent by Asif Country Kuwait Amount sent 120.755 KWD Rate 910.4375 Service Al Mulla Service fee Rs. 450',
   },
 ])('a receipt tells all about a $payment.method', async ({ payment, said }) => {
   const { owner } = await startShop()
   const party_id = (await owner.post('/parties', { name: 'Usman', kinds: ['customer'] })).body.id
   const { id } = (await owner.post('/payments', { party_id, direction: 'in', amount: 109_940, payment })).body
   const { body } = await owner.get(`/payments/${id}/receipt`)
-  expect(said.filter((text) => !body.includes(`>${text}<`))).toEqual([])
+  expect(inWords(body)).toContain(said)
 })
 
 test('a receipt names all that its money was set against when it came, and nothing later', async () => {
@@ -158,9 +157,10 @@ test('a receipt names all that its money was set against when it came, and nothi
   const { id } = await pay('in', 5_000)
   await addDocument(shop, 'lab', party_id, 200)
   await addDocument(shop, 'repair', party_id, 100)
+  await pay('out', 250, { purpose: 'lending' })
+  await pay('in', 550)
   const page = await expectOk<string>(owner.get(`/payments/${id}/receipt`))
-  const words = page.replace(/<[^>]*>/g, ' ').replace(/\s+/g, ' ')
-  expect(words).toContain(
+  expect(inWords(page)).toContain(
     `Set against Amount Rs. invoice 1,000 repair 500 Len-den ${lending.no} 3,000 The khata 500 Total 5,000 `,
   )
 })

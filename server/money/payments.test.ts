@@ -249,7 +249,8 @@ test('an advance that was given back pays no later bill', async () => {
   const { id } = await addDebtor([])
   const { owner } = shop
   await receive(id, 5_000)
-  await owner.post('/payments', { party_id: id, direction: 'out', amount: 4_000 })
+  const back = await owner.post('/payments', { party_id: id, direction: 'out', amount: 4_000 })
+  expect(back.body.party_balance_after).toBe(-1_000)
   await owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: true, amount: 8_000 })
   expect((await owner.get(`/payments/lending/${id}`)).body.settle).toEqual({
     in: { amount: 1_000 },
@@ -329,6 +330,8 @@ test('the customer gets a message with his new balance when the owner wants that
       .filter((body: string) => body.includes('has received'))
   expect(await listReceipts()).toEqual([expect.stringContaining('Rs. 12,500')])
   await owner.post(`/payments/${corrected.id}/void`, { reason: 'never paid' })
+  expect(await listReceipts()).toEqual([])
+  await owner.post('/payments', { party_id: id, direction: 'out', amount: 700 })
   expect(await listReceipts()).toEqual([])
 })
 

@@ -133,7 +133,7 @@ export async function changeParty(
   // If the number didn't change, keep the format in which it is saved. Two old khatas can have one number in different formats,
   // and in the same format the number would be refused as a duplicate.
   if (party.phone && changes.phone === phoneForApi(party.phone)) changes.phone = party.phone
-  if (changes.phone !== party.phone) await refuseTakenPhone(tx, asker.shop, changes.phone, id)
+  if (changes.phone !== party.phone) await refuseTakenPhone(tx, asker.shop, changes.phone)
   const name = changes.name ?? party.name
   const isRenamed = name !== party.name
   // Clear the Urdu name: it translated the old name.
@@ -157,16 +157,11 @@ export async function changeParty(
   return after
 }
 
-async function refuseTakenPhone(
-  tx: Transaction,
-  shop: string,
-  phone: string | null | undefined,
-  except?: string,
-) {
+async function refuseTakenPhone(tx: Transaction, shop: string, phone: string | null | undefined) {
   if (!phone) return
-  const owner = await tx.find<{ name: string }>(sql`
-    select name from party
-    where shop_id = ${shop} and phone = ${phone} and ${partyIsListed} and id is distinct from ${except ?? null}::uuid`)
+  const owner = await tx.find<{ name: string }>(
+    sql`select name from party where shop_id = ${shop} and phone = ${phone} and ${partyIsListed}`,
+  )
   if (owner) throw new Refusal('party_phone_exists', { name: owner.name })
 }
 

@@ -20,6 +20,9 @@ async function lend() {
 
 test('a phone on amanat stays in the books, goes to nobody else, and comes back once', async () => {
   const { shop, salesman, phone, ali, loan, give, status, view, at } = await lend()
+  const bilal = await addParty(shop.owner, 'Bilal')
+  const other = await enterPhone(shop.owner, { cost_price: 30_000 })
+  await expectOk(salesman.post('/loans', { device_id: other.id, party_id: bilal.id }))
   const remove = () => shop.owner.delete(`/parties/${ali.id}`)
   const papers = () =>
     Promise.all(
@@ -30,7 +33,7 @@ test('a phone on amanat stays in the books, goes to nobody else, and comes back 
   expect((await remove()).code, 'his khata is clear').toBe('party_holds_phone')
   for (const paper of await papers()) expect(paper).toContain('Phones on amanat now: 1')
   expect(loan).toMatchObject({ status: 'out', overdue: true, party_name: 'Ali' })
-  expect((await readLedger(shop.id)).inventory).toBe(40_000)
+  expect((await readLedger(shop.id)).inventory).toBe(70_000)
   expect((await give()).code).toBe('unit_not_free')
   expect((await salesman.post('/sales', aSale({ devices: [unitAt(phone, 45_000)] }))).code).toBe(
     'not_sellable',
@@ -38,7 +41,11 @@ test('a phone on amanat stays in the books, goes to nobody else, and comes back 
 
   const answers = await Promise.all([salesman.post(`${at}/return`, {}), salesman.post(`${at}/return`, {})])
   expect(answers.map(({ code }) => code).sort()).toEqual(['loan_over', undefined])
-  expect([await status(), await view('out'), await view('returned')]).toEqual(['in_stock', [], ['returned']])
+  expect([await status(), await view('out'), await view('returned')]).toEqual([
+    'in_stock',
+    ['out'],
+    ['returned'],
+  ])
   for (const paper of await papers()) expect(paper).not.toContain('on amanat now')
   expect((await remove()).status).toBe(204)
   await checkBooks(shop.id)
