@@ -6,6 +6,7 @@ import type { DayClose, DayClosePreview, Expense, ExpenseCategory } from '../../
 import type { Payment, PaymentResult } from '../../contract/ledger/payments.ts'
 import type { AuditSecurity } from '../../contract/reports/audit-staff.ts'
 import type { DayReport } from '../../contract/reports/day.ts'
+import type { ReminderRow } from '../../contract/settings/messages.ts'
 import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
 import { addParty, aSale, buy, enterItem, expectOk, piecesOf, sell } from '../testing/goods.ts'
@@ -186,6 +187,24 @@ test('money that stayed on its day stays there whatever dates its record is give
   }
   await checkClosedDays(id)
   await checkBooks(id)
+})
+
+test('a bill that is deleted makes neither of the khatas look dealt with that it stood on', async () => {
+  await travelTo(days[0])
+  const { owner } = await startShop()
+  const [ali, bilal] = [await addParty(owner), await addParty(owner, 'Bilal')]
+  for (const { id } of [ali, bilal])
+    await expectOk(owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: true, amount: 900 }))
+  await travelTo(days[2])
+  const misc = [{ description: 'Cover', qty: 1, unit_price: 500 }]
+  const sale = await sell(owner, { party_id: ali.id, misc, paid: 0 })
+  await expectOk(owner.post(`/sales/${sale.id}/customer`, { party_id: bilal.id, reason }))
+  await expectOk(owner.post(`/sales/${sale.id}/void`, { reason }))
+  const owing = await expectOk<ReminderRow[]>(owner.get('/notifications/reminders?min_days=0'))
+  expect(owing.map(({ name, days_since }) => [name, days_since]).sort()).toEqual([
+    ['Ali', 2],
+    ['Bilal', 2],
+  ])
 })
 
 test('a corrected record keeps its own day, and none lies before any shop', async () => {

@@ -196,6 +196,9 @@ test('a lab that could not fix it, then a second: both charges count once, on th
   expect((await owner.get(`/repairs/labs/${lab.id}`)).body.trips).toMatchObject([
     { job_no: job.no, final_cost: 300 },
   ])
+  // A phone at the one lab does not keep the other from being deleted.
+  await (await take()).send(second)
+  expect((await owner.delete(`/parties/${lab.id}`)).status).toBe(204)
   await checkBooks(id)
 })
 

@@ -273,6 +273,9 @@ test('what still waits goes to the number as it was corrected, and nothing of an
   const misc = [{ description: 'Cable', qty: 1, unit_price: 500 }]
   await sell(owner, { party_id: sana.id, misc })
   await sell(owner, { party_id: ali.id, misc })
+  const hira = await addParty(owner, 'Hira', { phone: '03214445550', whatsapp: '03214445551' })
+  await sell(owner, { party_id: hira.id, misc })
+  await expectOk(owner.patch(`/parties/${hira.id}`, { whatsapp: '03214445552' }))
   // Her khata moves meanwhile.
   await expectOk(owner.post('/payments', { party_id: sana.id, direction: 'in', amount: 100 }))
   await expectOk(owner.patch(`/parties/${sana.id}`, { phone: '03214445558' }))
@@ -281,6 +284,8 @@ test('what still waits goes to the number as it was corrected, and nothing of an
   expect(gateway.texts.map(({ phone, text }) => [phone, text.split('\n')[0]]).sort()).toEqual([
     ['923001112224', expect.stringContaining('sale INV')],
     ['923001112224', expect.stringContaining('sale INV')],
+    ['923001112224', expect.stringContaining('sale INV')],
+    ['923214445552', 'Assalam o Alaikum Hira,'],
     ['923214445556', 'Assalam o Alaikum Ali,'],
     ['923214445558', 'Assalam o Alaikum Sana,'],
     ['923214445558', 'Assalam o Alaikum Sana,'],

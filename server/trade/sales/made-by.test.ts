@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { Expense } from '../../../contract/ledger/expenses.ts'
 import type { AuditSecurity, AuditStaff, SecurityEvent } from '../../../contract/reports/audit-staff.ts'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import type { Sale } from '../../../contract/trade/sales.ts'
@@ -78,6 +79,8 @@ test('nobody books under a name that is not his to use', async () => {
     'a salesman for himself': undefined,
     'a manager for a salesman': undefined,
   })
+  const expenses = await expectOk<Expense[]>(owner.get('/expenses'))
+  expect(expenses.map(({ user_name }) => user_name)).toEqual(['salesman', 'salesman'])
   // Only what may have waited on a device has a maker of its own.
   const account = await owner.post(
     '/parties',
