@@ -47,7 +47,7 @@ test('a report names who did it, for whom and from which account', async () => {
   const edited = await sell(salesman, { ...udhaar, misc: [piecesOf(cable, 1, 300)] })
   const edit = { ...aSale({ ...udhaar, misc: [piecesOf(cable, 1, 500)] }), reason: 'Typed wrong' }
   await expectOk(owner.post(`/sales/${edited.id}/replace`, edit))
-  const lent = { party_id: ali.id, direction: 'out', amount: 700, purpose: 'lending' }
+  const lent = { party_id: ali.id, direction: 'out', amount: 200, purpose: 'lending' }
   await expectOk(salesman.post('/payments', lent))
 
   const [{ id: category_id }] = await expectOk<[{ id: string }]>(owner.get('/expenses/categories'))
@@ -78,7 +78,9 @@ test('a report names who did it, for whom and from which account', async () => {
   ])
   expect.soft(sales.rows[0]).toMatchObject({ user_name: 'salesman', party_name: 'Zain', billed: 500 })
   const { rows: staff } = await audit('staff?')
-  expect.soft(staff.find((row: { user_name: string }) => row.user_name === 'manager').sales.returns).toBe(1)
+  expect
+    .soft(staff.find((row: { user_name: string }) => row.user_name === 'manager'))
+    .toMatchObject({ sales: { returns: 1 } })
   expect
     .soft(pick((await audit('security?kind=below_asking&')).rows, 'user_name', 'approved_by'))
     .toEqual([['salesman', 'Bilal']])
@@ -97,7 +99,7 @@ test('a report names who did it, for whom and from which account', async () => {
     .soft([...pick(lending.entries, 'by', 'party_name'), ...pick(lending.people, 'name', 'khata')])
     .toEqual([
       ['salesman', 'Ali'],
-      ['Ali', 700],
+      ['Ali', 200],
     ])
   const spent = await audit('expenses?')
   expect.soft(pick(spent.largest, 'user_name', 'account', 'amount')).toEqual([
@@ -128,8 +130,8 @@ test('a report names who did it, for whom and from which account', async () => {
   ])
   const { rows: debtors } = await audit('rankings?metric=receivable&')
   expect.soft(pick(debtors, 'name', 'value', 'count')).toEqual([
-    ['Ali', 700, 0],
     ['Zain', 350, 1],
+    ['Ali', 200, 0],
   ])
 })
 
