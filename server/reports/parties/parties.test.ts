@@ -173,6 +173,13 @@ test('repairs, labs, credits of returns, old balances and len-den are each settl
   expect(await openWith(owner, zain)).toEqual({})
   await pay(owner, lab, 'out', 500, { allocations: [] })
   expect(await openWith(owner, lab)).toEqual({ advance: 100 })
+
+  // Money for no bill that is more than an old balance is an advance beside it.
+  const hina = await addParty(owner, 'Hina')
+  const old = { party_owes: true, amount: 500 }
+  await expectOk(owner.post(`/ledger/parties/${hina.id}/opening-balance`, old))
+  await pay(owner, hina, 'in', 800, { allocations: [] })
+  expect(await openWith(owner, hina)).toEqual({ advance: -300 })
 })
 
 test('len-den that is set against a bill pays its phone, and holds the bill until it is cancelled', async () => {
