@@ -930,14 +930,14 @@ test('who repairs it can be decided after the intake, and leaves the bill alone'
   const job = await take()
   await job.bill(300)
   await hire('salesman')
-  await hire('technician')
-  const [technician] = (await owner.get('/repairs/technicians')).body
+  const technician = await hire('technician')
+  const stranger = await (await startShop()).hire('technician')
+  expect((await owner.get('/repairs/technicians')).body).toMatchObject([{ id: technician.id }])
   await expectOk(owner.patch(job.at, { technician_id: technician.id }))
   expect(await job.read()).toMatchObject({ technician_id: technician.id, labour: 300, total: 300 })
   await expectOk(owner.patch(job.at, { technician_id: null }))
   expect((await job.read()).technician_id).toBeNull()
-  const stranger = { technician_id: crypto.randomUUID() }
-  expect((await owner.patch(job.at, stranger)).code).toBe('not_a_technician')
+  expect((await owner.patch(job.at, { technician_id: stranger.id })).code).toBe('not_a_technician')
 })
 
 test('where nobody was chosen, it is the work of the technician who has fixed it', async () => {
@@ -1072,7 +1072,7 @@ test.each([
   },
 )
 
-test('the calendar makes a job overdue, a trip late and a ready phone unclaimed', async () => {
+test('the calendar makes a job overdue, a trip late and a ready phone unclaimed, and begins its warranty', async () => {
   await travelTo(days[0])
   const { owner, take } = await openDesk()
   const [away, ready] = [await take({ promised_at: days[1] }), await take()]
@@ -1088,7 +1088,15 @@ test('the calendar makes a job overdue, a trip late and a ready phone unclaimed'
     { overdue: true, at_lab: { late: true } },
   ])
   expect((await away.read()).at_lab?.days).toBe(30)
-  await expectOk(ready.post('deliver'))
+  const givenOn = async (day: string) => {
+    await travelTo(day)
+    await expectOk(ready.post('deliver', { warranty_days: 7 }))
+    return (await ready.seen()).warranty.from
+  }
+  const [first, second] = [30, 33].map((later) => addDays(days[0], later)) as [string, string]
+  expect(await givenOn(first)).toBe(first)
+  await expectOk(ready.post('reopen', { reason: 'Came back' }))
+  expect(await givenOn(second)).toBe(second)
 })
 
 test('a job is found by its number, IMEI, customer or barcode', async () => {
