@@ -803,12 +803,12 @@ test('whatever becomes of one job, those of another customer at another lab stan
   await away.visit('not_fixed', 650, 250, board)
   await away.send(board, { notes: 'Her board' })
   await pay(sana, 'in', 1_000)
-  await pay(zain, 'in', 2_000)
+  await pay(zain, 'in', 1_100)
   const read = async () => [await given.read(), await away.read(), await ledger()]
   const before = await read()
 
   const job = await take({ estimate: 1_500 })
-  expect((await job.read()).khata, 'her phone takes nothing of his money').toBe(2_000)
+  expect((await job.read()).khata, 'her phone takes nothing of his money').toBe(1_100)
   const trip = await job.send(undefined, { notes: 'His glass' })
   expect((await owner.get('/repairs?open_only=true')).body).toMatchObject([
     { id: job.id, at_lab: { lab_name: 'Chip Masters' } },
@@ -829,7 +829,9 @@ test('whatever becomes of one job, those of another customer at another lab stan
   const report = await expectOk<string>(owner.get('/repairs/report?format=csv'))
   for (const row of [
     'Sana,Vivo Y20,,Delivered,4000,2300,1700,1050',
-    'Zain,Oppo A57,Chip Masters,Delivered,1500,1500,0,300',
+    'Zain,Oppo A57,Chip Masters,Delivered,1500,1100,400,300',
+    'R-000001,1700',
+    'R-000003,400',
     'Cable,3,2800,450',
     'Panel,1,2000,900',
   ])

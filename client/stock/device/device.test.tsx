@@ -162,6 +162,27 @@ test.each<[Partial<Device>, string | undefined]>([
   expect(main?.parentElement?.textContent).toBe(bar)
 })
 
+test('each paper of a phone is put right on its own page', () => {
+  const led: string[] = []
+  const unit = (status: Device['status'], past: Past) => {
+    const page = { history: historyOf(past), mayManage: true, hasBranches: false, open() {}, post() {} }
+    return listDeviceActions(aUnit({ status }), { ...page, go: (address) => led.push(address) })
+  }
+  for (const { key, run } of [...unit('sold', ['bought', 'sold']), ...unit('in_stock', ['bought'])])
+    if (/^(change|return|delete)/.test(key)) run()
+  expect(led).toEqual([
+    '/return/new?device=u',
+    '/purchases/p?change=1',
+    '/purchases/p?paid=1',
+    '/sales/s?change=1',
+    '/sales/s?delete=1',
+    '/purchases/p?change=1',
+    '/purchases/p?paid=1',
+    '/purchases/p?return=u',
+    '/purchases/p?delete=1',
+  ])
+})
+
 test.each<[Page, string]>([
   [{}, '/purchases/p?delete=1'],
   [{ unit: { status: 'sold' }, past: ['bought', 'sold'] }, '/sales/s?delete=1'],
@@ -171,6 +192,16 @@ test.each<[Page, string]>([
 ])('a link that deletes leads on: %j', async (page, shown) => {
   await openPage({ ...page, query: '?delete=1' })
   await waitFor(() => expect(document.body.textContent).toContain(shown))
+})
+
+test('a phone is kept for its customer, not for its seller, until it is released', async () => {
+  const sent = await openPage({
+    unit: { reserved_party_id: 'ali', reserved_party_name: 'Ali', reserved_note: 'Advance' },
+    answers: { 'POST /devices/:id/release': undefined },
+  })
+  expect(document.body.textContent).toMatch(/Reserved for.{0,20}Ali.*Advance/)
+  await tap(button('Release'))
+  expect(sent()).toEqual([{}])
 })
 
 test('old stock is removed with a reason, and the stock page follows', async () => {
