@@ -169,6 +169,7 @@ export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
     await tx.run(sql`update shop set created_at = now() - interval '1 year' where id = ${opened.shop}`)
     return { ...opened, token: await createSignIn(tx, opened.user) }
   })
+  const hired: Role[] = []
   return {
     id: shop,
     owner: createTestUser(shop, user, token),
@@ -182,12 +183,16 @@ export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
         return { id, owner: createTestUser(id, user, token) }
       }),
     async hire(role) {
+      // Two salesmen have different names, so that a mix-up shows.
+      hired.push(role)
+      const count = hired.filter((other) => other === role).length
+      const name = count > 1 ? `${role} ${count}` : role
       staffPinHash ??= hashSecret(staffPin)
       const pin = await staffPinHash
       return database.transaction(async (tx) => {
         const hired = await tx.one<{ id: string }>(sql`
           insert into app_user (business_id, name, phone, role, password_hash, pin_hash)
-          select business_id, ${role}, ${newPhone()}, ${role}, 'none', ${pin} from shop where id = ${shop} returning id`)
+          select business_id, ${name}, ${newPhone()}, ${role}, 'none', ${pin} from shop where id = ${shop} returning id`)
         await tx.run(sql`insert into shop_member (shop_id, user_id) values (${shop}, ${hired.id})`)
         return createTestUser(shop, hired.id, await createSignIn(tx, hired.id))
       })

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
+import type { CashAccount } from '../../contract/ledger/accounts.ts'
 import type { SavedExchange } from '../../contract/trade/exchanges.ts'
 import { addParty, enterPhone, expectOk, phoneLine, sell, unitAt } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'
@@ -48,6 +49,18 @@ test.each([
     expect((await owner.post(`/exchanges/${made.id}/void`, why)).code).toBe('already_voided')
   },
 )
+
+test.each([
+  { value: 45_000, money: { paid: 15_000 }, bank: 15_000 },
+  { value: 70_000, money: { refund: 10_000 }, bank: -10_000 },
+])('the difference of an exchange moves the bank that was named: $bank', async ({ value, money, bank }) => {
+  const { owner, request } = await startExchange(value)
+  await expectOk(
+    owner.post('/exchanges', { ...request, ...money, payment: { method: 'online', bank: 'HBL' } }),
+  )
+  const accounts = (await owner.get('/ledger/accounts')).body as CashAccount[]
+  expect(accounts.filter(({ balance }) => balance)).toMatchObject([{ name: 'Bank', balance: bank }])
+})
 
 test('what lies in the new phone’s box goes with it', async () => {
   const { owner, request } = await startExchange(45_000)

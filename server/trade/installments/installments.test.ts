@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../../../contract/days.ts'
+import type { CashAccount } from '../../../contract/ledger/accounts.ts'
 import { sumOf } from '../../../contract/money.ts'
 import { sql } from '../../core/database/database.ts'
 import { checkBooks } from '../../testing/books.ts'
@@ -128,7 +129,10 @@ test('an installment pays its own bill once, and a deleted payment opens the due
   ])
   await expectOk(owner.post(`${path}/remind`))
   const key = { 'idempotency-key': randomUUID() }
-  for (const _ of [1, 2]) await expectOk(owner.post(`${path}/collect`, { amount: 10_000 }, key))
+  const payment = { method: 'online', bank: 'JazzCash' }
+  for (const _ of [1, 2]) await expectOk(owner.post(`${path}/collect`, { amount: 10_000, payment }, key))
+  const accounts = (await owner.get('/ledger/accounts')).body as CashAccount[]
+  expect(accounts.find(({ kind }) => kind === 'jazzcash')).toMatchObject({ balance: 10_000 })
   expect((await owner.get('/notifications')).body, 'who has paid is not reminded').toEqual([])
   expect(await plan()).toMatchObject({
     total: 60_000,
@@ -139,8 +143,8 @@ test('an installment pays its own bill once, and a deleted payment opens the due
   })
   expect((await owner.post(`${path}/collect`, { amount: 40_001 })).code).toBe('above_plan')
 
-  const [payment] = (await owner.get('/payments')).body
-  await expectOk(owner.post(`/payments/${payment.id}/void`, { reason: 'wrong' }))
+  const [collected] = (await owner.get('/payments')).body
+  await expectOk(owner.post(`/payments/${collected.id}/void`, { reason: 'wrong' }))
   expect(await plan()).toMatchObject({ remaining: 50_000, paid_count: 0 })
   await expectOk(owner.post(`${path}/collect`, { amount: 50_000 }))
   expect([(await plan()).status, await count(''), await count('view=closed')]).toEqual(['closed', 0, 1])

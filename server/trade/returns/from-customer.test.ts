@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import type { ChangePreview } from '../../../contract/corrections.ts'
+import type { CashAccount } from '../../../contract/ledger/accounts.ts'
 import type { SaleReturnRequest, SavedReturn } from '../../../contract/trade/returns.ts'
 import type { Sale, SaleRequest } from '../../../contract/trade/sales.ts'
 import { checkBooks } from '../../testing/books.ts'
 import {
+  addParty,
   buy,
   enterPhone,
   expectOk,
@@ -121,7 +123,7 @@ test('a bill of which only the cut is left to pay stands among the udhaar in the
 })
 
 test('discounted and taxed lines give back what was paid for them, and all lines together the whole bill', async () => {
-  const { shop, owner, sale, take, get } = await startWithSale({
+  const { shop, owner, ali, sale, take, get } = await startWithSale({
     party_id: null,
     discount: 1000,
     tax_rate: 18,
@@ -131,10 +133,13 @@ test('discounted and taxed lines give back what was paid for them, and all lines
   const cables = await take({}, [1])
   expect(cables.refund_amount).toBe(sale.lines[1]!.net_total)
   expect(cables.refund_amount).toBeCloseTo(693.43, 1)
-  const phone = await take({ item_condition: 'damaged' })
+  const phone = await take({ item_condition: 'damaged', party_id: ali.id })
   expect(cables.refund_amount + phone.refund_amount).toBeCloseTo(56_168, 2)
   expect((await get(`/sales/${sale.id}`)).status).toBe('returned')
-  expect((await get(`/returns/${phone.id}`)).items[0].status_now).toBe('faulty')
+  expect(await get(`/returns/${phone.id}`)).toMatchObject({
+    party_name: 'Ali',
+    items: [{ status_now: 'faulty' }],
+  })
   expect(await readLedger(shop.id)).toEqual({
     inventory: 41_500,
     equity: -41_500,
@@ -236,8 +241,9 @@ test('a preview changes nothing, goes stale after a payment, and shows exactly w
 })
 
 test('a correction undoes the old return and saves the new one, both or neither', async () => {
-  const { shop, owner, back, take, get } = await startWithSale({ paid: 30_000 })
-  const old = await take({}, [0, 1])
+  const { shop, owner, back, get } = await startWithSale({ paid: 30_000 })
+  const salesman = await shop.hire('salesman')
+  const old = await expectOk<SavedReturn>(salesman.post('/returns/sale', back({}, [0, 1])))
   expect((await get(`/returns/${old.id}`)).due_without).toBe(18_600)
   const before = await readTradeState(shop.id)
   const replace = (sale: SaleReturnRequest, step = '', preview_token?: string) =>
@@ -249,7 +255,11 @@ test('a correction undoes the old return and saves the new one, both or neither'
   const shown = await expectOk<ChangePreview>(replace(right, '/preview'))
   expect(shown).toMatchObject({ replaces: true, stock_count: 0, cash: [{ change: 2600 }], profit: 2300 })
   const made = await expectOk<SavedReturn>(replace(right, '', shown.token))
-  expect(await get(`/returns/${made.id}`)).toMatchObject({ replaces_no: old.no, amount: 48_000 })
+  expect(await get(`/returns/${made.id}`)).toMatchObject({
+    replaces_no: old.no,
+    amount: 48_000,
+    by: 'salesman',
+  })
   expect((await get(`/returns/${old.id}`)).status).toBe('voided')
   expect((await replace(right)).body.error.message_en).toContain(made.no)
   expect((await readTradeState(shop.id)).ledger).toMatchObject({
@@ -298,9 +308,18 @@ test('the report tells what came back and what became of it, and a salesman lear
   const { shop, owner, ali, phone, back, take, get } = await startWithSale()
   const salesman = await shop.hire('salesman')
   await expectOk(owner.post(`/returns/${(await take({}, [1])).id}/void`, why))
-  const terms = back({ refund_amount: 46_000, kept_amount: 2000, reason_code: 'fault', reason: 'No sound' })
+  const bank = (await get('/ledger/accounts')).find(({ name }: CashAccount) => name === 'Bank')
+  const terms = back({
+    refund_amount: 46_000,
+    kept_amount: 2000,
+    cash_account_id: bank.id,
+    reason_code: 'fault',
+    reason: 'No sound',
+  })
   const shown = await expectOk(salesman.post('/returns/sale/preview', terms))
   const { id } = await expectOk<SavedReturn>(salesman.post('/returns/sale', terms))
+  const sana = await addParty(owner, 'Sana')
+  await sell(owner, { party_id: sana.id, devices: [unitAt(await enterPhone(owner), 49_000)] })
   const another = await sell(owner, { party_id: ali.id, devices: [unitAt(await enterPhone(owner), 50_000)] })
   await sell(owner, { devices: [unitAt(phone, 47_000)] })
   await expectOk(owner.patch(`/returns/${id}`, { reason_code: 'price' }))
@@ -321,8 +340,8 @@ test('the report tells what came back and what became of it, and a salesman lear
       sold_again: 1,
       in_warranty: 1,
       voided: 1,
-      phones_sold: 3,
-      rate_pct: 33.3,
+      phones_sold: 4,
+      rate_pct: 25,
     },
     by_reason: [{ key: 'price', count: 1, amount: 48_000 }],
     by_user: [{ key: salesman.id, count: 1 }],
@@ -330,6 +349,7 @@ test('the report tells what came back and what became of it, and a salesman lear
       {
         days_after: 0,
         reason: 'No sound',
+        refund_account: 'Bank',
         another_bill: { no: another.no },
         items: [{ cost: 40_000, sold_again: { price: 47_000, profit: 7000 } }],
       },

@@ -104,6 +104,7 @@ test('what the owner edits stays his salesman’s, and says who edited it', asyn
   const names = { created_by_name: 'salesman', edited_by_name: 'Bilal' }
   expect([sale.edited_by_name, edited]).toMatchObject([null, names])
   expect((await owner.get(`/sales/${edited.id}/receipt`)).body).toContain('salesman')
+  expect((await owner.get('/exports/sales?format=csv')).body).toMatch(new RegExp(`${edited.no}.*,salesman,`))
 
   const devices = [await phoneLine(20_000)]
   const bill = await buy(salesman, { devices, party_id: ali.id })
