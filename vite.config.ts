@@ -18,7 +18,10 @@ const noSchemas: Plugin = {
 /** The oldest browsers in which the shops work, as README names them. Windows 7 ends at Chrome 109 and Firefox 115, an iPhone 7 at Safari 15. */
 const browsers = ['chrome104', 'safari15.4', 'firefox115']
 
-/** What these browsers lack and no build puts right. A pattern that they can't read leaves the whole page empty. */
+/**
+ * Features that these browsers lack and that the build can't replace. A regular expression that a browser can't parse leaves the
+ * whole page empty.
+ */
 const tooNew =
   /\(\?<[=!]|\bAbortSignal\.(timeout|any)\b|\bObject\.groupBy\b|\bPromise\.withResolvers\b|\bURL\.parse\b|\.(toSorted|toReversed|toSpliced|checkVisibility|isSubsetOf)\(|\brequestIdleCallback\(/
 
@@ -33,7 +36,10 @@ const forTheseBrowsers: Plugin = {
   },
 }
 
-/** What every screen needs. The page names it, so that the line has work while a slow phone reads the first file. */
+/**
+ * The files that every screen needs. The HTML page names them, so that they are downloaded while a slow phone still parses the
+ * first file.
+ */
 const everyScreen = ['main', 'shared']
 
 const namedInPage: Plugin = {
@@ -50,7 +56,7 @@ const namedInPage: Plugin = {
   },
 }
 
-/** Code, fonts and data of others are built into the screens, and their licences ask for the notices to go along. */
+/** The screens contain code, fonts and data of other projects, whose licences require their notices to be included. */
 const notices: Plugin = {
   name: 'notices',
   generateBundle(_, bundle) {
@@ -83,7 +89,7 @@ export default defineConfig({
     emptyOutDir: true,
     target: browsers,
     rolldownOptions: {
-      // A screen comes in few files: a slow line asks for each by itself.
+      // Put the code of each screen into few files, because every additional request takes long on a slow connection.
       output: {
         codeSplitting: {
           groups: [
@@ -101,6 +107,7 @@ export default defineConfig({
       treeshake: { moduleSideEffects: [{ test: /\/client\/.*\.tsx?$/, sideEffects: false }] },
     },
   },
-  // An object, not the bare address: so the server hears the browser's own address, for which its passkeys count.
+  // Pass an object: with a plain URL, Vite would replace the request's host. The server needs the host that the browser shows,
+  // because passkeys are valid only for that host.
   server: { proxy: { '/api': { target: 'http://localhost:4600' } } },
 })

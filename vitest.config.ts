@@ -12,7 +12,8 @@ export default defineConfig({
           name: 'server',
           include: ['server/**/*.test.ts', 'scripts/**/*.test.ts'],
           globalSetup: 'server/testing/prepare.ts',
-          // Reading the server's modules anew for each file takes longer than most tests.
+          // Test files that run in the same worker share the server's modules, because loading them for each file takes longer
+          // than most tests.
           isolate: false,
           setupFiles: 'server/testing/after-file.ts',
         },
@@ -32,7 +33,7 @@ export default defineConfig({
           include: ['journeys/**/*.test.ts'],
           globalSetup: 'journeys/prepare.ts',
           ...testTimeouts(120),
-          // As long as Playwright waits for a thing: on a busy machine a second is not enough.
+          // Wait for an expected element as long as Playwright does: on a busy machine one second is not enough.
           expect: { poll: { timeout: 30_000 * slowness() } },
         },
       },

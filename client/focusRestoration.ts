@@ -70,7 +70,7 @@ export function scrollToFocused({ key, target }: KeyboardEvent) {
   if (key === 'Tab') (target as Element).scrollIntoView({ block: 'nearest', inline: 'nearest' })
 }
 
-/** In milliseconds. Enough for a page to load on a slow connection. */
+/** How long to wait for the new page's content, in milliseconds. This is enough on a slow connection. */
 const patience = 5000
 
 /** Focuses the heading or the remembered element once it appears, unless the user does something first. */

@@ -17,7 +17,7 @@ import { shelfPath } from './trade/sale/cart/cachedStock.ts'
 
 interface Reading {
   path: string
-  /** The maximum age. Older lists are loaded again. */
+  /** The maximum age of the cached list. An older one is loaded again. */
   minutes: number
 }
 const reading =

@@ -67,7 +67,7 @@ function AppRouteGuard() {
   const { pathname } = useLocation()
   useEffect(() => {
     const leaving = new AbortController()
-    // Let the first page load first.
+    // Wait before preloading the app, so that it doesn't slow down the first page.
     const start = setTimeout(() => preloadApp(leaving.signal), 5_000)
     return () => {
       clearTimeout(start)

@@ -7,7 +7,7 @@ const files = {
   frame: () => import('./foundation/pages.ts'),
   parties: () => import('./parties/pages.ts'),
   trade: () => import('./trade/pages.ts'),
-  // In a separate file, because few users need it.
+  // This page has a file of its own, because few users need it.
   messages: () => import('./trade/whatsapp/WhatsAppPage.tsx'),
   stock: () => import('./stock/pages.ts'),
   accessories: () => import('./accessories/pages.ts'),
@@ -18,7 +18,8 @@ const files = {
   site: () => import('./site/landing/LandingPage.tsx'),
   guides: () => import('./site/guides/pages.ts'),
   control: () => import('./control/pages.ts'),
-  // In a separate file, so that a customer who scans the QR code on his bill doesn't load the pages of the shop.
+  // The two pages for customers have files of their own, so that somebody who scans the QR code on his bill doesn't load the
+  // pages of the shop.
   bill: () => import('./trade/bills/BillCheckPage.tsx'),
   repair: () => import('./repairs/link/RepairStatusPage.tsx'),
 }
@@ -132,7 +133,7 @@ export const publicScreens = {
   repair: { '/r/:token': 'RepairStatusPage' },
 } satisfies Screens
 
-/** Converts the table to a list. */
+/** Converts a table of screens into a list of paths, each with its file and component. */
 export const listScreens = (screens: Screens) =>
   Object.entries(screens).flatMap(([file, pages]) =>
     Object.entries(pages).map(([path, page]) => ({ path, file: file as ScreenFile, page })),

@@ -24,7 +24,7 @@ function firstFiles(): ScreenFile[] {
   return isSignedIn ? ['frame', file] : [location.pathname === '/' ? 'site' : 'signin']
 }
 
-// Must follow the import of the session, because that reads which shop is active on this device.
+// Restore the cached answers only after the session was imported, because the session reads which shop is active on this device.
 cachePersister.restore()
 const app = Promise.all([
   importWithRetry(() => import('./main.tsx')),

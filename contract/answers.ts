@@ -83,7 +83,10 @@ export const openTo = <Schema extends z.ZodType>(
 export const noSecret = <Schema extends z.ZodType>(schema: Schema, why: string) =>
   mark(schema, { whyOpen: why })
 
-/** Finds the mark also inside `.optional()` and `.nullable()`, so the order in which they were called doesn't matter. */
+/**
+ * Returns the mark that `secret` has set on a schema. It may be inside `.optional()` or `.nullable()`, so the order of these
+ * calls doesn't matter.
+ */
 export function findSecretMark(schema: z.core.$ZodType): ((parent: unknown) => boolean) | undefined {
   const { innerType } = schema._zod.def as { innerType?: z.core.$ZodType }
   return marks.get(schema)?.secretWhen ?? (innerType && findSecretMark(innerType))

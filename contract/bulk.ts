@@ -6,7 +6,7 @@ import { queryFlag, stateToken } from './fields.ts'
 export const BulkKind = z.enum(['stock', 'people', 'items', 'sales', 'expenses'])
 export type BulkKind = z.output<typeof BulkKind>
 
-/** Sent with the file, each as "true" or "false". */
+/** The options of an import. They are sent with the file, each as "true" or "false". */
 const BulkOptions = z.object({
   create_catalogue: queryFlag,
   allow_below_cost: queryFlag,

@@ -32,7 +32,7 @@ const ModelFilter = z.object({ brand_id: id.optional(), q: optionalText(200), ca
 
 const name = text(80)
 export const NamedRequest = z.object({ name })
-/** Without a category, the model is offered in every category. */
+/** A new model. Without a category, it is offered for units of every category. */
 export const ModelRequest = z.object({ name, brand_id: id, category })
 export const StorageRequest = z.object({ name, gigabytes: z.number().int().min(1).max(1_000_000) })
 const StorageChanges = StorageRequest.partial({ gigabytes: true })

@@ -59,7 +59,9 @@ export const DeleteCheck = record({
   blockers: z.array(DeleteBlocker),
 })
 
-/** For a sale or purchase: `to_edit` asks what prevents an edit, instead of a delete. */
+/**
+ * The query for what prevents the deletion of a sale or purchase. With `to_edit`, the answer lists what prevents an edit instead.
+ */
 export const EditCheckQuery = z.object({ to_edit: queryFlag })
 
 /** What a return, a reversal or a replacement would change, calculated without saving anything. */
@@ -105,13 +107,13 @@ export const ChangePreview = record({
     .optional(),
   /** The number of units that come into stock. Negative: they leave it. */
   stock_count: z.number().optional(),
-  /** The money that moves now. */
+  /** The money that would move now, by account. */
   cash: z.array(record({ change: money, account: z.string() })).optional(),
-  /** The part of the value that the shop keeps, or for a dealer's bill the dealer. */
+  /** The part of the value that isn't paid back. The shop keeps it or, for a purchase from a dealer, the dealer does. */
   kept: money.optional(),
   /** Positive: the party owes the shop. */
   khata: z.array(record({ party_id: z.string(), name: z.string(), before: money, after: money })).optional(),
-  // Only for users who may see profit:
+  // The following fields are only sent to users who may see the profit.
   profit: secret(money),
   stock_value: secret(money),
   sales_change: secret(money),

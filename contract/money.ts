@@ -42,7 +42,10 @@ export function splitByWeight(amount: Paisa, weights: number[]): Paisa[] {
   })
 }
 
-/** Splits whole rupees into whole rupees, so that nobody is asked for 80 paisa on one phone of a bill. */
+/**
+ * Splits an amount in proportion to the weights. If all of them are whole rupees, the parts are whole rupees too, so that nobody
+ * is asked for 80 paisa on one phone of a bill.
+ */
 export function splitInWholeRupees(amount: Paisa, weights: Paisa[]): Paisa[] {
   const step = [amount, ...weights].every((paisa) => paisa % 100 === 0) ? 100 : 1
   let left = amount

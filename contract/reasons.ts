@@ -1,8 +1,11 @@
 /* The minimum length of reasons, for screens and server. Screens load this file, so it must not import schemas. */
 
-/** For deleting or replacing a record, and for a sale that only the owner may approve. */
+/**
+ * The minimum length of the reason for deleting or replacing a record, and for a sale that only the owner may approve, in
+ * characters.
+ */
 export const minReasonLength = 3
-/** For correcting a typing error. */
+/** The minimum length of the reason for correcting a typing error, in characters. */
 export const minFixReasonLength = 2
-/** For the owner's statement that a phone is not stolen. */
+/** The minimum length of the reason for accepting a phone whose ID check is pending or flagged. */
 export const minOverrideReasonLength = 5

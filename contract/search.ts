@@ -16,7 +16,7 @@ const readAs = new Map(
 )
 // Ignored characters: hamza, tatweel, vowel signs, direction marks, and the apostrophe of D'Souza.
 const silent = /[ءـ\u064b-\u065f\u0670\u200b-\u200f\u202a-\u202e\u2066-\u2069'’]/g
-/** Characters between words or inside numbers that make no difference. */
+/** Characters that a search ignores, such as spaces, hyphens and the commas in numbers. */
 const between = /[\s.,()+/،۔\u2010-\u2015-]+/g
 
 /** Normalizes a text for comparison. The database function `folded` does the same. */
@@ -85,8 +85,8 @@ export function searchSound(word: string): string | undefined {
 }
 
 /**
- * In a search for goods, the sound by which a word can match a person's name. Only words in Urdu letters have one, so that
- * "iphone" doesn't find a party called Affan.
+ * Returns the sound of a word, with which a search for goods also finds people whose names are spelled differently. Only words in
+ * Urdu letters have one, so that "iphone" doesn't find a party called Affan.
  */
 export const goodsSearchSound = (word: string) =>
   /[\u0600-\u06ff]/.test(word) ? searchSound(word) : undefined
@@ -124,7 +124,7 @@ export function matchesName({ name, name_ur }: Named, typed: string) {
  */
 export const goodsText = (name: string) =>
   ` ${folded(name.replace(/(\d),(?=\d{3})/g, '$1').replace(/\+(?!\d)/g, 'plus'))}`
-    // Do this before the blanks are removed, or "5G battery" would become 5 GB.
+    // Separate a size such as "5 GB" before the blanks are removed, or "5G battery" would become 5 GB.
     .replace(/(\d) ?([gt]b)/g, '$1\n$2')
     .replace(/ (?!\d)/g, '')
     .replace(/([^\d ])(?=\d)/g, '$1 ')
@@ -189,7 +189,7 @@ export interface GoodsWord {
   typed: string
   /** Looked up in the searched text. */
   texts: string[]
-  /** Looked up in the IMEIs and barcodes. */
+  /** Texts that are searched in IMEIs and barcodes. */
   codes: string[]
 }
 
@@ -270,7 +270,9 @@ interface Findable {
   people?: string
 }
 
-/** Returns 2 if the name contains all words, 1 if the whole row does, and 0 if a word is missing. */
+/**
+ * Ranks a row of a search: 2 if its name contains all typed words, 1 if they are in the whole row, and 0 if a word is missing.
+ */
 export function rankMatch(typed: GoodsWord[], { words, codes = '', people = '' }: Findable): 0 | 1 | 2 {
   const own = words.split('\t')[0]!
   if (typed.every(({ texts }) => texts.some((one) => own.includes(one)))) return 2

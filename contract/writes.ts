@@ -6,7 +6,7 @@ import type { Api } from './api.ts'
  */
 export const writes = {
   /**
-   * Writes that save nothing which another answer would show. This includes uploaded files, because they belong to no record yet.
+   * Writes that save nothing which a screen could show. They include uploads, because an uploaded file belongs to no record yet.
    */
   asks: [
     'POST /ai/read-photo',

@@ -32,7 +32,7 @@ async function lookAtPage(textKey: string) {
   const { violations } = await (window as unknown as { axe: typeof axe }).axe.run({
     preload: false,
     resultTypes: ['violations'],
-    // Off by default. With voice control, users say the text that they see on a button.
+    // This rule is off by default. It is needed because users of voice control say the text that they see on a button.
     rules: { 'label-content-name-mismatch': { enabled: true } },
   })
   const place = `${location.pathname} (${document.documentElement.dataset.theme})`
@@ -52,7 +52,7 @@ async function lookAtPage(textKey: string) {
   return [...barriers, ...[...keys].map((key) => `${place} shows the key of a text: ${key}`)]
 }
 
-/** Checks each new page and sheet once, before the test's next action there. */
+/** Checks the accessibility of each new page and sheet once, before the test's next action there. */
 export async function checkA11yOnEachScreen(page: Page, report: (barriers: string[]) => void) {
   const unseen = page.locator(':is(h1, [role=dialog]):not([data-seen])')
   await page.addLocatorHandler(

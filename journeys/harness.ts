@@ -26,7 +26,7 @@ import { checkA11yOnEachScreen, findA11yProblems } from './accessibility.ts'
 /** A server process that was started. */
 export interface Launched {
   folder: string
-  /** Its output so far. */
+  /** What the server has printed so far. */
   said: () => string
   /** Stops it like Ctrl-C, or like a power cut (`SIGKILL`). Returns its exit code. */
   stop: (signal?: NodeJS.Signals) => Promise<number | null>

@@ -62,7 +62,7 @@ export async function keepOldFiles(old: string, next: string, now = Date.now()) 
 
 export function hashSources(paths: string[], settings: NodeJS.ProcessEnv): string {
   const hash = createHash('sha256')
-  // Vite writes the values of these variables into the screens.
+  // Include these variables in the hash, because Vite writes their values into the screens.
   const builtIn = Object.entries(settings).filter(([name, value]) => name.startsWith('VITE_') && value)
   hash.update(JSON.stringify(builtIn.sort()))
   for (const file of paths.flatMap(listFiles)) {

@@ -36,7 +36,7 @@ export async function serveClient(
       : reply.type('text/html; charset=utf-8').send(await complete(page, path))
   }
   server.get('/*', { config: { rateLimit: false } }, answer)
-  // Pages with a rate limit, because they query the database.
+  // The public pages of bills and repairs have a rate limit, because they query the database.
   for (const path of ['/b/*', '/r/*']) server.get(path, answer)
 }
 
@@ -61,7 +61,7 @@ export function serveAndroidApp(server: FastifyInstance, environment: Pick<Envir
 function howLong(path: string, isFile: boolean): string {
   // Let browsers cache these files for a year: their names contain a hash of their content.
   if (path.startsWith('/assets/')) return 'public, max-age=31536000, immutable'
-  // Browsers request the icon for every page, and pictures seldom change.
+  // Let browsers cache pictures and icons for a day: they request the icon for every page, and pictures seldom change.
   if (isFile && /\.(svg|js|png|jpg|webp|webm)$/.test(path)) return 'public, max-age=86400'
   return 'no-cache'
 }

@@ -16,7 +16,7 @@ import { prepareShutdown } from './core/http/graceful-shutdown.ts'
 
 /** Starts the server. If anything prevents it, prints one clear sentence and exits with an error code. */
 async function start() {
-  // By default, Node lets memory grow to four times what is in use after large reports before it frees any.
+  // By default, Node's memory can grow to four times what a large report has used before any of it is freed. Free it earlier.
   setFlagsFromString('--heap-growing-percent=20')
   const environment = readEnvironment(process.env)
   await checkAddress(environment)

@@ -46,7 +46,7 @@ function rememberPlace(path: string | null) {
     if (path) sessionStorage.setItem('veltora.next', path)
     else sessionStorage.removeItem('veltora.next')
   } catch {
-    // If the browser refuses to save it, the user gets to the home screen after signing in.
+    // If the browser refuses to save the page, the user gets to the home screen after signing in.
   }
 }
 

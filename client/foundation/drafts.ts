@@ -16,7 +16,8 @@ import { useSession } from './connection/session.ts'
 const longestRest = 30 * 60_000
 
 /**
- * The present visit: the opening of a form that the user sees now. Its name is the key of the history entry on which it began.
+ * Identifies the form that the user sees now, because each opening of a form has its own drafts. The value is the key of the
+ * browser's history entry on which the form was opened.
  */
 let visit = ''
 const ofUser = () => `draft:${useSession.getState().me?.user.id}/`
@@ -132,7 +133,7 @@ export function useDraftedEntry(prefix: string): DraftedEntry {
         keep(key)
       },
       end() {
-        // The answer may arrive when the form already contains another entry. Don't delete the drafts of that one.
+        // When the answer arrives, the form may already contain another entry, whose drafts must not be deleted.
         if ([key, undefined].includes(read<string>(at))) clearAt(visitAt(at) + prefix)
         key = newUuid()
       },

@@ -33,7 +33,10 @@ export function restoreRowKeys<Row extends { key: string }>(
   })
 }
 
-/** Works like `mergeFields`, but for a list of rows. Rows that the user or somebody else has removed stay removed. */
+/**
+ * Returns the present rows (`now`) with the user's own changes since `before`. Rows that the user or somebody else has removed
+ * stay removed.
+ */
 export function mergeRows<Row extends object>(
   typed: Row[],
   before: Row[],

@@ -4,7 +4,7 @@ import { stripInvisibleMarks } from './text/invisibleMarks.ts'
 import { nameOf, type TextValue } from './text/translator.ts'
 import { useUiLanguage } from './text/uiLanguage.ts'
 
-/** Sets the title of the browser's tab: the name of the page, then `whose` it is. Default: the shop's. */
+/** Sets the title of the browser's tab: the name of the page, followed by `whose`. Default: the name of the shop. */
 export function usePageTitle(page: TextValue, whose?: TextValue) {
   const { pick } = useUiLanguage()
   const shop = useActiveShop()

@@ -11,7 +11,7 @@ import { useToday } from './today.ts'
 export interface DateRange {
   from: Day
   to: Day
-  /** Set if the user has chosen a named period, such as "today". Its days then change at midnight. */
+  /** The name of the period, if the user has chosen one such as "today". The days of such a period change at midnight. */
   name?: Preset
 }
 

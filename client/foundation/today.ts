@@ -45,7 +45,7 @@ export const useToday = (): Day => useSyncExternalStore(onNewDay, localDate)
 export type DayOrOffset = Day | number
 export const resolveDay = (day: DayOrOffset): Day => (typeof day === 'number' ? localDate(day) : day)
 
-/** Works like `resolveDay`, and renders the component again at midnight. */
+/** Returns the day for a date or for a number of days from today, and renders the component again at midnight. */
 export function useResolvedDay(day: DayOrOffset): Day {
   useToday()
   return resolveDay(day)

@@ -61,7 +61,10 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
     }
   })
   const go = (to: number) => latest.current(to, false)
-  /** Goes to the first or the done step, and clears the URL. Otherwise a reload would begin the finished entry again. */
+  /**
+   * Goes to the first step or to the last one (`done`), and removes the step from the URL. Otherwise a reload would open the
+   * finished entry again.
+   */
   const finish = (to: number) => latest.current(to, true)
 
   // The browser's back and forward buttons only change the URL, so change the step here. `moveTo` has changed both already.

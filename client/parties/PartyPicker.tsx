@@ -115,7 +115,7 @@ function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, 
   const only = q && kind !== 'technician' ? 'first' : 'kind'
   const found = usePartiesQuery({ q, ...(kind && { [only]: kind }) })
   const { data: parties, error, refetch } = found
-  // Enter chooses the only match. Otherwise it would submit the form that contains this search.
+  // Let the Enter key choose the only match. Otherwise it would submit the form that contains this search.
   const takeOnly = useOnlyMatch({
     typed: search,
     rows: parties,

@@ -22,7 +22,7 @@ export function useImeiLookupQuery(text: string) {
   return useShopQuery(digits.length === 15 ? `/api/v1/devices/imei/${digits}` : null)
 }
 
-/** A text that has only digits is an unfinished IMEI, so don't search for it. */
+/** Finds a unit by its serial number. A text that has only digits is an unfinished IMEI, so it isn't searched. */
 export function useSerialLookupQuery(text: string) {
   const serial = serialKey(text)
   const isSerial = serial.length >= 4 && /\D/.test(serial)

@@ -42,7 +42,8 @@ export function mockServer(
   otherwise?: (asked: MockRequest) => Refused | undefined | Promise<Refused | undefined>,
 ): MockRequest[] {
   const requests: MockRequest[] = []
-  // Report these at the end of the test, because screens catch errors of requests and would show them as normal failures.
+  // Report requests that don't match the contract only at the end of the test, because screens catch errors of requests and would
+  // show them as normal failures.
   const faults: string[] = []
   onTestFinished(() => expect(faults, 'against contract/api.ts').toEqual([]))
 

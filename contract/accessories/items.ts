@@ -118,7 +118,7 @@ export const ItemRequest = z
   })
 export type ItemRequest = z.input<typeof ItemRequest>
 
-/** Missing fields keep their values. */
+/** An edit of an item. Missing fields keep their values. */
 export const ItemChanges = z.object(optionalFields(ItemRequest.shape))
 export type ItemChanges = z.input<typeof ItemChanges>
 

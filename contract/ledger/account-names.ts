@@ -33,7 +33,7 @@ export const loggedName = ({ action, entity }: { action: string; entity: string 
     : { en: ref, ur: ref }
 
 /**
- * Translates the name in an entry of the owner's security list, if it is an account. Entries about money accounts have no link to
+ * Translates the name in an entry of the owner's security list if it is the name of a money account. Such entries have no link to
  * a person.
  */
 export function concernedName({ kind, label, link, logged }: SecurityEvent) {

@@ -89,8 +89,8 @@ const Drawer = record({
   /** The difference that all recent counts had, and since when. `null` once somebody has corrected it. */
   old_difference: CashDifference.nullable(),
   /**
-   * The old difference, if it seems corrected: an entry of exactly its amount was made since. If the new count still has this
-   * difference, that entry was for something else, and nothing was corrected.
+   * The difference of an earlier count, if it seems to be corrected: an entry of exactly that amount was made since. If the new
+   * count still has the difference, that entry was for something else, and nothing was corrected.
    */
   corrected_difference: CashDifference.nullable(),
 })
@@ -107,7 +107,7 @@ export type DayClose = z.output<typeof DayClose>
 
 /** The cash drawer at this moment. */
 export const DayClosePreview = Drawer.extend({
-  /** Until 06:00 this is the day before. */
+  /** The day that can be closed now. Until 06:00 this is the day before. */
   date: date,
   /** The state token, sent back with the counted amount. */
   drawer_token: z.string(),
@@ -117,7 +117,7 @@ export const DayClosePreview = Drawer.extend({
 })
 export type DayClosePreview = z.output<typeof DayClosePreview>
 
-/** The day on the user's screen: 06:00 can pass while he counts. */
+/** The day whose cash the user counts, as his screen shows it. The next day begins at 06:00, which can happen while he counts. */
 const CountedDay = z.object({ date: pastDay.nullish() })
 export const DayCloseRequest = CountedDay.extend({ counted: rupees, drawer_token: stateToken })
 

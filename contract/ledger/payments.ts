@@ -16,14 +16,14 @@ import {
 import { NotificationMessage } from '../settings/messages.ts'
 import { entryTypes, remittanceStatuses } from './books.ts'
 
-/** How money moved that isn't cash. Cash has no details. */
+/** The details of a payment that wasn't made in cash, such as the bank and the number of the cheque. */
 export const PaymentDetails = z.discriminatedUnion('method', [
   z.object({ method: z.literal('online'), bank: text(80), reference: optionalText(80) }),
   z.object({
     method: z.literal('cheque'),
     bank: text(80),
     reference: optionalText(30),
-    // Cheques are often dated in the future.
+    // The date on the cheque, which is often in the future.
     cheque_date: day.nullish(),
   }),
   z.object({
@@ -79,7 +79,7 @@ export const PaymentResult = record({
   no: z.string(),
   amount: money,
   allocations: z.array(record({ document_id: z.string(), document_no: z.string(), amount: money })),
-  /** The rest, which stays as the party's advance. */
+  /** What is left of the payment after its allocations. The party has it as an advance. */
   unallocated: money,
   party_balance_after: money,
 })
@@ -151,7 +151,7 @@ export const LendingSummary = record({
   lending: money,
   lent: money,
   borrowed: money,
-  /** The rest of the khata: bills, payments and old balances. */
+  /** The part of the khata that isn't len-den: bills, payments and old balances. */
   bills: money,
   /** Free money that could pay open bills: `in` was paid by the party, `out` by the shop. */
   settle: record({ in: record({ amount: money }), out: record({ amount: money }) }),

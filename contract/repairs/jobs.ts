@@ -65,7 +65,10 @@ export const RepairJob = RepairRow.extend({
   parts: z.array(RepairPart),
   /** Sent back with the bill, which is refused as `preview_stale` if somebody else has saved parts meanwhile. */
   parts_token: z.string(),
-  /** Sent back when the phone is given to its owner, so that he pays exactly the bill on the screen. */
+  /**
+   * The state token of the bill. It is sent back when the phone is given to its owner, so that he pays exactly the bill on the
+   * screen.
+   */
   bill_token: z.string(),
   labour: money,
   advance: money,
@@ -76,7 +79,7 @@ export const RepairJob = RepairRow.extend({
    * much.
    */
   khata: money,
-  /** If the phone was given back and the repair was opened again since: what was paid when it was given back. */
+  /** If the repair was opened again after the phone had been given back: what the customer had paid when he got the phone. */
   taken_before: money.nullable(),
   /** Only for a closed repair: `due` is still owed by the customer, `credit` is still owed to him. */
   due: money,
@@ -96,7 +99,7 @@ export const RepairJob = RepairRow.extend({
 })
 export type RepairJob = z.output<typeof RepairJob>
 
-/** A customer's phone, or with `device_id` a unit of the shop. */
+/** A new repair of a customer's phone or, with `device_id`, of one of the shop's own units. */
 export const NewRepair = z.object({
   device_id: id.nullish(),
   party_id: id.nullish(),
@@ -200,7 +203,7 @@ export const repairsApi = {
       approval_pin: optionalText(20),
     }),
   },
-  /** Undoes the giving back. The repair is open again, and its bill can be corrected. */
+  /** For a phone that was given back by mistake: opens the repair again, so that its bill can be corrected. */
   'POST /repairs/:id/reopen': { body: VoidRequest },
   'GET /delete-check/repair/:id': { answer: DeleteCheck },
   'POST /repairs/:id/cancel': { body: VoidRequest },

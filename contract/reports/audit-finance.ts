@@ -69,7 +69,7 @@ export const AuditCash = record({
     }),
   ),
   by_kind: z.array(record({ kind: CashAccountKind, in: money, out: money, closing: money })),
-  /** Without the money that was paid with bills. */
+  /** The payments by method. Money that was paid together with a bill is left out. */
   payments_by_method: z.array(record({ method: PaymentMethod, in: money, out: money, count })),
   notes,
 })

@@ -28,7 +28,7 @@ export const AuditLending = OpenLending.extend({
   series: z.array(record({ bucket: date, ...givenAndTaken })),
   granularity: Granularity,
   by_method: z.array(record({ method: CashAccountKind, ...givenAndTaken })),
-  /** The longest overdue first. */
+  /** Len-den with a due date, the longest overdue first. */
   due: z.array(
     record({
       party_id: z.string(),

@@ -58,7 +58,9 @@ export const AuditOverview = record({
   purchases: record({ purchases_net: money, sent_back: money, purchases: count, phones_bought: count }),
   expenses: record({ total: money }),
   money: record({
-    /** Without money that moved between the shop's own accounts: that is `transfers`. */
+    /**
+     * `inflows` and `outflows` leave out money that moved between the shop's own accounts. `transfers` is the sum of that money.
+     */
     inflows: money,
     outflows: money,
     transfers: money,

@@ -27,7 +27,7 @@ export const SecurityKind = z.enum([
 ])
 export type SecurityKind = z.output<typeof SecurityKind>
 
-/** Kinds without entries are left out. */
+/** The number of entries of each kind. Kinds without entries are left out. */
 const KindCounts = z.partialRecord(SecurityKind, count)
 
 /** One user's entries by kind. `flags`: the kinds in which he reached the limit. */

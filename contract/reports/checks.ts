@@ -8,7 +8,7 @@ import { AuditQuery } from './periods.ts'
 export const BooksCheck = record({
   key: z.enum(['cash', 'groups_balanced', 'party_balances', 'stock_units', 'allocations', 'account_kinds']),
   ok: z.boolean(),
-  /** `null` for users who may not see the shop's money. */
+  /** The two figures that must be equal. `null` for users who may not see the shop's money. */
   left: secret(z.number().nullable()),
   right: secret(z.number().nullable()),
   /** Only if the check failed: the account, party or document with the largest difference, and the sum of all differences. */

@@ -54,7 +54,7 @@ const Trend = record({
 export const TrendSeries = record({
   /** Oldest first, today last. */
   rows: z.array(Trend.extend({ date })),
-  /** The sums of all days, except for the khatas: there it is the last day's total. */
+  /** The sums of all days. The khatas aren't summed: their total is that of the last day. */
   totals: Trend,
   show_cost: noSecret(z.boolean(), 'it only says whether the others are filled'),
 })

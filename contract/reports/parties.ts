@@ -181,14 +181,14 @@ export const partyReportsApi = {
   'GET /balances': { query: BalancesQuery, answer: OpenBalances },
   'GET /parties/:id/units': { answer: PartyUnits },
   /**
-   * Phones on unpaid bills first, then the others, both newest first. For users who may not see costs, purchases don't count as
-   * unpaid.
+   * Lists phones on unpaid bills first, then all others, both with the newest first. For users who may not see costs, purchases
+   * don't count as unpaid.
    */
   'GET /parties/:id/units/rows': {
     query: PaginationQuery.extend({ model_id: id.optional() }),
     answer: z.array(PartyUnitRow),
   },
-  /** The oldest bill first. */
+  /** What a payment for the chosen phones would pay, sorted by the oldest bill. */
   'GET /parties/:id/units/due': { query: PartyUnitChoice, answer: z.array(PartyUnitDue) },
   'GET /shop-audit/parties/:id/journey': { query: AsOfQuery, answer: PartyJourney },
   'GET /exports/parties/:id/journey': { query: ExportQuery.extend(AsOfQuery.shape), answer: file },

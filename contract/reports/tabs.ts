@@ -18,7 +18,7 @@ export const ProfitLoss = record({
   sales: money,
   cogs: secret(money),
   gross_profit: secret(money),
-  /** By the key of the category, largest first. */
+  /** The expenses by the key of their category, the largest first. */
   expenses: z.record(z.string(), money),
   total_expenses: money,
   operating_profit: secret(money),

@@ -15,7 +15,7 @@ export function encodePrice(
     : encodeWithWord(rupees, label_code_word || defaultCodeWord)
 }
 
-/** The word's first letter stands for 0, the tenth for 9. */
+/** Encodes a price with the letters of a word. The first letter stands for 0, the tenth for 9. */
 export const encodeWithWord = (rupees: number, word: string) => inSigns(Math.round(rupees), [...word])
 
 export function encodeWithPattern(rupees: number, pattern: PriceCodePattern): string {

@@ -81,7 +81,7 @@ export type SaleRules = Record<'below_asking' | 'asking_change', SaleRule>
 
 /** The signs that encode a price on a sticker, so that only the shop can read it. */
 export interface PriceCodePattern {
-  /** The sign of each digit, by index. */
+  /** The letters or signs that stand for the digits 0 to 9, in this order. */
   digits: string[]
   lakh: string
   thousand: string

@@ -43,7 +43,10 @@ export const DeviceChanges = z.object({
 })
 export type DeviceChanges = z.input<typeof DeviceChanges>
 
-/** The events that a screen can add by itself. All others come with their document. */
+/**
+ * An event that a screen adds to the history of a unit by itself. All other events are created together with a document, such as
+ * a sale.
+ */
 const DeviceEventRequest = z.object({
   type: z.string().max(40),
   note: optionalText(2000),

@@ -19,7 +19,7 @@ export const PriceHint = record({
   in_stock_same: z.number(),
   stock_asking_low: money,
   stock_asking_high: money,
-  /** 0 if none was sold. */
+  /** The suggested price. 0 if the shop hasn't sold a similar unit. */
   suggested: money,
 })
 export type PriceHint = z.output<typeof PriceHint>

@@ -254,7 +254,7 @@ export const DeviceFilter = z.object({
   supplier_id: id.optional(),
   price_min: queryNumber,
   price_max: queryNumber,
-  /** Only applied for owners and managers. */
+  /** The limits for the cost. They only have an effect for owners and managers. */
   cost_min: queryNumber,
   cost_max: queryNumber,
   age_min: queryNumber,

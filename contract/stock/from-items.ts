@@ -11,7 +11,7 @@ export const PendingBoxItem = record({
   item_id: z.string(),
   kind: z.enum(accessoryKinds),
   device_label: z.string(),
-  /** `vendor`: the seller owes it to the shop. `shop`: the shop owes it to the buyer. */
+  /** Who owes the box item. `vendor`: the seller owes it to the shop. `shop`: the shop owes it to the buyer. */
   pending_from: z.enum(['vendor', 'shop']),
   party_name: z.string().nullable(),
   party_phone: z.string().nullable(),

@@ -30,7 +30,7 @@ export const VerificationRequest = z.object({
 export type Verification = z.output<typeof VerificationRequest>
 
 export const VerificationResult = record({
-  /** The result of the check itself. An override doesn't change it. */
+  /** The result of the check itself. It stays the same if somebody skips the check. */
   result: z.enum(['clear', 'flagged', 'pending']),
   missing: z.array(
     z.enum(['cnic_no', 'cnic_front_path', 'cnic_back_path', 'seller_photo_path', 'egadget', 'declaration']),
@@ -68,11 +68,11 @@ export const SavedVerification = VerificationResult.extend({
 })
 export type SavedVerification = z.output<typeof SavedVerification>
 
-/** The `seq` of an event, to get the check of that time. Default: the check of the latest seller. */
+/** Selects an ID check by the `seq` of an event in the unit's history. Default: the check of the latest seller. */
 const OfEntry = z.object({ at: z.coerce.number().int().min(1).max(1_000_000).optional() })
 
 export const idCheckApi = {
-  /** 404 until the unit was checked, or its check was skipped. */
+  /** Returns the ID check of the unit. The answer is 404 until the unit was checked, or its check was skipped. */
   'GET /devices/:id/verification': { query: OfEntry, answer: SavedVerification },
   /** Replaces the saved check. */
   'PUT /devices/:id/verification': {

@@ -67,7 +67,7 @@ const requestStatus = z.enum(['pending', 'approved', 'rejected', 'revoked'])
 export const TallyAccess = record({
   allowed: z.boolean(),
   status: requestStatus.nullable(),
-  /** For the owner: open requests, and those that he approved. */
+  /** For the owner: the open requests of his staff to print the counting sheet, and those that he approved. */
   requests: z.array(
     record({
       id: z.string(),
@@ -102,7 +102,10 @@ export const StockCountResult = record({
       name: z.string(),
       sku: z.string(),
       scanned: z.number(),
-      /** The number in the books when its last piece was scanned, or when the count ended if none was. */
+      /**
+       * The number of pieces in the books when the last piece of the item was scanned. If none was scanned, the number at the end
+       * of the count.
+       */
       qty: z.number(),
       /** The part of `qty` that is built into repaired phones, so it isn't on the shelf. */
       fitted: z.number(),

@@ -22,7 +22,7 @@ export const BranchTransfer = record({
     }),
   ),
   total_cost: secret(money),
-  /** The transfer that sent everything back. */
+  /** The transfer that sent these goods back. `null`: the transfer wasn't undone. */
   undone_by: z.string().nullable(),
 })
 export type BranchTransfer = z.output<typeof BranchTransfer>

@@ -37,13 +37,13 @@ export const deviceStatuses = [
 ] as const
 export type DeviceStatus = (typeof deviceStatuses)[number]
 
-/** On the shelf, where customers can buy it. */
+/** The statuses of units on the shelf, where customers can buy them. */
 export const shelfStatuses = ['in_stock', 'faulty'] as const
-/** In the shop: "On hand" and "All stock" of the stock page. */
+/** The statuses of units that the shop has itself. On the stock page, "On hand" and "All stock" count these units. */
 export const heldStatuses = [...shelfStatuses, 'in_repair', 'with_customer_for_approval'] as const
-/** Belongs to the shop, so its cost is in the books. Includes units on amanat. */
+/** The statuses of units that belong to the shop, so that their cost is in the books. They include units on amanat. */
 export const onHandStatuses = [...heldStatuses, 'on_loan'] as const
-/** Has left the shop. A unit with the same number can come in again. */
+/** The statuses of units that have left the shop. A unit with the same IMEI can be added again. */
 export const goneStatuses = ['sold', 'returned_to_supplier', 'transferred'] as const
 
 export const isOnShelf = (status: string) => (shelfStatuses as readonly string[]).includes(status)
@@ -99,8 +99,8 @@ export const lockAnswers = ['cleared', 'not_cleared', 'na'] as const
 export type LockCheck = Record<string, (typeof lockAnswers)[number]>
 
 /**
- * Whether a failed lock check prevents the sale. A phone that is locked to one network still works. A phone that was bought as
- * locked can be sold as locked.
+ * Whether a failed lock check prevents the sale. The check for a network lock doesn't, because a phone that is locked to one
+ * network still works. A phone that was bought as locked can be sold as locked.
  */
 export const isHeldByLock = (unit: { lock_type: LockType | null; lock_checks: LockCheck | null }) =>
   !unit.lock_type &&

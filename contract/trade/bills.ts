@@ -48,7 +48,7 @@ export const PublicBill = record({
   paid: money,
   /** How the bill was paid, if not everything was paid at the counter. */
   paid_in: parts,
-  /** Free money of the customer that covers a part of the rest. `due` is what he still has to pay. */
+  /** Free money on the customer's khata that pays a part of what is left on the bill. `due` is what he still has to pay. */
   held: money,
   due: money,
   due_date: date.nullable(),

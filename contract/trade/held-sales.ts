@@ -5,7 +5,10 @@ import { optionalText, rupees } from '../fields.ts'
 /** The maximum length of a cart as JSON: enough for some hundred phones. */
 const largestCart = 900_000
 
-/** The state of the sale form. The server only knows which fields are costs, because a salesman may resume the owner's cart. */
+/**
+ * The state of the sale form, which the server stores as it is. Only the cost is declared here, so that a salesman who resumes
+ * the owner's cart doesn't get it.
+ */
 const SaleCart = z.looseObject({
   lines: z.array(z.looseObject({ device: z.looseObject({ id: z.string(), cost_price: secret(money) }) })),
 })

@@ -2,7 +2,7 @@ import { type Paisa, splitByWeight, splitInWholeRupees, sumOf } from '../money.t
 
 interface PurchaseTotals {
   subtotal: Paisa
-  /** Never more than the subtotal. */
+  /** The discount, limited to the subtotal. */
   discount: Paisa
   total: Paisa
   lines: {

@@ -21,7 +21,7 @@ export const PurchaseMiscLine = z.object({
 })
 export type PurchaseMiscLine = z.input<typeof PurchaseMiscLine>
 
-// Allow ten minutes, because the clock of a device can be ahead of the server's.
+// Accept a time that is up to ten minutes in the future, because the clock of a device can be ahead of the server's.
 const isPast = (instant: string) => Date.parse(instant) <= Date.now() + 10 * 60_000
 
 export const PurchaseRequest = z.object({

@@ -10,8 +10,8 @@ const word = z.string().nullable()
 const lineIds = z.array(id).min(1).max(2500)
 
 /**
- * What happens to money that was already paid: it is handed back (`refund`), kept by the shop (`income`), or stays on the khata
- * (`credit`).
+ * What happens to the money that was already paid for the returned goods: it is handed back (`refund`), kept by the shop
+ * (`income`), or stays on the khata (`credit`).
  */
 export const ReturnSettlement = z.enum(['refund', 'income', 'credit'])
 export type ReturnSettlement = z.output<typeof ReturnSettlement>
@@ -27,7 +27,7 @@ export const SaleReturnRequest = z.object({
   /** Only if the bill has no customer: who returned the goods. */
   party_id: id.nullish(),
   settlement: ReturnSettlement,
-  /** Default for both amounts: `settlement` decides. */
+  /** If these two amounts are absent, `settlement` decides what is paid back and what the shop keeps. */
   refund_amount: rupees.nullish(),
   kept_amount: rupees.nullish(),
   cash_account_id: id.nullish(),
@@ -56,7 +56,7 @@ export type PurchaseReturnRequest = z.input<typeof PurchaseReturnRequest>
 
 const Replacement = z.object({ reason: fixReason, sale: SaleReturnRequest, preview_token: stateToken })
 
-/** A sold unit, or without `device_id` a whole bill. */
+/** Goods that a customer may bring back: a sold unit or, without `device_id`, a whole bill. */
 export const SoldGoods = record({
   bill_id: z.string(),
   no: z.string(),

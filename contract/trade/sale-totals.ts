@@ -61,7 +61,7 @@ export interface SaleTotals {
   subtotal: Rupees
   /** Never more than the subtotal. */
   discount: Rupees
-  /** Also includes tax that is part of prices, which doesn't increase the total. */
+  /** Includes the tax that is part of prices, although it doesn't increase the total. */
   tax: Rupees
   total: Rupees
   /** Units first, then items and typed lines. */
@@ -96,12 +96,13 @@ export function saleTotals(sale: SaleSums, shop: Partial<TaxSettings> = {}): Sal
 }
 
 /**
- * Keeps the saved amounts of each line if an edit changes no amount. Calculated again without the returned goods, discount and
- * tax would be rounded differently.
+ * If an edit changes no amount, the saved amounts of each line are kept. A new calculation would leave out the returned goods,
+ * and so round discount and tax differently.
  */
 function keepSums(edited: EditedSale | undefined, totals: SaleTotals): SaleTotals {
   if (!edited) return totals
-  // Sort the saved lines in the same way as the new ones: if a return was undone after an edit, its unit comes after the items.
+  // Put units before items, as on the new bill. The saved lines can have another order: if a return was undone after an edit, its
+  // unit comes after the items.
   const unitsFirst = [...edited.lines].sort((one, other) => Number(isOther(one)) - Number(isOther(other)))
   const before = sumUpLines(
     unitsFirst.map(({ line_total: amount, tax_rate: rate, tax_inclusive: inclusive, ...line }) => ({
@@ -160,7 +161,7 @@ function findSoldTax({ misc, tax_rate, edited }: SaleSums, line: Goods): Tax | u
   // that was returned before the tax was removed, and put on the bill again later, still has its own rate.
   if (!sold || !(edited.tax_rate || sold.tax_rate)) return
   if (edited.tax_rate && !tax_rate) return noTax
-  // If the bill's rate was changed, it also changes for every line that had the bill's rate.
+  // If the user has changed the bill's tax rate, the new rate also applies to every line that had the old one.
   const rate = sold.tax_rate === edited.tax_rate ? tax_rate : sold.tax_rate
   return { rate, inclusive: sold.tax_inclusive }
 }
@@ -188,8 +189,8 @@ function findRenamed(line: Goods, misc: Goods[], { lines }: EditedSale) {
 /** Splits the discount in proportion to the amounts. The last line gets the rounding difference. */
 function shareDiscount(discount: Rupees, lines: TaxedLine[], gross: Rupees): Rupees[] {
   if (discount <= 0) return lines.map(() => 0)
-  // On a bill without tax, each line gets whole rupees of the discount: if its goods are returned, the customer gets their price
-  // back in cash.
+  // On a bill without tax, give each line whole rupees of the discount: if its goods are returned, the customer gets their price
+  // back in cash, and nobody has paisa in cash.
   if (lines.every(({ rate }) => rate === 0))
     return splitInWholeRupees(
       toPaisa(discount),

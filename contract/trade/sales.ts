@@ -45,7 +45,7 @@ const SaleMiscLine = z.object({
 
 export const InstallmentTerms = z.object({
   months: z.number().refine((months) => installmentMonths.some((offered) => offered === months)),
-  /** Default: equal installments. */
+  /** The amount of a monthly installment. Default: all installments are equal. */
   monthly: rupeesAboveZero.nullish(),
   /** Default: the day of the first installment, or else the 10th. */
   due_day: z.number().int().min(1).max(31).nullish(),
@@ -139,7 +139,7 @@ export const Sale = SaleRow.extend({
   discount: money,
   tax_rate: z.number(),
   tax_amount: money,
-  /** Paid with the sale and later. */
+  /** Everything that the customer has paid for the sale, immediately and later. */
   paid: money,
   returned_total: money,
   /** How much of the money paid with the sale belongs to goods that weren't returned. An edit starts with this amount. */
@@ -159,7 +159,7 @@ export const Sale = SaleRow.extend({
 })
 export type Sale = z.output<typeof Sale>
 
-/** Positive: the customer owes the shop. 0 for a walk-in customer. */
+/** A sale, with the balance of the customer's khata after it. Positive: he owes the shop. 0 for a walk-in customer. */
 export const SavedSale = Sale.extend({ party_balance_after: money })
 export type SavedSale = z.output<typeof SavedSale>
 

@@ -24,7 +24,7 @@ export const FbrSubmission = record({
   created_at: timestamp,
   status: z.enum(['pending', 'sent', 'rejected']),
   fbr_invoice_no: z.string().nullable(),
-  /** Translate it with `translateAuthorityReason`. */
+  /** Why the last try failed. Screens translate this text with `translateAuthorityReason`. */
   last_error: z.string(),
   /** Set if a filed bill was deleted, edited or returned since: the tax that the authority knows, and the tax in the books. */
   to_correct: record({ filed_tax: money, tax: money }).nullable(),
@@ -33,7 +33,9 @@ export const FbrSubmission = record({
 })
 export type FbrSubmission = z.output<typeof FbrSubmission>
 
-/** Translate `error` with `translateAuthorityReason`. */
+/**
+ * The result of a test whether the shop can reach the tax authority. Screens translate `error` with `translateAuthorityReason`.
+ */
 export const FbrTestResult = record({ ok: z.boolean(), error: z.string() })
 export type FbrTestResult = z.output<typeof FbrTestResult>
 
@@ -42,7 +44,7 @@ const nothing = z.object({}).optional()
 export const taxAuthorityApi = {
   'GET /fbr/settings': { answer: FbrSettings },
   'PUT /fbr/settings': {
-    /** Default: the stored token. */
+    /** Default for `token`: the stored one. */
     body: z.object({ enabled: z.boolean(), env, kinds, token: optionalText(2000) }),
     answer: FbrSettings,
   },

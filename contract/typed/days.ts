@@ -40,7 +40,7 @@ export function parseDay(text: string, near: { from?: Day; until?: Day } = {}): 
   if (!/^[\s\d\p{L}/.,،-]+$/u.test(bare)) return
   const parts = bare.match(/\d+|\p{L}+/gu) ?? []
   const named = parts.findIndex((part) => parseMonth(part))
-  // Swap "Feb 15": a month in words can come first.
+  // Swap the parts of a text such as "Feb 15", because a month in words can come first.
   if (named === 0) parts.splice(0, 2, parts[1] ?? '', parts[0]!)
   const [date = '', month, year] = parts[0]?.length === 4 ? [...parts].reverse() : parts
   if (parts.length > 3 || !/^\d\d?$/.test(date) || !/^((19|20)?\d\d)?$/.test(year ?? '')) return

@@ -47,7 +47,8 @@ export function phoneForApi(text: string): string {
   if (foreign) return `+${foreign.country.dial}${foreign.national}`
   return (
     phone
-      // Also accepts +92 (0)300, and 92300 from a spreadsheet cell that lost the plus sign.
+      // Replace Pakistan's country code by a 0. This also works for "+92 (0)300", and for "92300" from a spreadsheet cell that
+      // lost the plus sign.
       .replace(/^(?:\+92|0092|92)?0?(?=3\d{9}$)/, '0')
       .replace(/^(?:\+|00)920?(?=[1-9])/, '0')
   )

@@ -2,7 +2,10 @@
 const browsers = { 'Edg/': 'Edge', 'Chrome/': 'Chrome', 'Safari/': 'Safari', 'Firefox/': 'Firefox' }
 const systems = { Android: 'Android', iPhone: 'iPhone', iPad: 'iPhone', Windows: 'Windows', Mac: 'Mac' }
 
-/** Returns the name of the first mark that the user agent contains. */
+/**
+ * `marks` are texts that a user agent can contain, each with a name. Returns the name of the first one that this user agent
+ * contains.
+ */
 export const nameIn = (marks: Record<string, string>, agent: string) =>
   Object.entries(marks).find(([mark]) => agent.includes(mark))?.[1]
 

@@ -54,7 +54,7 @@ const credential: z.ZodType<{ id: string }, { id: string }> = z.looseObject({
 const PasskeyRegistration = z.object({ credential, token, name: text(80) })
 const PasskeyLogin = z.object({ credential, token })
 
-// Long enough for the stickers of 500 phones.
+// The path may be very long: for the stickers of 500 phones, it contains all of their ids.
 const LinkRequest = z.object({ path: z.string().startsWith('/api/v1/').max(24_000) })
 
 /** The options for the browser's WebAuthn call, and the token with which the result is sent back. */

@@ -5,10 +5,13 @@
  * Use it only on the system's own texts, and before values are filled in: a customer called Phone Bazaar keeps his name.
  */
 
-/** What a shop sells that sells no phones. */
+/** The goods of a shop that sells no phones. */
 export type OtherGoods = 'laptops' | 'items'
 
-/** Finds out from the shop's trade lines (`modules`). Returns undefined for a shop that sells phones. */
+/**
+ * Returns what a shop without phones sells: laptops, or only items. `modules` are the shop's trade lines. Returns undefined for a
+ * shop that sells phones.
+ */
 export const otherGoods = (modules: string[] | null): OtherGoods | undefined =>
   !modules?.includes('no_mobiles') ? undefined : modules.includes('laptops') ? 'laptops' : 'items'
 
@@ -21,7 +24,10 @@ const nouns: Record<OtherGoods, Noun> = {
   items: { latin: ['item', 'items'], urdu: ['آئٹم', 'آئٹمز'] },
 }
 
-/** Mentions of PTA, which registers only phones: "Not as told (PTA / condition)", "colour, PTA, battery". */
+/**
+ * Mentions of PTA, which are removed from texts such as "Not as told (PTA / condition)" or "colour, PTA, battery", because PTA
+ * registers only phones.
+ */
 const ofPta = / \([^()]*\bPTA\b[^()]*\)|[,،] PTA\b(?: status| اسٹیٹس)?/g
 
 /** Keeps "Mobiles" in the name of a shop, such as "Karachi Mobiles" in an example. */

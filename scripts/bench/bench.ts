@@ -42,7 +42,7 @@ const { values: options, positionals: wanted } = parseArgs({
     statements: { type: 'boolean' },
   },
 })
-/** In milliseconds. No till should wait longer than this, whatever else the server does. */
+/** No till should wait longer than this many milliseconds, whatever else the server does. */
 const maxWait = 300
 
 const stretches = { large: 130, small: 13 }

@@ -54,7 +54,7 @@ export async function openVisit(
           document.body.textContent?.trim() &&
           !document.querySelector('[aria-busy=true], [class*=animate-spin], [class*=animate-pulse]'),
       )
-      // An unknown URL leads to the home screen.
+      // If the path is unknown, the app shows the home screen instead. Report that as an error.
       if (!page.url().includes(path.split('?')[0]!)) throw new Error(`There is no screen at ${path}.`)
     },
     /** Scrolls until the element is `top` pixels below the top. Default: just below the page's header. */

@@ -87,7 +87,10 @@ async function undoAdjustment(
   return item
 }
 
-/** Undoes a corrected count. Both movements stay in the item's history, and the loss or gain is removed from the ledger. */
+/**
+ * Undoes the correction of an item's count. The correction and its opposite both stay in the item's history, and the loss or gain
+ * is removed from the ledger.
+ */
 async function undoCount(
   tx: Transaction,
   asker: Asker,

@@ -14,7 +14,7 @@ export interface Holding {
   value: Paisa
   /** The average cost of one piece. It stays when the last piece has left. */
   average: Paisa
-  /** Oldest first. */
+  /** The batches of the item, the oldest first. */
   batches: Batch[]
 }
 
@@ -46,8 +46,8 @@ export interface Step {
   /** The method that was in use at the time of this movement. */
   valuation: Valuation
   /**
-   * Only for pieces that a customer returned, or that went back to their seller: the id of the step with which these pieces had
-   * moved before.
+   * Only for pieces that a customer returned, or that went back to their seller: the id of the movement with which these pieces
+   * had left or come in before.
    */
   returns: string | null
   /** The moved pieces. Only used if they are new, or if the list of steps doesn't contain the step `returns`. */

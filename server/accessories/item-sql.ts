@@ -26,7 +26,10 @@ export const hasItsParts = sql`(job.closed_on is null and job.ready_on is not nu
 export const fittedParts = sql`${partsOfOpenJobs} and ${hasItsParts}`
 export const fittedPieces = sql`(select coalesce(sum(part.qty), 0)::int from ${fittedParts} where ${ofItem})`
 
-/** SQL for the same number as `fittedPieces`, for lists: it is calculated once for the whole shop instead of once per item. */
+/**
+ * SQL for the number of an item's pieces that are built into repaired phones. For lists: it is calculated once for the whole shop
+ * instead of once per item.
+ */
 export const fittedInList = (shop: string) => sql`coalesce((
   select jsonb_object_agg(item_id, qty) from (
     select part.item_id, sum(part.qty) as qty from ${fittedParts} where job.shop_id = ${shop} and part.item_id is not null group by 1

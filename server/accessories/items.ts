@@ -174,7 +174,7 @@ async function rowColumns(tx: Transaction, shop: string) {
     barcode, ${codesInList(shop)} as codes, tax_rate, tax_inclusive, rupees(min_price_paisa) as min_price, show_in_sale, words`
 }
 
-/** SQL for the supplier codes, read once for the whole list. */
+/** SQL for the supplier codes of the row's item. The codes of all items are read once for the whole list. */
 const codesInList = (shop: string) => sql`(
   select jsonb_object_agg(item_id, codes) from (
     select item_id, jsonb_agg(upper(sku)) as codes from item_supplier_code where shop_id = ${shop} group by 1

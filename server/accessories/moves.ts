@@ -40,7 +40,10 @@ import {
 export const moveItems = async (tx: Transaction, asker: Asker, cause: ItemCause, moves: ItemMove[]) =>
   savePlannedMoves(tx, asker, cause, await planMoves(tx, asker, cause, moves))
 
-/** Saves a plan of `planMoves`. For callers that need the cost of the pieces before moving them; all others call `moveItems`. */
+/**
+ * Saves a plan that `planMoves` has returned. Only callers that need the cost of the pieces before moving them use this function,
+ * all others call `moveItems`.
+ */
 export async function savePlannedMoves(
   tx: Transaction,
   asker: Asker,
@@ -64,7 +67,8 @@ export async function savePlannedMoves(
     prices,
   })
   const sent = await revalueSent(tx, asker, cause, plan)
-  // Post these differences as separate entries: they stay true even if the document's own entry is reversed later.
+  // Post the differences between the real and the booked cost as separate entries: they stay true even if the document's own
+  // entry is reversed later.
   await postEntries(
     tx,
     asker,
@@ -109,8 +113,8 @@ async function revalueSent(tx: Transaction, asker: Asker, cause: ItemCause, { se
       came.map((line) => entryOf(line, line.from_shop, line.there, -line.excess)),
     )
     const { no, day } = came[0]!
-    // Use a document id of its own: undoing the transfer later must only undo movements of pieces, and this correction moves
-    // none.
+    // Post this correction under its own document id, and not under that of the transfer: if the transfer is undone later, only
+    // its movements of pieces must be undone, and this correction moves none.
     const document = { type: 'branch_transfer', id: randomUUID(), no } as const
     const moves = [...new Set(came.map((line) => line.there))].map((item) => {
       const lines = came.filter((line) => line.there === item)
@@ -127,13 +131,16 @@ async function revalueSent(tx: Transaction, asker: Asker, cause: ItemCause, { se
 
 interface Revalued
   extends Record<'item' | 'transfer' | 'no' | 'from_shop' | 'to_shop' | 'branch' | 'there' | 'came', string> {
-  /** The day on which both shops book the correction, not before the day of the transfer. */
+  /** The day on which both shops book the corrected cost. It is never before the day of the transfer. */
   day: Day
-  /** The value in the transfer minus the real cost. */
+  /** How much more the pieces were worth in the transfer than they really cost. */
   excess: Paisa
 }
 
-/** Writes the new cost into the transfers, oldest first. */
+/**
+ * Called after the cost of pieces has changed that were sent to another branch: writes their new cost into the transfers, oldest
+ * first.
+ */
 const rewriteTransfers = (tx: Transaction, { shop, day }: Asker, cause: ItemCause, sent: MovePlan['sent']) =>
   tx.list<Revalued>(sql`
     with gone as (
@@ -182,7 +189,7 @@ const rewriteTransfers = (tx: Transaction, { shop, day }: Asker, cause: ItemCaus
 export const movesByLine = <Line>(lines: Line[], moved: MovedItem[]) =>
   new Map(lines.map((line, at) => [line, moved[at]!]))
 
-/** A sale reduces its customer's reservations, and undoing the sale restores them. */
+/** Reduces a customer's reservations after a sale to him, and restores them when the sale is undone. */
 async function settleReservations(
   tx: Transaction,
   { shop }: Asker,
@@ -311,7 +318,7 @@ function save(tx: Transaction, asker: Asker, cause: ItemCause, changes: Changes)
     with batch as (select * from ${rows('batches')} as batch (id uuid, qty int, value bigint)),
     holding as (select * from ${rows('items')} as holding (id uuid, qty int, value bigint, average bigint, price bigint)),
     counted as (
-      -- List a deleted item again if pieces come back to it. Not while a bill is being edited: its new version may take the
+      -- List a deleted item again if pieces come back to it, but not while a bill is being edited: its new version may take the
       -- pieces out again.
       update item set (hidden_at, qty, value_paisa, avg_cost_paisa, price_paisa) = (
         select case when holding.qty = 0 or ${cause.isReplaced ?? false} then hidden_at end, holding.qty, value, average, price from holding where holding.id = item.id

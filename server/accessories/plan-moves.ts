@@ -57,7 +57,6 @@ export type ItemMove =
   | { item: string; revalued: string[]; value_paisa: Paisa }
 
 export interface MovedItem {
-  /** The id of the movement. */
   id: string
   item: string
   /**
@@ -334,7 +333,10 @@ const insert = <Placed extends { place: number }>(list: Placed[], one: Placed) =
 /** The direction of a movement. A movement without pieces, which only changes the cost, counts as incoming. */
 const wayOf = (qty: number) => Math.sign(qty) || 1
 
-/** Lists what has changed in each batch, in the direction of the movement. A new batch comes first. */
+/**
+ * Lists how a movement has changed each batch. A change is positive if it has the direction of the whole movement. A new batch
+ * comes first.
+ */
 function listTakings(before: Item, after: Item, opened: string): Taking[] {
   const way = wayOf(after.qty - before.qty)
   const stood = new Map(before.batches.map((batch) => [batch.id, batch]))
@@ -355,7 +357,7 @@ function listTakings(before: Item, after: Item, opened: string): Taking[] {
  */
 interface Found {
   average_before: Paisa | null
-  /** Also `null` if the movement didn't change the price. */
+  /** `null`: the movement didn't change the price, or an old release saved the movement without it. */
   price_before: Paisa | null
 }
 
@@ -392,9 +394,9 @@ async function listPast(tx: Transaction, shop: string, undoes: string[], replace
       select since.item_id, earlier.seq, since.seq from since cross join lateral (
         select min(least(movement.came_seq, undone.came_seq, undone.seq)) as seq from item_movement movement
         left join item_movement undone on undone.shop_id = movement.shop_id and undone.id = movement.undoes_id
-          -- A return stores its batches, so its sale is normally not needed. Read from the sale on if pieces were missing, if
-          -- other batches changed, or if the pieces came into other batches than they had left. Release 1.0.1 caused the last
-          -- case, because it didn't replay later movements after a deletion.
+          -- A return can normally be replayed without its sale, because it stores its batches. Read the movements from the sale
+          -- on if pieces were missing, if other batches changed, or if the pieces came into other batches than they had left.
+          -- Release 1.0.1 caused the last case, because it didn't replay later movements after a deletion.
           and (movement.reason <> 'return' or movement.came_seq is not null or movement.qty_after < movement.qty_delta
             or movement.takings @? '$[*] ? (@.qty < 0)' or undone.valuation is null and ${piecesIn('movement')} is distinct from ${piecesIn('undone')})
         where movement.shop_id = ${shop} and movement.item_id = since.item_id and movement.seq >= since.seq

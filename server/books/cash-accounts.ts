@@ -141,10 +141,10 @@ export const moneyMoves = (shop: string, period: Period) => sql`(
 )`
 
 /**
- * SQL that adjusts the sums in `ledger_day`, which has one row for each day, account and reason. A voided record whose money
- * moved and came back within the period is left out of both money in and money out. Money that was entered as an expense but is
- * none, such as what the owner took, moves from `expenses` to `other_out`. The period is compared with the days on which the
- * money moved, which can be later than the record's own day.
+ * SQL that adjusts the sums in `ledger_day`, which has one row for each day, account and reason. If a record was voided and its
+ * money came back within the period, the money counts neither as in nor as out. Money that was entered as an expense but isn't
+ * one, such as what the owner took, moves from `expenses` to `other_out`. The period is compared with the days on which the money
+ * moved, which can be later than the record's own day.
  */
 const moneyAdjustments = (shop: string, period: Period) => {
   const movedMoney = (entry: string) => sql`exists (

@@ -84,8 +84,8 @@ export class Row {
   }
 
   /**
-   * Call this function when all cells are read. Errors and notes that are added later are about booking the row. A row can be
-   * booked more than once, and `beginAnew` removes them each time.
+   * Call this function when all cells of the row were read. Errors and notes that are added later are about booking the row. A
+   * row can be booked more than once, so `beginAnew` removes these errors and notes before each try.
    */
   endReading() {
     this.read = { errors: this.errors.length, notes: this.notes.length }

@@ -82,7 +82,9 @@ export const listBrands = (tx: Transaction, shop: string, category?: DeviceCateg
     where model_count > 0 or not exists (select 1 from model where brand_id = brand.id)
     order by place, lower(name)`)
 
-/** The models that the shop added come first, then the built-in ones in the order of their list, which begins with the newest. */
+/**
+ * Lists models: first those that the shop added, then the built-in ones in the order of their list, which begins with the newest.
+ */
 const listModels = (
   tx: Transaction,
   shop: string,
@@ -197,8 +199,8 @@ interface Names {
 }
 
 /**
- * Returns the ids that these names have in the asker's shop. A name that another branch had added for itself is added to this
- * shop, too.
+ * Returns the ids that these brands, models and other catalogue names have in the asker's shop. A name that another branch had
+ * added for itself is added to this shop, too.
  */
 export async function addMissingNames(tx: Transaction, asker: Asker, names: Names): Promise<Names> {
   const findOrAdd = async (table: Table, id: string, columns: Sql, brand?: { brand_id: string }) => {

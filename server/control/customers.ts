@@ -20,8 +20,8 @@ import { hashSecret } from '../users/secrets.ts'
 import { endSignIns } from '../users/sessions.ts'
 
 /**
- * The options of the provider's routes. `quiet`: the provider has no shop of his own, so his changes are logged in the shop that
- * he changes.
+ * The options of the provider's routes. `quiet`: the gate requires no activity entry. The provider has no shop of his own, so his
+ * changes are logged in the shop that he changes.
  */
 export const asProvider = { who: provider, quiet: true } as const
 
@@ -96,7 +96,10 @@ async function visitShop(tx: Transaction, asker: SignedIn, shop: string) {
   return { visitor, customer: await readCustomer(tx, business) }
 }
 
-/** Like `visitShop`, but refuses a deleted customer: his shop must stay unchanged, so that it can be restored. */
+/**
+ * Lets the provider change a customer's shop, like `visitShop`, but not that of a deleted customer: it must stay unchanged, so
+ * that it can be restored.
+ */
 export async function visitActiveShop(tx: Transaction, asker: SignedIn, shop: string) {
   const visited = await visitShop(tx, asker, shop)
   if (visited.customer.deleted_at) throw new Refusal('customer_in_bin', { name: visited.customer.name })

@@ -125,7 +125,7 @@ const unfinished = '.unfinished'
 
 /** Creates the backup folder if necessary, and returns the names of its complete backups, oldest first. */
 async function openFolder(folder: string): Promise<string[]> {
-  // Don't create missing parent folders: they show that the backup disk isn't connected.
+  // Don't create the parent folder if it is missing: the backup disk isn't connected then.
   await mkdir(folder, { mode: 0o700 }).catch((error) => {
     if (error.code !== 'EEXIST') throw error
   })

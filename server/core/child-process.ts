@@ -39,10 +39,10 @@ export function runInChildProcess<Answer>(
     // Wait for `close`, when the child's memory is free for the next one.
     child.on('close', (code) => {
       if (answer) return resolve(answer.is)
-      // Exit code 1 means an error in the script itself.
+      // Exit code 1 means an error in the script itself. With any other code, the process has exceeded its limits.
       reject(code === 1 ? new Error(`${script.pathname}: ${lastWords}`) : new ChildLimitExceeded())
     })
-    // Ignore a failure: if the child has already ended, the listeners above report it.
+    // Ignore an error while sending: if the process has already ended, the listeners above report that.
     child.send(given, () => {})
   })
 }

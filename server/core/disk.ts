@@ -14,7 +14,7 @@ export const diskFullAtStart =
 
 let toldAt = 0
 
-/** Creates the refusal, and logs the problem at most once an hour. */
+/** Creates the refusal for a full disk, and logs the problem at most once an hour. */
 export function diskFullRefusal(): Refusal {
   if (Date.now() - toldAt > 3_600_000) {
     toldAt = Date.now()

@@ -18,7 +18,8 @@ const flag = z.enum(['yes', 'no']).transform((value) => value === 'yes')
 
 const host = z.string().regex(/^[\w.-]+$/, 'must be a name such as shop.example, without https://')
 
-// Requires https, because one-time codes and customers' numbers are sent there. Plain http is allowed on this machine.
+// Requires https for external services, because one-time codes and customers' phone numbers are sent to them. Plain http is
+// allowed on this machine.
 const isPrivate = (url: string) => /^(https:\/\/|http:\/\/(localhost|127\.0\.0\.1)[:/])/.test(url)
 
 function namesSender(url: string) {

@@ -25,8 +25,8 @@ export interface NewMessage {
    */
   party?: string
   /**
-   * The part of the body that is about his khata. If the khata changes, only this part is removed. Without it, the whole message
-   * is cancelled.
+   * The part of the body that is about the recipient's khata. If the khata changes before the message is sent, only this part is
+   * removed. Absent: the whole message is cancelled then.
    */
   khata_words?: string
 }
@@ -81,7 +81,10 @@ export async function writeMessages(
   return rows.map(toMessage)
 }
 
-/** SQL for channels that are in use: a server that can send through a channel confirms this every few minutes. */
+/**
+ * SQL that is true for a channel (WhatsApp or e-mail) through which a server can send messages now. Such a server confirms this
+ * every few minutes.
+ */
 const isOpen = sql`declared_at > now() - interval '10 minutes'`
 
 /** Lists the channels through which a server on this database can send messages. */
@@ -166,7 +169,8 @@ export async function processMessages(tx: Transaction, channels: string[]) {
     insert into later_job (shop_id, kind, key, due_at)
     select shop_id, channel, id, now() from message
     where status = 'queued' and channel = any(${channels}) and ${isStillRelevant}
-      -- Also compare with later times: if the clock has fallen back, every old message would look new.
+      -- Ignore messages that are more than a day away from now, in either direction: if the clock has fallen back, old messages
+      -- have a later time than now.
       and created_at between now() - interval '1 day' and now() + interval '1 day'
     on conflict do nothing`)
   // Skip rows that a till has locked, and delete only a limited number, so that no till has to wait.

@@ -20,7 +20,7 @@ export async function nextPageSql(
   const columns = [...orderedBy, 'id'].map((column) => `${table}.${column}`)
   const place = rawSql(columns.join(', '))
   const last = sql`select ${place} from ${rawSql(table)} where shop_id = ${shop} and id = ${before}`
-  // If the row is gone, refuse the request. Otherwise the list would seem to end here.
+  // The next page begins after this row. If the row was deleted, refuse the request: otherwise the list would seem to end here.
   if (before && !(await tx.find(last))) throw new Refusal('not_found')
   return sql`${rawSql(table)}.shop_id = ${shop} ${before ? sql`and (${place}) < (${last})` : emptySql}
     order by ${rawSql(columns.map((column) => `${column} desc`).join(', '))} limit ${rawSql(String(pageSize))}`

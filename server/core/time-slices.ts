@@ -2,7 +2,7 @@ import { setImmediate as letOthersCome } from 'node:timers/promises'
 
 /* Iterates over thousands of rows, with regular pauses in which other requests are handled. */
 
-/** In milliseconds. */
+/** How long work may run before other requests get their turn, in milliseconds. */
 const longestTurn = 10
 
 /** Yields the elements one after the other, with pauses. */

@@ -22,7 +22,7 @@ export async function createVaultKey(folder: string) {
   try {
     await link(draft, keyFile(folder))
   } catch {
-    // If there is still no key, the disk doesn't support links: write the file directly.
+    // If the key file still doesn't exist, the disk doesn't support hard links: write the file directly.
     if (!existsSync(keyFile(folder)))
       await writeFile(keyFile(folder), await readFile(draft), { mode: 0o600, flush: true, flag: 'wx' })
   }
@@ -39,7 +39,9 @@ export async function encryptSecret(folder: string, owner: string, secret: strin
   return Buffer.concat([start, cipher.getAuthTag(), body]).toString('base64')
 }
 
-/** Returns null if the secret was encrypted with another key, because the database was moved without its data folder. */
+/**
+ * Decrypts a secret. Returns null if it was encrypted with another key, because the database was moved without its data folder.
+ */
 export async function decryptSecret(
   folder: string,
   owner: string,

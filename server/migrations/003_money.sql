@@ -63,7 +63,7 @@ create table allocation (
   id bigint not null generated always as identity,
   payment_id uuid not null,
   document_id uuid not null,
-  -- Set if the money was meant for one phone of the bill.
+  -- The phone that the money was meant for. Null: the money was for the whole bill.
   device_id uuid,
   amount_paisa bigint not null check (amount_paisa > 0),
   -- True if free money was set against the debt later. False if the payment paid it when the money moved.

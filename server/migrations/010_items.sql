@@ -179,7 +179,7 @@ create table item_reservation (
   item_id uuid not null,
   party_id uuid not null,
   qty int not null check (qty > 0),
-  -- A sale to this customer reduces the number.
+  -- The number of pieces that are still reserved. A sale to this customer reduces it.
   qty_left int not null check (qty_left between 0 and qty),
   status text not null default 'open' check (status in ('open', 'released', 'sold')),
   until date,

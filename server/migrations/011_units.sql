@@ -87,7 +87,7 @@ create table device (
   foreign key (shop_id, reserved_party_id) references party (shop_id, id),
   check (reserved_party_id is not null or (reserved_until is null and reserved_note is null))
 );
--- A number can be in stock only once.
+-- An IMEI can be in stock only once.
 create unique index device_held_imei on device (shop_id, imei1)
   where status not in ('sold', 'returned_to_supplier', 'transferred', 'removed');
 create index device_imei1 on device (shop_id, imei1);
@@ -140,7 +140,7 @@ create index device_event_document on device_event (shop_id, document_id) where 
 create index device_event_move on device_event (shop_id, day) where from_status <> to_status;
 create index device_event_price on device_event (shop_id, day) where type = 'price_changed';
 
--- Words that the shop has used for its units. They are offered again.
+-- Words that users have typed for the shop's units, such as a fault. Forms suggest them again.
 create table device_word (
   shop_id uuid not null references shop (id),
   kind text not null check (kind in ('fault', 'region_code', 'sim_type')),
@@ -302,7 +302,7 @@ create table staff_access (
   unique (shop_id, user_id, feature)
 );
 
--- A line for stock refers to its unit or item, as a line for a khata refers to its party.
+-- A journal line for stock refers to its unit or item, as a line for a khata refers to its party.
 alter table journal_line
   add column device_id uuid,
   add column item_id uuid,

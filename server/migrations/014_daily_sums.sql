@@ -44,7 +44,7 @@ end $$;
 create trigger journal_line_sums after insert on journal_line
   referencing new table as added for each statement execute function add_to_ledger_day();
 
--- Add the lines that already exist.
+-- Fill the table with the sums of the journal lines that already exist.
 insert into ledger_day
 select line.shop_id, line.day, account, coalesce(money_reason, khata_movement, replace(type, '_void', '')), cash_account_id,
   sum(debit_paisa), sum(credit_paisa), coalesce(sum(debit_paisa - credit_paisa) filter (where not reversed), 0)

@@ -4,7 +4,7 @@ create table fbr_setting (
   shop_id uuid primary key references shop (id),
   enabled boolean not null,
   env text not null check (env in ('sandbox', 'production')),
-  -- Encrypted with the key in the data folder (core/vault.ts).
+  -- The shop's token for the tax authority, encrypted with the key in the data folder (core/vault.ts).
   sealed_token text,
   -- The sale type and HS code for each kind of goods.
   kinds jsonb not null

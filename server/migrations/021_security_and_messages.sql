@@ -3,8 +3,8 @@ alter table known_device add column decided_at timestamptz;
 
 -- The subject of an e-mail.
 alter table message add column subject text;
--- Set if the message contains what the shop paid for goods: the user who bought them. Other salesmen and technicians can't read
--- the message.
+-- The user who bought the goods, if the message contains what the shop paid for them. Other salesmen and technicians can't read
+-- such a message.
 alter table message add column buyer_id uuid references app_user (id);
 
 -- The channels by which a server on this database sends messages. A new message gets a job if its channel is in this table, and

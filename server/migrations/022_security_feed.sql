@@ -1,4 +1,4 @@
--- For the owner's security list, which shows what was done in a period, even to old records.
+-- Columns and indexes for the owner's security list, which shows what was done in a period, even to old records.
 
 -- When the entry was really made. `at` can be earlier: for a correction, it is on the day of the corrected record.
 alter table journal_entry add column written_at timestamptz not null default now();

@@ -5,7 +5,7 @@ create table credit_use (
   credit_id uuid not null,
   document_id uuid not null,
   amount_paisa bigint not null check (amount_paisa > 0),
-  -- The time from which both documents existed.
+  -- The timestamp of the newer of the two documents: the credit, and the document that it pays.
   at timestamptz not null,
   primary key (shop_id, credit_id, id),
   foreign key (shop_id, credit_id) references debt (shop_id, document_id),
@@ -17,7 +17,7 @@ create index credit_use_document on credit_use (shop_id, document_id);
 -- the credit that it gave.
 alter table debt drop constraint debt_settled_paisa_check;
 
--- The server recalculates every party that has both a credit and an open bill, when it starts.
+-- Mark every party that has both a credit and an open bill. The server recalculates these parties when it starts.
 insert into stale_count
 select shop_id, party_id from debt group by 1, 2, direction having sum(credit_paisa) > 0 and sum(due_paisa) > 0
 on conflict do nothing;

@@ -1,4 +1,4 @@
--- For the owner's security list, which shows renamed and backdated records.
+-- The owner's security list shows renamed and backdated records. This migration stores what the list needs.
 
 -- The old and the new name: of the record itself, of a bill's party, or of an expense's category.
 alter table activity add column was text;

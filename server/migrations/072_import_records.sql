@@ -6,9 +6,10 @@ create table bulk_import_record (
   -- The order in which the records were created.
   position bigint generated always as identity,
   kind text not null check (kind in ('party', 'known_party', 'opening_balance', 'item', 'device', 'purchase', 'sale', 'expense')),
-  -- The record may have been deleted since.
+  -- The id of the created record, which may have been deleted since.
   record_id uuid not null,
-  -- Only for people: the name, number and balance in the sheet, whatever the khata contains today.
+  -- The name, number and balance of a person as the imported sheet had them, even if his khata differs today. Null for other
+  -- records.
   said jsonb,
   primary key (shop_id, import_id, position),
   foreign key (shop_id, import_id) references bulk_import (shop_id, id)

@@ -1,8 +1,9 @@
--- When the import was undone. Records that were used since stay. The rows in `bulk_import_record` are deleted together with their
--- records.
+-- When the import was undone. Records that somebody has used since the import are kept. The rows in `bulk_import_record` are
+-- deleted together with their records.
 alter table bulk_import add taken_back_at timestamptz;
 
--- For older imports only the people are known, and not their balances. Mark these people, so that they can't be removed.
+-- For older imports, only the imported people were recorded, and not their balances. Mark these people, so that undoing the
+-- import can't remove them.
 update bulk_import_record record set kind = 'known_party'
 where kind = 'party' and not exists (
   select from bulk_import_record other

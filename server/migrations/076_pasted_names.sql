@@ -9,6 +9,7 @@ create or replace function folded(words text) returns text language sql immutabl
     'اااایییکہہہہہہونے0123456789' || '0123456789' || repeat(' ', 19)
   ), ' +', ' ', 'g');
 
--- Update the rows with such characters, to recalculate their generated columns.
+-- Write the names that contain special spaces, hyphens or direction marks again, to recalculate the generated columns of their
+-- rows.
 update party set name = name, city = city
 where concat(name, name_ur, city, address) ~ E'[\u00a0\u2010-\u2015\u202a-\u202e]';

@@ -1,5 +1,5 @@
--- Counts a bill only once per statement. If a lot of 2,000 phones had the wrong model, its correction counted the bill 2,000
--- times and blocked the tills for a minute.
+-- Count the models on a bill only once per statement. Until now, when the model of a lot of 2,000 phones was corrected, their
+-- bill was counted 2,000 times, which blocked the tills for a minute.
 drop trigger device_changed on device;
 create or replace function count_other_model() returns trigger language plpgsql as $$
 begin

@@ -82,7 +82,7 @@ on conflict (shop_id, device_id, round) do update set
     excluded.device_photos, excluded.egadget_result, excluded.egadget_ref, excluded.pta_checked, excluded.pta_result,
     excluded.declaration_signed, excluded.declaration_path, excluded.physical_notes, excluded.result);
 
--- Apply the result to the units: if only one shop had flagged a unit, the other shop could still sell it.
+-- Copy the result of each ID check to its unit. If only one of two branches had flagged the unit, the other could still sell it.
 update device set verification_status = result
 from id_check
 left join branch_round on (home_shop_id, home_device_id, home_round) = (id_check.shop_id, id_check.device_id, id_check.round)

@@ -2,14 +2,14 @@
 -- a step.
 alter table repair_log add column unfixed boolean not null default false;
 update repair_log set unfixed = true, note = null where note = '✗';
--- A phone that could not be repaired may have been given back by mistake. If this was undone, the last step has the reason as its
--- note instead of ✗. Mark this step, too.
+-- A phone that could not be repaired may have been given back by mistake. If this was undone, the note of the repair's last step
+-- is the reason, and not ✗, by which such steps were recognised. Mark this step as `unfixed` too.
 update repair_log log set unfixed = true
 from repair_job job
 where job.shop_id = log.shop_id and job.id = log.job_id and job.unfixed_on is not null and not log.unfixed
   and log.seq = (select max(seq) from repair_log last where last.shop_id = job.shop_id and last.job_id = job.id);
 
--- The repair's `unfixed` before the trip. Cancelling the trip restores it.
+-- Whether the repair was already given up (`unfixed`) before this trip to the lab. Cancelling the trip restores that state.
 alter table lab_trip add column unfixed_before boolean not null default false;
 update lab_trip trip set unfixed_before = true
 where status = 'at_lab' and (

@@ -10,7 +10,7 @@ create function pg_temp.stored_phone(written text) returns text language sql imm
   from translate(written, '٠١٢٣٤٥٦٧٨٩۰۱۲۳۴۵۶۷۸۹' || E' ().-\u00a0\u200e\u200f\u202a\u202b\u202c\u202d\u202e\u2066\u2067\u2068\u2069', '01234567890123456789') bare
 );
 
--- Some of the numbers are identity cards. Move them to that column.
+-- Some of the saved phone numbers are identity card numbers. Move them to the column `cnic`.
 update party set phone = null, cnic = regexp_replace(bare, '^(\d{5})(\d{7})(\d)$', '\1-\2-\3')
 from (select shop_id as shop, id as who, translate(phone, ' -', '') as bare from party) written
 where shop_id = shop and id = who and bare ~ '^[1-9]\d{12}$' and coalesce(cnic, '') = '';
@@ -18,8 +18,8 @@ where shop_id = shop and id = who and bare ~ '^[1-9]\d{12}$' and coalesce(cnic, 
 update party set whatsapp = pg_temp.stored_phone(whatsapp)
 where whatsapp <> pg_temp.stored_phone(whatsapp);
 
--- If two khatas have the same number, only the older one is converted. The other keeps its format, because only the shop knows
--- whether both belong to the same person.
+-- If two khatas have the same phone number in different formats, only the older khata gets the new format, because only the shop
+-- knows whether both belong to the same person.
 update party set phone = stored
 from (
   select shop_id as shop, id as who, pg_temp.stored_phone(phone) as stored,

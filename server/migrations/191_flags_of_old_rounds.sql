@@ -13,7 +13,7 @@ with reported as (
   from id_check join device on device.shop_id = id_check.shop_id and device.id = device_id join shop on shop.id = device.shop_id
   where result = 'flagged'
   union all
-  -- The unit's present status counts as the latest report.
+  -- A unit that is flagged now counts as reported after all earlier checks.
   select business_id, imei1, imei2, 'infinity' from device join shop on shop.id = shop_id where verification_status = 'flagged'
 ),
 numbered as (

@@ -11,7 +11,8 @@ create table kept_part (
   foreign key (shop_id, item_id) references item (shop_id, id)
 );
 
--- Add the phones that are already repaired. The one that was repaired first gets the customer's oldest reservations.
+-- Save the parts of phones that are already repaired, too. The phone that was repaired first gets the customer's oldest
+-- reservations.
 with fitted as (
   select part.*, sum(qty) over (partition by shop_id, party_id, item_id order by fixed_at, job_id) as upto
   from (

@@ -115,7 +115,7 @@ export const listAllocations = (tx: Transaction, shop: string, payment: string) 
     order by allocation.id`)
 
 /**
- * Pays a document with the credit of another document of the same party. The use is dated to the moment from which both existed.
+ * Pays a document with the credit of another document of the same party. The credit use gets the later date of the two documents.
  */
 export async function spendCredit(
   tx: Transaction,
@@ -197,9 +197,9 @@ export async function undoExcessCreditUses(tx: Transaction, shop: string, docume
 }
 
 /**
- * Reduces a credit use if free money should have done its work. That is money from before the credit was used, which can pay off
- * the credit itself, or the repair or lab charge that the credit paid. Such money can become free later, when the return or
- * payment that held it is reversed.
+ * Reduces a credit use that free money makes unnecessary. Such money is older than the credit use, and can pay off the credit
+ * itself, or the repair or lab charge that the credit paid. It can become free later, when the return or payment that held it is
+ * reversed.
  *
  * Reduces only the latest such use and returns true, so that the caller counts again. Returns false if there is none.
  */

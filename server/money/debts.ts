@@ -95,7 +95,7 @@ interface Change {
 
 /**
  * Changes what a document owes, or its due date. If the amount falls below what was already paid, the difference becomes a
- * credit, which is owed the other way. Later payments stay allocated to the document.
+ * credit, which is owed the other way. Payments that were allocated to the document stay allocated to it.
  */
 export async function changeDebt(tx: Transaction, asker: Asker, document: string, change: Change) {
   const { by_paisa = 0, due_date } = change

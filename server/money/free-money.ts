@@ -9,7 +9,7 @@ export interface OpenAmount {
    * Free money automatically pays a `charge` (a repair, a lab's charge) and a `credit` (left by a return), but never a `bill`.
    */
   kind: 'payment' | 'lending' | 'bill' | 'charge' | 'credit'
-  /** For money, the direction in which it moved; for a document, the direction of the payments that settle it. */
+  /** The direction in which the money moved. For a document, the direction of the payments that settle it. */
   direction: Direction
   paisa: Paisa
   /** The day and timestamp from which the amount exists, as text that sorts by time. */
@@ -91,7 +91,7 @@ export function replayFreeMoney(oldestFirst: OpenAmount[]) {
     repaid,
     /** What is still open of each len-den entry, by payment id. */
     lendings: byId([...sides.in.lendings, ...sides.out.lendings]),
-    /** What is left of each plain payment as an advance, by payment id. */
+    /** How much of each payment is left as an advance, by payment id. Len-den is not included. */
     advances: byId([...sides.in.advances, ...sides.out.advances]),
     refunded,
   }
@@ -108,8 +108,8 @@ export interface CreditUse {
  * Plans how open credits pay other documents of the party, in the order in which these are due. So no bill stays open beside a
  * credit that could pay it.
  *
- * Cash pays off a credit only if there was no such document when the cash came in. What cash had paid off before
- * (`earlierCovers`) stays paid off.
+ * A payment pays off a credit only if the credit had no document to pay when the payment was made. What payments had already paid
+ * off (`earlierCovers`) stays paid off.
  */
 export function planCredits(oldestFirst: OpenAmount[], covers: Cover[], day: Day, earlierCovers: Cover[]) {
   const open = oldestFirst.map((item) => ({ ...item }))
@@ -117,8 +117,8 @@ export function planCredits(oldestFirst: OpenAmount[], covers: Cover[], day: Day
   const keyOf = ({ document_id, payment_id }: Cover) => `${document_id} ${payment_id}`
   const before = new Map(earlierCovers.map((cover) => [keyOf(cover), cover.amount_paisa]))
   /**
-   * The parts of credits that cash would now pay off. If a document is older than that cash, the credit pays this document
-   * instead.
+   * The parts of credits that a later payment would now pay off. If the party has an open document that is older than this
+   * payment, the credit pays that document instead.
    */
   const contested: (OpenAmount & { cash?: OpenAmount })[] = []
   for (const cover of covers) {
@@ -160,7 +160,8 @@ export function planPayment(
   day: Day,
 ) {
   const items = new Map(oldestFirst.map((item) => [item.id, item]))
-  // A trial payment that is newer than everything else and large enough to pay everything.
+  // A trial payment that is newer than everything else and large enough to pay everything. It shows what free money would pay
+  // automatically.
   const money: OpenAmount = {
     id: 'new',
     kind: 'payment',
@@ -190,8 +191,9 @@ const openBillsOf = (items: OpenAmount[], direction: Direction) =>
   items.filter((item) => item.kind === 'bill' && item.direction === direction && item.paisa > 0)
 
 /**
- * Plans which free money pays which open bills when the user settles a khata: the oldest money pays the first bill. If an advance
- * was paid back, both payments stay out, unless there are open bills in both directions, which the two can pay together.
+ * Plans which free money pays which open bills when the user settles a khata: the oldest money pays the first bill. An advance
+ * and the payment that refunded it cancel each other out, so they normally pay no bill. Only if bills are open in both
+ * directions, each of the two pays bills of its own direction.
  */
 export function planAdjusting(oldestFirst: OpenAmount[], day: Day) {
   const items = oldestFirst.map((item) => ({ ...item }))

@@ -75,7 +75,10 @@ function inEnglish(settings: ShopSettings) {
     letter: (name: string, ...lines: string[]) =>
       `Assalam o Alaikum ${name},\n${lines.join('\n')}\n${thanks}`,
     khata: (amount: string) => `your khata at ${shop} stands at ${amount}. Please pay it when you can.`,
-    /** For a reminder about a part of the khata, after lines about installments or len-den, which have due dates of their own. */
+    /**
+     * The line of a reminder about the rest of the khata. It follows the lines about installments or len-den, which have due
+     * dates of their own.
+     */
     restOfKhata: (amount: string) =>
       `${amount} is open on your khata at ${shop}. Please pay it when you can.`,
     lending: (amount: string) =>

@@ -55,7 +55,7 @@ interface NewPayment {
   party: string
   direction: Direction
   amount_paisa: Paisa
-  /** Absent: cash. */
+  /** How the money was paid. Absent: in cash. */
   details?: PaymentDetails | null
   notes?: string | null
   /** The bills that the payment is for. Absent: the payment goes to what is due first. Empty: to no bill. */

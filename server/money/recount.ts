@@ -116,7 +116,10 @@ export async function recount(
   return isDone ? counted : recount(tx, shop, party, [...earlierStates, open])
 }
 
-/** The maximum number of passes. Hardly any khata needs more than four. */
+/**
+ * The maximum number of times that one khata is recounted until its amounts no longer change. Hardly any khata needs more than
+ * four.
+ */
 const maxPasses = 30
 
 /** The payments that have paid off credits so far. A corrected payment counts as the one that it replaces. */

@@ -75,7 +75,10 @@ async function listParties(
  */
 export const partyMatches = (q: string) => (canNamePlace(q) ? holdsWords(searchedText, q) : partyIsCalled(q))
 
-/** Like `partyMatches`, but also finds names that sound alike: Mohammad for "Muhammad", شاہد for "Shahid". */
+/**
+ * SQL that is true for a party that matches a search, even if a name only sounds like the typed one: Mohammad for "Muhammad",
+ * شاہد for "Shahid".
+ */
 export const partyMayBeMeant = (q: string) =>
   canNamePlace(q) ? holdsWords(searchedText, q, '', searchSound) : partyIsCalled(q)
 

@@ -69,8 +69,8 @@ async function listBlockers(tx: Transaction, shop: string, job: Job): Promise<De
 }
 
 /**
- * Finds payments that gave the customer his advance back after the repair was closed. If the repair was opened again since, no
- * debt refers to these payments anymore. So find the free money that would pay the advance if the shop still owed it.
+ * Finds the payments with which the customer got his advance back when the repair was closed. After the repair was opened again,
+ * no debt refers to them. So calculate which free money would pay the advance if the shop still owed it.
  */
 async function listPaidBack(tx: Transaction, shop: string, { id, party_id, advance_paisa }: Job) {
   const wasGivenBack = await tx.find(sql`

@@ -132,8 +132,8 @@ export async function returnUnrepaired(tx: Transaction, asker: Asker, job: Job, 
 }
 
 /**
- * Posts the end of a customer's repair. Moves the advance and the labs' charges out of the account `suspense`, where they were
- * until now. The difference between the bill and the payments stays on the khata.
+ * Posts the end of a customer's repair. Moves the advance and the labs' charges out of `suspense`, the account for the money of
+ * open repairs. The difference between the bill and the payments stays on the khata.
  */
 async function settle(
   tx: Transaction,
@@ -177,8 +177,9 @@ async function takeParts(tx: Transaction, asker: Asker, job: Job) {
 }
 
 /**
- * Puts a phone of the shop back on the shelf. With `fixedFor`, its faults are removed and its cost rises by that amount. Without,
- * it is as it was before the repair, plus any faults found since: the repair may have been closed and opened again.
+ * Puts a phone of the shop back on the shelf after a repair. With `fixedFor`, the phone's faults are removed and its cost rises
+ * by that amount. Without `fixedFor`, the phone gets back its state from before the repair, with any faults that were found
+ * since.
  */
 async function shelveUnit(
   tx: Transaction,

@@ -43,7 +43,10 @@ export const jobsWithKhata = sql`repair_job
   left join party on party.shop_id = repair_job.shop_id and party.id = repair_job.party_id
   left join debt on debt.shop_id = repair_job.shop_id and debt.document_id = repair_job.id`
 
-/** For a row of `jobsWithKhata`: the advance, the payment when the phone was given back, and later payments. */
+/**
+ * SQL for everything that was paid for a repair: the advance, the payment when the phone was given back, and later payments. The
+ * query must read from `jobsWithKhata`.
+ */
 export const paidInAll = sql`case when repair_job.status = 'cancelled' then 0
   else advance_paisa + paid_paisa + coalesce(greatest(debt.amount_paisa, 0) - debt.due_paisa, 0) end`
 

@@ -147,7 +147,7 @@ const listTechnicians = (tx: Transaction, shop: string) =>
     select id, name from app_user join shop_member on user_id = id
     where shop_id = ${shop} and role = 'technician' and is_active order by name, id`)
 
-/** Accepts `null`: the technician is chosen later. */
+/** Refuses a user who isn't a technician of the shop. `null`: the technician is chosen later. */
 export async function checkTechnician(tx: Transaction, shop: string, chosen: string | null) {
   if (chosen && !(await listTechnicians(tx, shop)).some(({ id }) => id === chosen))
     throw new Refusal('not_a_technician')

@@ -22,7 +22,9 @@ interface Which {
   date_to?: Day | undefined
 }
 
-/** Includes labs that were never sent a phone, and parties that are no longer saved as labs but were sent one. */
+/**
+ * Lists the labs, including those that were never sent a phone, and parties that are no longer saved as labs but were sent one.
+ */
 export const listLabs = (tx: Transaction, { shop, day }: Asker, which: Which = {}) =>
   tx.list<RepairLab>(sql`
     with record as (

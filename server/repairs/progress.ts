@@ -89,7 +89,7 @@ export async function setJobStatus(
       voided_at = ${isCancelled ? at : null}, voided_by = ${isCancelled ? user.id : null}, void_reason = ${isCancelled ? note : null}
     where shop_id = ${shop} and id = ${job.id}`)
   if (status !== 'delivered') await findFittedParts(tx, asker, job)
-  // No message if the repair was closed before: the customer has just had his phone in his hands.
+  // Write no message if the phone had already been given back: the customer has just had it in his hands.
   if ((status === 'repaired' || unfixed) && stageOf(job.status) !== 'given')
     await writeFetchMessage(tx, shop, job, unfixed)
   else if (stageOf(job.status) === 'ready' || job.unfixed)
@@ -108,7 +108,8 @@ export const wasFinished = async (tx: Transaction, shop: string, { id }: Job) =>
   )
 
 /**
- * For the activity log: the bill of finished work that isn't charged because the repair was cancelled or closed as not repaired.
+ * Returns the amounts for the activity log if finished work won't be charged, because the repair was cancelled or closed as not
+ * repaired.
  */
 export const lostBill = async (tx: Transaction, shop: string, job: Job) =>
   job.party_id && stageOf(job.status) !== 'given' && (await wasFinished(tx, shop, job))
@@ -149,7 +150,7 @@ export async function findFittedParts(
 
 /**
  * If pieces are reserved for the phone's owner, uses these for his repair first, and reduces his reservations. `kept_part` also
- * stores how many pieces weren't reserved: what is reserved for him later must not be used up by those.
+ * stores how many of the used pieces weren't reserved, so that they don't reduce what is reserved for him later.
  */
 async function takeKeptParts(tx: Transaction, shop: string, id: string, owner: string) {
   const parts = await tx.list<

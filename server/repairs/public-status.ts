@@ -62,7 +62,7 @@ export function billOf(job: WholeJob) {
   const bill = job.status === 'cancelled' ? 0 : amountOfJob(job)
   const open = toPaisa(bill) - toPaisa(job.paid)
   const khata = toPaisa(job.khata)
-  // Credit on the customer's khata pays the bill, as it will when the repair is closed.
+  // Subtract the credit on the customer's khata from the bill, because the credit pays the bill when the repair is closed.
   const left = isGiven && job.party_id ? toPaisa(job.due) : Math.max(0, open - Math.max(0, khata))
   // What the customer has paid above the bill first reduces what he owes on his khata.
   const above = final ? Math.max(0, -open) : 0

@@ -28,9 +28,9 @@ interface Row {
   phone: string | null
   device_desc: string
   repairer: string | null
-  /** Closed in this period, and not cancelled. */
+  /** Whether the repair is included in the sums: it was closed in this period, and not cancelled. */
   counts: boolean
-  /** The bill or, before there is one, the estimate. */
+  /** What the customer is expected to pay: the bill or, until one is saved, the estimate. */
   expected: Paisa
   advance: Paisa
   bill: Paisa

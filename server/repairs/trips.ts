@@ -72,8 +72,9 @@ async function takeBackFromLab(
 }
 
 /**
- * Posts the lab's charge. For a customer's phone, the charge stays in the account `suspense` until the repair is closed, and then
- * reduces the repair's profit. For a phone of the shop, it is added to the phone's cost now.
+ * Posts the lab's charge. For a customer's phone, the charge stays in `suspense`, the account for the money of open repairs,
+ * until the repair is closed, and then reduces the repair's profit. For a phone of the shop, the charge is added to the phone's
+ * cost now.
  */
 async function bookCharge(tx: Transaction, asker: Asker, job: Job, trip: Trip, charge: Paisa, paid: Paisa) {
   const party = trip.lab_party_id
@@ -121,7 +122,10 @@ async function cancelTrip(
   await logActivity(tx, asker, { action: 'update', entity: 'repair', paper: job.id, ref: job.no })
 }
 
-/** A note in the repair's history. It contains no words of ours, because it is read in three languages. */
+/**
+ * The note in the repair's history: the lab's name and the typed text. It contains no other words, because users read it in three
+ * languages.
+ */
 const noteOf = (lab: string, typed: string | null) => (typed ? `${lab}: ${typed}` : lab)
 
 interface Trip {

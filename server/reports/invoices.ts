@@ -107,7 +107,10 @@ function goodsShown(shop: string) {
   end`
 }
 
-/** Condition for the search text, or for the requested days if there is none. A search finds bills of any day. */
+/**
+ * SQL for the bills that match the search text. Without one, for the bills of the requested days. A search finds bills of any
+ * day.
+ */
 function matchesFilter(table: Table, { q, ...days }: Filter): Sql {
   const bill = rawSql(table)
   if (!q) return within(days, `${table}.day`)

@@ -39,7 +39,7 @@ async function readPriceHint(tx: Transaction, asker: Asker, question: Question):
     where ${ofModel} and line.day >= ${addDays(asker.day, -sixMonths)} and ${isKept}
     order by line.day desc, sale.created_at desc, line.position desc`)
   const { basis, sales } = findSimilarSales(sold, question)
-  // Select units in stock by the same criteria as the sales, because one heading covers both.
+  // Select units in stock by the same criteria as the sales, because the screen shows both under one heading.
   const { condition = null, storage_id = null } = question
   const likeTheSales = [
     ofModel,

@@ -56,8 +56,8 @@ export async function rescheduleJobs(database: Database, checkMachine: CheckMach
   const tomorrow = addDays(today, 1)
   const inTwoHours = new Date(+now + 2 * 3_600_000)
   const isTooFar = sql`due_at > ${inTwoHours} and claim is null and (kind <> all(${daily}) or key > ${tomorrow})`
-  // Today's job is finished, but tomorrow's is due in more than 24 hours: so today's time has not come yet, and the job ran too
-  // early.
+  // Find shops whose job for today ran too early, while the clock was ahead: today's job is finished, but tomorrow's is due in
+  // more than 24 hours, so today's time has not come yet.
   const ranTooEarly = sql`key = ${tomorrow} and kind = any(${daily}) and due_at > ${new Date(+now + 24 * 3_600_000)} and exists (
     select from later_job past
     where past.shop_id = job.shop_id and past.kind = job.kind and past.key = ${today} and past.due_at is null)`
@@ -85,8 +85,8 @@ export async function rescheduleJobs(database: Database, checkMachine: CheckMach
       }
       await scheduleDaily(tx, shop, settings, settings)
     })
-    // Ignore the refusal of `checkMachine`. If the clock is behind, every correct job seems to be due too far in the future, and
-    // nothing must change.
+    // Ignore the refusal of `checkMachine`. The clock may be behind, so that every correct job seems to be due too far in the
+    // future. The jobs must then stay as they are.
     await planned.catch((error) => {
       if (!(error instanceof Refusal)) throw error
     })

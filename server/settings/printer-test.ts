@@ -11,7 +11,7 @@ export const printerTest = defineRoutes((on) => {
   )
 })
 
-/** Sizes in millimetres. */
+/** A kind of paper for the test page. All sizes are in millimetres. */
 interface Sheet {
   name: string
   /** The paper format for a device that turns the page into a PDF. */
@@ -49,8 +49,8 @@ const whatToCheck = {
 }
 
 /**
- * The frame shows whether the edges are cut off, the ruler whether the page was scaled, and the barcode whether the bars are
- * sharp.
+ * Renders a page for testing a printer. The frame shows whether the edges are cut off, the ruler whether the page was scaled, and
+ * the barcode whether the bars are sharp.
  */
 function renderTestPage(paper: Paper, { name, size, page, width, height, margin, fontSize }: Sheet) {
   const inside = width - 2 * margin - 2

@@ -24,9 +24,9 @@ type Channel = Outgoing['channel']
 type Send = (message: Outgoing) => Promise<Sending>
 
 /**
- * The number of messages that the server sends for a shop in a day, per channel. The WhatsApp number and the mail account are the
- * provider's and serve all shops, so no shop may write to strangers without a limit. A shop with 300 bills, 100 purchases and 200
- * reminders a day sends about 1,000 messages, because the owner gets one for each bill, too.
+ * The maximum number of WhatsApp messages, and also of e-mails, that the server sends for a shop in a day. The WhatsApp number
+ * and the mail account are the provider's and serve all shops, so no shop may write to strangers without a limit. A shop with 300
+ * bills, 100 purchases and 200 reminders a day sends about 1,000 messages, because the owner gets one for each bill, too.
  */
 const maxDaily = 2000
 

@@ -4,7 +4,7 @@ import type { Environment } from '../core/environment.ts'
 
 /** What the website's files say about the site and the provider. Values that aren't set are left out. */
 export interface Site {
-  /** Without a trailing slash. */
+  /** The URL of the site, without a trailing slash. */
   base: string
   company: string
   person?: string

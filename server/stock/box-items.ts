@@ -118,7 +118,10 @@ const givenToBuyer = sql`coalesce(jsonb_agg(distinct kind) filter (where given_a
 const owedToBuyer = sql`coalesce(
   jsonb_agg(distinct jsonb_build_object('kind', kind, 'promised_at', promised_at)) filter (where owed_to_buyer), '[]')`
 
-/** SQL for the `HandedOver` of one `sale_line line`, as long as its buyer has the unit. */
+/**
+ * SQL that returns which accessories the buyer of a unit has got, and which he is still owed. The query must name the row of
+ * `sale_line` `line`. The result is only valid while the buyer has the unit.
+ */
 export const handedOverOfLine = sql`(
   select jsonb_build_object('given', ${givenToBuyer}, 'pending', ${owedToBuyer}) from device_accessory box
   where box.shop_id = line.shop_id and box.device_id = line.device_id and box.round = line.round

@@ -16,7 +16,10 @@ export const checks = defineRoutes((on) => {
   on.get('/devices/model-specs/:id', { who: shopStaff }, readModelSpecs)
 })
 
-/** Saves the PTA's answer. "Blocked" has no PTA status of its own: it is only recorded in the history. */
+/**
+ * Saves the PTA's answer about a unit. The answer "blocked" is only recorded in the history, because there is no PTA status for
+ * it.
+ */
 async function savePtaCheck(
   tx: Transaction,
   asker: Asker,
@@ -35,7 +38,7 @@ async function savePtaCheck(
   return readDevice(tx, asker.shop, id)
 }
 
-/** Replaces the previous lock check. */
+/** Saves a unit's lock check in place of the previous one. */
 async function saveLockCheck(
   tx: Transaction,
   asker: Asker,

@@ -83,7 +83,7 @@ export async function receiveUnits(
     const papers =
       rounds.find((round) => round.has_check && round.party_id === source.party) ??
       rounds.find((round) => round.has_check && !round.is_anothers)
-    // The arrival becomes event 2 of a new record. Event 1 is the assignment of its barcode.
+    // Event 1 of a new record is the assignment of its barcode, so the arrival becomes event 2.
     const last_seq = old?.last_seq ?? 1
     const isFlagged =
       old?.verification_status === 'flagged' ||
@@ -234,7 +234,7 @@ async function checkEntries(
           unit.barcode === device.barcode && !isHeld && (unit.status === 'removed' || !own.length),
       )
     )?.unit
-    // The other branch has checked these units already.
+    // Don't check the numbers of units that come from another branch, because that branch has checked them already.
     if (!isFromBranch) checkUnitNumbers(device, label, old)
     const needsLockCheck = require_lock_check || device.category === 'tablet' || device.category === 'watch'
     if (
@@ -321,18 +321,18 @@ interface EarlierRound {
   round: number
   is_edited: boolean
   party_id: string | null
-  /** The check belongs to another person than the seller. */
+  /** The saved ID check is that of another person, and not of the seller. */
   is_anothers: boolean
   has_check: boolean
-  /** The seller has passed his check. */
+  /** Whether the earlier ID check found no problem, and belongs to this seller. */
   is_clear: boolean
   /** The status of the check after the earlier purchase. `kind` and `condition` decided whether a check was needed. */
   status: VerificationStatus
   kind: Purchase['kind']
   condition: Unit['condition']
   /**
-   * The asking price with which the unit arrived on the edited bill. `null`: the price wasn't changed since, or this isn't the
-   * edited bill's round.
+   * The asking price that the unit had when it came in with the edited bill. `null`: the price wasn't changed since, or the unit
+   * came in with another bill.
    */
   first_asking_paisa: Paisa | null
 }

@@ -34,15 +34,15 @@ import {
 export interface UnitEvent {
   unit: Unit
   type: DeviceEventType
-  /** Changes in addition to those that every event of this type makes: status, holder, reservation. */
+  /** Changes of the unit's fields, in addition to those that every event of this type makes: status, holder, reservation. */
   changes?: Partial<UnitDetails & UnitState>
   document?: { type: EntryType; id: string; no?: string | null }
   /** The buyer, seller or holder. */
   party?: string | null
   amount_paisa?: Paisa | null
   /**
-   * Shown in the history, with amounts in rupees. A cost may only be given in `from` and `to` with `field` set to `cost` or
-   * `paid`, because it is hidden from salesmen there.
+   * Further details for the unit's history, with amounts in rupees. A cost may only be given in `from` and `to`, with `cost` or
+   * `paid` as `field`, because salesmen don't see these.
    */
   data?: object
   /** Default: the day of the request. */
@@ -51,7 +51,7 @@ export interface UnitEvent {
 
 interface Move {
   from: readonly Unit['status'][]
-  /** `shelf`: faulty if the unit has faults, else in stock. */
+  /** The status after the event. `shelf`: faulty if the unit has faults, otherwise in stock. */
   to: DeviceStatus | 'shelf'
   /** Refused while the unit is reserved, except for a sale to the person for whom it is reserved. */
   mustBeFree?: true
@@ -120,8 +120,8 @@ export interface MovedUnit {
   document: { type: EntryType; id: string; no: string | null }
   before: Partial<UnitDetails & UnitState>
   /**
-   * The latest move after this one. `null`: the unit is still where the document put it. Doesn't count: moves that were undone,
-   * changes between faulty and in stock, and a transfer to a branch and back at the same cost.
+   * The unit's latest move after this one. `null`: the unit is still where the document put it. Three kinds of moves are ignored:
+   * those that were undone, changes between faulty and in stock, and a transfer to a branch and back at the same cost.
    */
   moved_on: { type: EntryType | null; id: string | null; no: string | null; to_shop: string | null } | null
 }
@@ -178,7 +178,7 @@ export async function undoUnitMoves(
   document: string,
   why: Reversal,
   type?: DeviceEventType,
-  /** Default: all units of the document. */
+  /** The units to move back. Default: all units of the document. */
   units?: string[],
 ) {
   const all = await listMovedUnits(tx, asker.shop, document, type)
@@ -210,7 +210,7 @@ export async function undoUnitMoves(
           ? {
               ...before,
               cost_paisa: unit.cost_paisa - (event.amount_paisa ?? 0),
-              // Keep the faults that were found since.
+              // Keep the faults that were found after the repair.
               faults: [...new Set([...(before.faults ?? []), ...unit.faults])],
             }
           : { ...before, ...keepNumbers(unit, before), ...keepFlag(unit, before) },
@@ -241,7 +241,8 @@ export async function refuseBoughtByBranch(tx: Transaction, asker: Asker, moved:
     sql`id = any(${away.map(({ unit }) => unit.id)}::uuid[]) and ${onHand}`,
   )
   for (const { unit, at } of away.filter(({ unit }) => back.some(({ id }) => id === unit.id))) {
-    // Compare both times, because a sale may be dated before its phone came here.
+    // Look for a branch that got the unit after this event and after the unit had come here. The event alone isn't enough,
+    // because a sale may be dated before its phone came here.
     const since = sql`came_in_at > greatest(${at}::timestamptz, ${unit.came_in_at}::timestamptz)`
     const branch = await findInBranch(tx, asker, numbersOf(unit), sql`${onHand} and ${since}`)
     if (branch) throw new Refusal('stands_in_branch', { unit: nameOf(unit), branch: branch.name })
@@ -321,8 +322,8 @@ async function write(tx: Transaction, asker: Asker, events: (UnitEvent & { undoe
         ),`
         : emptySql
     }
-    -- The units before this statement changes them. Materialized, because otherwise each row would be converted to JSON again for
-    -- every changed column.
+    -- Read the units as they are before this statement changes them. Materialize the result, because otherwise each row would be
+    -- converted to JSON again for every changed column.
     stood as materialized (select id, status, round, last_seq, to_jsonb(device) as columns from device where shop_id = ${shop} and id = any(${ids}::uuid[]))
     insert into device_event (shop_id, device_id, seq, round, type, day, at, from_status, to_status, document_type, document_id,
       document_no, party_id, amount_paisa, data, before, user_id, reversed, undoes_seq)

@@ -12,7 +12,10 @@ export const pendingBoxItems = defineRoutes((on) => {
   on.post('/accessories/pending/:id/deliver', { who: shopStaff, once: true }, deliver)
 })
 
-/** An accessory can appear twice: the shop has promised its buyer the charger that the seller still owes the shop. */
+/**
+ * Lists the box items, such as chargers, that a seller still owes the shop or the shop still owes a buyer. If both is true of a
+ * charger, it is listed twice.
+ */
 const pending = ({ shop, day }: Asker) => sql`
   select box.id as item_id, box.kind, ${unitLabel} || ' · ' || device.imei1 as device_label, owed.pending_from,
     coalesce(party.name, case owed.pending_from when 'vendor' then seller_name end) as party_name,

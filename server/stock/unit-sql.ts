@@ -18,7 +18,7 @@ export const isKnown = sql`device.status <> 'removed'`
 export const onHand = statusIn(onHandStatuses)
 /** Units that the shop has itself, without those on amanat. The status cards add up to this number. */
 export const held = statusIn(heldStatuses)
-/** What reports call "In stock". */
+/** SQL for the units that reports call "In stock": those on the shelf. */
 export const onShelf = statusIn(shelfStatuses)
 export const holdsNumber = sql`not ${statusIn([...goneStatuses, 'removed'])}`
 
@@ -32,7 +32,10 @@ export const reserved = sql`(${onShelf} and device.reserved_party_id is not null
 export const inspection = sql`(${onShelf} and (${checkOpen} or ${lockOn}))`
 export const locked = sql`(${onShelf} and device.lock_type is not null)`
 
-/** Missing, but not taken apart for parts: the same as `isWrittenOff` in `contract/`. */
+/**
+ * SQL that is true for a unit that was written off as lost, and false for one that was taken apart for its parts. `isWrittenOff`
+ * in `contract/` decides the same for a loaded unit.
+ */
 export const isWrittenOff = sql`(device.status = 'used_for_parts' and device.lock_type is null)`
 
 /** The status that is shown to users. Missing units have the status `used_for_parts` in the table. */
@@ -53,7 +56,7 @@ export const joinedLabel = sql`concat_ws(' ', brand.name, model.name, storage.na
 /** The day on which the unit last came in. Its age in stock is counted from this day. */
 export const cameInOn = shopDaySql(sql`device.came_in_at`)
 
-/** The order of the stock page. */
+/** Sorts units as the stock page does: those that came in last are first. */
 export const latestFirst = sql`order by device.came_in_at desc, device.id`
 
 /** When the unit left the shop. `null`: it still belongs to the shop. */
@@ -63,7 +66,7 @@ export const leftAt = sql`(case when not ${onHand} then (
   order by seq desc limit 1
 ) end)`
 
-/** The name of the party to whom this column refers. */
+/** SQL for the name of the party whose id is in this column of `device`. */
 export const partyName = (column: 'source_party_id' | 'current_party_id' | 'reserved_party_id') =>
   sql`(select name from party where party.shop_id = device.shop_id and party.id = device.${rawSql(column)})`
 
@@ -96,7 +99,7 @@ export function unitsWhere(asker: Asker, filter: Partial<RequestTo<'GET /devices
     among('verification_status', filter.verification),
     location && sql`strpos(lower(device.location), lower(${location})) > 0`,
     ...between('asking_paisa', filter.price_min, filter.price_max),
-    // Only for managers: others could find out a cost by narrowing the range.
+    // Apply the limits for the cost only for managers: others could find out a cost by narrowing the limits.
     ...(canManage(asker) ? between('cost_paisa', filter.cost_min, filter.cost_max) : []),
     !!age_min &&
       sql`coalesce(${shopDaySql(leftAt)}, ${asker.day}::date) - ${cameInOn}
@@ -131,7 +134,10 @@ export const holdsWords = (shop: string, q: string, whose: Whose = 'anybody') =>
 const digitsOf = (word: string) =>
   /^\+?[\d-]+$/.test(word) ? word.replace(/\D/g, '').replace(/^92(?=3\d{9}$)/, '') : ''
 
-/** A few digits are treated as the end of an IMEI: among thousands of parties they would also match somebody's phone number. */
+/**
+ * Whether typed digits can be a phone number. A few digits are only compared with the ends of IMEIs, because among thousands of
+ * parties they would also match somebody's phone number.
+ */
 const mayBePhone = (digits: string) => (digits.length >= 7 || digits.startsWith('03')) && digits.length < 14
 
 /** Returns whether this search includes people. */

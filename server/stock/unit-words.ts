@@ -68,7 +68,10 @@ export const ptaWords: WordsFor<'pta_status'> = {
 export const ptaText = ({ settings }: Paper, status: Device['pta_status']): Text =>
   (status === 'cpid' && settings.device_prefs.cpid_label) || ptaWords[status]
 
-/** A seller who is well known to the shop may sell his phone without an ID check. */
+/**
+ * Printed in place of the check's result. The owner can allow a sale without an ID check, for example if the shop knows the
+ * seller well.
+ */
 export const checkSkipped: Words = { en: 'ID check skipped', ur: 'شناخت چیک چھوڑا' }
 
 /** Translates built-in values. Words that the shop has added itself are printed as typed. */

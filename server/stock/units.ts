@@ -90,7 +90,7 @@ export interface Unit extends UnitDetails, UnitState {
   reserved_party_name: string | null
 }
 
-/** Includes removed units, unless `which` excludes them. */
+/** Lists the shop's units that match `which`, including removed ones. */
 export const listUnits = (tx: Transaction, shop: string, which: Sql) =>
   listAsJson<Unit>(
     tx,

@@ -83,7 +83,8 @@ export async function checkBooks(shop: string) {
     const unspent = await tx.list(sql`
       select party_id, direction from debt where shop_id = ${shop} group by 1, 2
       having sum(credit_paisa) > 0 and sum(due_paisa) > 0`)
-    // For each customer's open repair, the account `suspense` must contain his advance minus what labs have charged.
+    // The account `suspense` contains the money of open repairs: for each customer's phone, his advance minus what labs have
+    // charged.
     const unmatched = await tx.list(sql`
       with booked as (
         select document_id as id, sum(credit_paisa - debit_paisa) as paisa from journal_line line

@@ -37,7 +37,7 @@ export function createPasskey() {
         [-3, new Uint8Array(Buffer.from(y, 'base64url'))],
       ])
       const length = Buffer.from([0, id.length])
-      // Flags: user present, user verified, and a new key included.
+      // These flags say that the user is present and verified, and that a new key is included.
       const authData = Buffer.concat([
         describe(host, 0x45),
         Buffer.alloc(16),

@@ -13,11 +13,12 @@ const reportsWithVoided = [
   ...['/exports/sales', '/exports/purchases', '/exports/expenses', '/exports/general-ledger'],
 ]
 /**
- * These figures also change: undoing a transfer is a second transfer, and a deleted item that gets pieces again is listed again.
+ * Other figures that change even if a deed is undone: undoing a transfer is a second transfer, and a deleted item that gets
+ * pieces again is listed again.
  */
 const figuresWithVoided = ['recent', 'voided', 'transfers', 'transferred', 'items_low', 'items_out']
 
-/** The URLs of all other reports that accept a day. */
+/** The URLs of all reports that accept a day, except for the reports above. */
 const reports = Object.entries<Address>(api).flatMap(([name, { query }]) => {
   const path = name.replace('GET ', '')
   const asked = query

@@ -17,8 +17,8 @@ const textOnly = { none: 'only words' }
 
 /**
  * What the owner can see of each write, even if he isn't in the shop. Three kinds of writes must be in the security list: those
- * by which goods or money leave the shop for less than its own figures say, those that give a record, a debt or a day another
- * name, and those that one user makes in the name of another. If a new route is missing here, the type check fails.
+ * by which goods or money leave the shop for less than its own figures say, those that give a record another name, party or day,
+ * and those that one user makes in the name of another. If a new route is missing here, the type check fails.
  */
 export const traces = {
   // Money
@@ -128,7 +128,7 @@ export const traces = {
   'POST /bulk/imports/:id/undo': { security: ['delete', 'reversal'] },
   'POST /bulk/preview/:kind': preview,
 
-  // The provider
+  // The provider's routes
   'POST /admin/shops': { none: 'the shop begins with it' },
   'POST /admin/shops/:id/branches': { security: ['security'] },
   'POST /admin/shops/:id/delete': { security: ['security'] },

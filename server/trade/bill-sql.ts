@@ -99,8 +99,8 @@ export const sentBy = (bill: BillKind) => sql`(
 )`
 
 /**
- * The id of a payment that was saved with a `sale`: for change that paid old udhaar, or for money above the bill. If that payment
- * was edited since, the id of its latest version.
+ * The id of a payment that was saved with a `sale`: for change that paid old udhaar, or for money above the bill. Each edit of a
+ * payment replaces it by a new one, so this is the id of the latest version.
  */
 export const paymentBeside = (column: 'change_payment_id' | 'advance_payment_id') => sql`(
   with recursive taken as (
@@ -129,6 +129,6 @@ export const goodsOf = (bill: BillKind, which = emptySql) => sql`(
   from ${rawSql(`${bill}_line line where line.shop_id = ${bill}.shop_id and line.${bill}_id = ${bill}.id`)} ${which}
 )`
 
-/** The goods that weren't returned, or all goods if nothing is left. */
+/** SQL for the goods of a bill that weren't returned, or for all of its goods if everything was returned. */
 export const goodsLeftOf = (bill: BillKind) =>
   sql`coalesce(${goodsOf(bill, sql`and return_id is null`)}, ${goodsOf(bill)})`

@@ -52,8 +52,8 @@ export async function accountOfBill(
   { replaces }: BillOptions,
 ) {
   if (!paid) return null
-  // If all money of the old bill belongs to returned goods, the screen shows no payment and sends no method. The account stays
-  // the same then too.
+  // If everything that was paid on the old bill was for goods that were returned since, the screen shows no payment and sends no
+  // payment method. Keep the old bill's money account then, too.
   const isSameWay =
     (!request.paid && replaces?.carried) || wayOf(replaces?.payment) === wayOf(request.payment)
   return (isSameWay && replaces?.cash_account_id) || accountFor(tx, asker.shop, asker.day, request.payment)
@@ -146,7 +146,7 @@ export async function findReturnedMoves(tx: Transaction, shop: string, table: Bi
     returned.some(({ id, seq }) => id === move.unit.id && seq > move.seq)
 }
 
-/** Set by the exchange, because its two bills can only be deleted together. */
+/** `withItsExchange` is only set if a whole exchange is deleted, because its two bills can't be deleted separately. */
 export interface ReverseBillOptions {
   withItsExchange?: true
 }

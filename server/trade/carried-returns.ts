@@ -71,8 +71,8 @@ export async function carryGoods(
     where shop_id = ${shop} and ${rawSql(table)}_id = ${old} and voided_at is null order by at, no`)
 
   const units = lines.flatMap((line) => line.device_id ?? [])
-  // Only moves before the return go to the new bill. If an earlier edit has put the returned unit on the bill again, that later
-  // move is reversed with the old bill.
+  // Move only those events of a returned unit to the new bill that are older than the return. If an earlier edit put the unit on
+  // the old bill again, that later event is reversed with the old bill.
   const isCarried = sql`document_id = ${old} and exists (
     select from device_event back where back.shop_id = device_event.shop_id and back.device_id = device_event.device_id
       and back.document_id = any(${returns.map(({ id }) => id)}::uuid[]) and back.seq > device_event.seq)`
@@ -83,8 +83,8 @@ export async function carryGoods(
     update device_event set
       document_no = case when ${isCarried} then ${next.no} else document_no end,
       document_id = case when ${isCarried} then ${next.id} else document_id end,
-      -- The state before an event names the purchase that the unit came from. That can be the edited purchase, if the shop has
-      -- bought the unit again since.
+      -- The state that is saved with each event contains the purchase that the unit came from. If that was the edited purchase,
+      -- replace its id by the new one.
       before = case before ->> 'source_id' when ${old} then before || ${JSON.stringify({ source_id: next.id })}::jsonb else before end
     where shop_id = ${shop} and device_id = any(${units}::uuid[]) and (document_id = ${old} or before ->> 'source_id' = ${old})`)
   await tx.run(sql`
@@ -126,7 +126,7 @@ export async function transferDebt(
   debt: NewDebt | null,
 ) {
   if (!debt) return deleteDebt(tx, asker, id)
-  // The credit of a return dates from the return, not from the edit.
+  // If a return has left a credit, the credit keeps the date of the return, and doesn't get that of the edit.
   const at = carried?.returns.at(-1)?.at ?? asker.at
   const due = await replaceDebt(tx, { ...asker, at }, id, debt)
   if (carried) await carryCleared(tx, asker.shop, carried, due)

@@ -26,7 +26,7 @@ export const remindersWorker = dailyWorker(
       if (daysSince(last?.ever) < 1) return []
       const sinceDue = daysSince(last?.of_due)
       const plans = debtor.plans.filter(({ overdue_count, next_due }) =>
-        // Remind on the day before an installment is due. On the day itself only if the server was off the day before.
+        // Send the reminder on the day before an installment is due. If the server was off on that day, send it on the due day.
         overdue_count ? sinceDue >= pause : next_due === addDays(day, 1) || sinceDue > 1,
       )
       const lending_paisa = sinceDue >= pause ? debtor.lending_paisa : 0

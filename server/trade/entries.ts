@@ -43,11 +43,11 @@ export function saleEntry(sale: Document & { totals: SaleTotals; paid: Paisa }):
   ]
 }
 
-/** Sales and discounts are posted without the tax that their prices include. */
+/** Returns the amount of a line without the tax that its price includes. Sales and discounts are posted without tax. */
 const withoutTax = ({ amount, rate, inclusive }: LineTotals): Paisa =>
   toPaisa(amount) - (inclusive ? toPaisa(roundTax((amount * rate) / (100 + rate))) : 0)
 
-/** A purchase may be paid from several accounts. */
+/** Returns the lines of a purchase's journal entry. The purchase may be paid from several accounts. */
 export function purchaseEntry(purchase: {
   party: string
   goods: Line[]

@@ -30,7 +30,10 @@ interface Claims {
   plans: StandingPlan[]
   /** Len-den that is due. */
   lending_paisa: Paisa
-  /** What else may be claimed now: bills and len-den without a due date, and bills whose due date is over. */
+  /**
+   * What may be claimed now besides installments and due len-den: bills and len-den without a due date, and bills whose due date
+   * is over.
+   */
   khata_paisa: Paisa
 }
 
@@ -115,7 +118,7 @@ export async function listDebtors(
   })
 }
 
-/** A payment promised for a day may still arrive on that day. */
+/** Whether a due date isn't over yet. A payment that was promised for a day may still arrive on that day. */
 const isStillTime = (day: Day) => sql`due_date >= ${day}`
 
 interface Dated {

@@ -16,11 +16,11 @@ export interface UnitDeal extends Omit<Line, 'device_id'> {
   bill: Omit<Bill, 'lines' | 'payments'> & { is_shared: boolean }
   /** Paid with the bill or by an exchanged phone. Together with `payments`, this makes `paid_paisa`. */
   upfront_paisa: Paisa
-  /** For a returned unit: what had been paid for it until then. */
+  /** What was paid for the unit. For a returned unit: what had been paid until its return. */
   paid_paisa: Paisa
-  /** `0` for a returned unit. The lines of a bill add up to what is due on it. */
+  /** What is still owed for this unit. 0 if it was returned. The amounts of all lines add up to what is due on the bill. */
   remaining_paisa: Paisa
-  /** Oldest first, each with the amount that this unit got. */
+  /** The payments that were made after the bill, oldest first. Each has only the amount that was for this unit. */
   payments: Omit<LaterPayment, 'device_id'>[]
 }
 

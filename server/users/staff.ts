@@ -31,7 +31,7 @@ export const findStaff = (tx: Transaction, shop: string, id: string) =>
 
 const staffColumns = sql`id, name, phone, role, is_active`
 
-/** Hashing takes long on purpose, so it is done before the transaction. */
+/** Hashes the password and the PIN before the transaction begins, because hashing takes long on purpose. */
 async function hashSecrets(_: Database, __: Asker, { password, pin }: RequestTo<'POST /staff'>) {
   return { password_hash: await hashSecret(password), pin_hash: pin ? await hashSecret(pin) : null }
 }

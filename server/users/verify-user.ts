@@ -69,7 +69,8 @@ export async function verifyUser(
     ...(user?.knows_device ? [] : [{ of: `secrets from ${browser.ip}`, free: 50, hours: 1 }]),
   ])
   if (!(await verifySecret(secret, user?.hash)) || !user) throw new Refusal('bad_credentials')
-  // Don't delete the wrong PINs: on a shared till, each time the owner signs in, his staff would get ten new guesses.
+  // After a correct PIN, still count the wrong ones. Otherwise, on a shared till, the staff would get ten new guesses each time
+  // the owner signs in.
   await database.transaction((tx) => deleteAttempts(tx, counted, kind === 'password' ? guessed : undefined))
   return { user: user.id, kind, hash: user.hash! }
 }

@@ -45,7 +45,7 @@ interface Props {
   /** A scanned code. It is saved with the new item, so that the next scan finds it. */
   code?: string | undefined
   from?: LibraryItem | undefined
-  /** `all`: the created items, if there is one for each colour or size. */
+  /** Called when the item is saved. `all` contains every created item, if there is one for each colour or size. */
   onDone: (item: AccessoryItem, all?: AccessoryItem[], bought?: BoughtInfo) => void
 }
 
@@ -194,7 +194,8 @@ export function ItemForm({ item, compact = false, initialName, code, from, onDon
       <ChipButton
         icon={more ? <ChevronUp size={18} /> : <ChevronDown size={18} />}
         text={more ? 'acc.less' : 'acc.more'}
-        // Focus an invalid value instead of closing: a hidden field would be saved as empty.
+        // If a field in this section is invalid, focus it instead of closing the section. A hidden field with an invalid value
+        // would be saved as empty.
         onClick={() => (more && focusInvalidField()) || setMore(!more)}
       />
       {more && !isBuying && <BrandAndQuality values={values} field={field} />}

@@ -142,8 +142,8 @@ function PriceRow({ change }: { change: Entry<'price'> }) {
 }
 
 /**
- * Labels for movements that are named after their document. All others are named after their reason, but with that label, a
- * deleted purchase, for example, would look like a deleted sale.
+ * Labels for movements that are named after their document instead of their reason. By its reason alone, a deleted purchase, for
+ * example, would look like a deleted sale.
  */
 const moveLabels: Record<string, TextKey> = {
   opening_stock: 'gl.type.opening_stock',

@@ -39,7 +39,7 @@ export function AccessoryReportsPage() {
   const [from, to] = [useResolvedDay(chosen.from), useResolvedDay(chosen.to)]
   const [group, setGroup] = useState<'category' | 'brand'>('category')
   const [typedDays, setTypedDays] = useState('60')
-  // Wait until the user has stopped typing, because "120" begins with "1" and "12".
+  // Wait until the user has stopped typing. Otherwise typing "120" would also load the reports for 1 and 12 days.
   const days = daysOf(useDebouncedText(typedDays))
   const [changingPrices, setChangingPrices] = useState(false)
   const mayChangePrices = useIsOwnerOrManager()

@@ -57,7 +57,7 @@ export function LineChart({ labels, series, height = 150, testid, empty }: Props
         )}
         onSelect={select}
       >
-        {/* The curves are stretched to the width, but not the thickness of the lines and points. */}
+        {/* Stretch the curves to the width of the chart, but keep the thickness of their lines and points. */}
         <svg
           aria-hidden
           viewBox={`0 0 100 ${height}`}

@@ -10,8 +10,8 @@ import { clearLateResults, type LateResult, recordPagePath, useLateResults } fro
 import { useSession } from './session.ts'
 
 /**
- * In milliseconds. A success stays this long, because the customer may wait for his receipt. A refusal stays until the user has
- * read it.
+ * How long the success of an entry is shown, in milliseconds. The customer may wait for his receipt. A refusal is shown until the
+ * user has read it.
  */
 const longEnough = 120_000
 

@@ -27,8 +27,8 @@ export interface Entry {
   /** The form's draft stores the key, so a reload doesn't lose it. */
   isDraft?: true
   /**
-   * The same content was sent before from another form, whose result nobody saw, so this entry has the same key. Only the user
-   * knows whether he means the same entry.
+   * The user had typed the same content before, in a form whose result he never saw, so this entry has the same key. He is asked
+   * whether he means the same entry.
    */
   isTypedAnew?: boolean
 }
@@ -69,7 +69,10 @@ interface Write {
   timeout?: number | undefined
 }
 
-/** Whether a write sets the state of an existing record. With other content it is a new write, not a retry of the last one. */
+/**
+ * Whether a write changes the state of an existing record instead of creating one. If the content of such a write differs from
+ * the last try, it is a new write and not a retry.
+ */
 const isChange = ({ method, path }: Write) => method !== 'POST' || path.endsWith('/status')
 export const fingerprintOfChange = (write: Write) => (isChange(write) ? contentOf(write) : undefined)
 
@@ -91,9 +94,15 @@ export function useIsMounted(): MountedRef {
 
 interface Ways<Answer> {
   isMounted?: MountedRef
-  /** What the form waits for before it shows the entry as saved. If the user leaves before that, he hasn't seen the result. */
+  /**
+   * A step that must be finished before the form shows the entry as saved. If the user leaves before that, he hasn't seen the
+   * result.
+   */
   until?: (() => Promise<unknown>) | undefined
-  /** Names the entry in the late results, if its form is closed when the answer comes. New entries have a name by default. */
+  /**
+   * The name of the entry in the notice about its result, which is shown if the form was closed before the answer. New entries
+   * have a name by default.
+   */
   label?: string
   /** Handles a failed write in another way, for example by adding it to the outbox. */
   orElse?: (error: unknown, key: string) => Promise<Answer>
@@ -103,7 +112,7 @@ interface UnderWay {
   path: string
   /** The server's answer alone, without the steps that follow it (`until`, `orElse`). */
   asked: Promise<unknown>
-  /** The result for the forms: the answer after `until`, or the result of `orElse`. */
+  /** What the forms wait for: the server's answer, once `until` is done, or the result of `orElse`. */
   answer: Promise<unknown>
   readers: Set<MountedRef>
 }
@@ -111,8 +120,8 @@ interface UnderWay {
 const underWay = new Map<string, UnderWay>()
 
 /**
- * Whether the entry is being sent. This is true from the tap on, while the form is rendered as locked only later: on a slow
- * phone, after the next scan.
+ * Whether the entry is being sent. This is true from the tap on. The form is rendered as locked only later: on a slow phone,
+ * another scan can come first.
  */
 export const isBeingSent = ({ key }: Entry) => underWay.has(key)
 
@@ -143,8 +152,8 @@ export async function sendEntry<Answer>(
   if (key !== entry.key) entry.isTypedAnew = true
   // Set the key even if it is unchanged: setting it makes a form with a draft save the key (`useDraftedEntry`).
   entry.key = key
-  // The earlier entry still waits in the outbox. Ask the user, because sending this one under the same key would report it as
-  // saved, although the outbox has only one.
+  // The form was filled in again while its earlier entry still waits in the outbox. Ask the user whether this is another entry:
+  // under the same key it would be reported as saved, although the outbox sends only the earlier one.
   if (entry.isTypedAnew && useOutbox.getState().queue.some(({ id }) => id === key)) {
     removeUnconfirmed(key)
     throw new AlreadySavedError(waitsAlready(), '', entry)

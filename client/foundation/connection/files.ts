@@ -60,7 +60,7 @@ export async function shrinkPhoto(photo: File): Promise<File> {
   canvas.width = Math.max(1, Math.round(picture.width * scale))
   canvas.height = Math.max(1, Math.round(picture.height * scale))
   const pen = canvas.getContext('2d')!
-  // Draw on white: transparent areas would become black.
+  // Give the picture a white background, because transparent areas would become black.
   pen.fillStyle = 'white'
   pen.fillRect(0, 0, canvas.width, canvas.height)
   pen.drawImage(picture, 0, 0, canvas.width, canvas.height)

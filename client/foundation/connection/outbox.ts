@@ -20,10 +20,10 @@ export interface OutboxItem {
    */
   userId: string | null
   userName: string | undefined
-  /** Set if the user was an owner. Then only an owner may send the write. */
+  /** The user was an owner when he made the write. Then only an owner may send it. */
   byOwner: boolean
   label: string
-  /** The key belongs to an earlier form (`Entry.isTypedAnew`). */
+  /** The idempotency key comes from an earlier form with the same content (`Entry.isTypedAnew`). */
   isTypedAnew?: boolean | undefined
   createdAt: string
   /** Why the server refused the write: the message in English and Urdu, and the error code. */
@@ -99,8 +99,8 @@ function fromEarlier(
   if ('goneAt' in written) return { queue: [], gone: [written] }
   if ('id' in written) return { queue: [written], gone: [] }
   const left = new Set(written.queue.map(({ id }) => id))
-  // Treat writes that are missing in the old tab's list as gone, except those of the last two seconds, which that tab can't have
-  // seen.
+  // If a write is missing in the old tab's list, that tab has sent or deleted it. Except writes of the last two seconds, which
+  // the old tab can't have seen yet.
   const gone = before.filter(({ id, at, value }) => value && !left.has(id) && at < Date.now() - 2_000)
   return { ...written, gone: gone.map(({ id, at }) => ({ id, goneAt: at + 1 })) }
 }

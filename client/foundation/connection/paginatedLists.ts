@@ -24,7 +24,10 @@ export interface More {
  */
 export function usePaginatedList<Path extends string>(
   path: KnownPath<'GET', Path> | null,
-  /** `search`: as in `useShopQuery`. */
+  /**
+   * `search`: true for a typed search. The last result is then shown until the new one arrives, and results are cached only
+   * briefly.
+   */
   { search = false } = {},
 ) {
   const shop = useSession(shopKey)

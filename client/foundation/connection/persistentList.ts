@@ -61,7 +61,7 @@ export function createPersistentList<Value, Written extends object>(
     values = valuesOf(known)
     for (const hear of hearers) hear()
   }
-  /** Returns false if the device had no room. */
+  /** Saves the list on the device. Returns false if the device had no room. */
   function keep() {
     const isKept = writeRecord(listKey, write(known))
     written = readText(listKey)
@@ -92,7 +92,10 @@ export function createPersistentList<Value, Written extends object>(
   const latest = () => (readText(listKey) === written ? known : join(readKept(known.entries), known))
 
   return {
-    /** The entries that aren't deleted. */
+    /**
+     * Adds, changes or deletes an entry. `to` gets the present value and returns the new one; `null` means that there is no
+     * entry. Returns false if the device had no room: then only this tab knows the change.
+     */
     values: () => values,
     /**
      * Adds, changes or deletes an entry. `null` stands for a missing entry, before and after. Returns false if the device had no

@@ -10,7 +10,7 @@ import { queryCache } from './queryCache.ts'
 
 const place = 'veltora.firstReads'
 const mostAddresses = 12
-/** Stands for today's date in remembered paths, so that tomorrow another day is requested. */
+/** Replaces today's date in the stored paths, so that tomorrow they request tomorrow's data. */
 const today = '{today}'
 
 type FirstReads = Record<string, string[]>

@@ -138,7 +138,10 @@ function sizeOf({ data }: { data?: unknown }): number {
 }
 const sizes = new WeakMap<object, number>()
 
-/** In characters. Browsers allow about five million, but writing so many makes a cheap phone stutter. */
+/**
+ * The maximum size of the saved answers that the counter doesn't need, in characters. Browsers allow about five million, but
+ * writing so many makes a cheap phone stutter.
+ */
 const roomForTheRest = 1_000_000
 
 /**

@@ -15,13 +15,13 @@ export function keepMeFresh() {
   })
 }
 
-/** If the read fails, the old record stays. */
+/** Loads the record of the signed-in user and his shops again. If that fails, the old record stays. */
 export async function refreshMe() {
   const asked = useSession.getState()
   if (!asked.accessToken) return
   const me = await apiGet('/api/v1/me').catch(() => null)
   const now = useSession.getState()
-  // Ignore the answer if the user, the shop or the record has changed since the request.
+  // Ignore the answer if somebody else has signed in since the request, or if the shop or the user's data has changed.
   if (!me || now.me !== asked.me || now.activeShopId !== asked.activeShopId) return
   now.setMe(me)
   if (!me.shops.some(({ id }) => id === now.activeShopId)) now.setActiveShop(initialShopId(me))

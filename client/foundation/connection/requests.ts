@@ -38,7 +38,10 @@ interface RequestOptions {
   shopId?: string | null
   /** Makes sure that a repeated request has no second effect. */
   idempotencyKey?: string
-  /** The key belongs to an earlier form. If that entry was saved, the server says so instead of returning the first answer. */
+  /**
+   * `idempotencyKey` comes from an earlier form with the same content. If the entry of that form was saved, the server says so
+   * instead of returning the first answer.
+   */
   isTypedAnew?: boolean | undefined
   /** When a late write was made. */
   madeAt?: string
@@ -100,7 +103,7 @@ export async function rawRequest<Answer>(
   )
 }
 
-/** In milliseconds. */
+/** A read is aborted if it receives no data for this many milliseconds. */
 const longestStandstill = 20_000
 
 /**

@@ -14,7 +14,7 @@ interface Kept {
   refreshToken: string | null
   me: Me | null
   activeShopId: string | null
-  /** Counts the changes, to find the newest copy. */
+  /** Counts the changes of the session, to find its newest stored copy. */
   turn?: number
 }
 
@@ -48,7 +48,8 @@ function keepShopOfTab({ me, activeShopId }: Kept) {
   try {
     sessionStorage.setItem(tabPlace, JSON.stringify([me?.user.id, activeShopId]))
   } catch {
-    // Ignore the error: after a reload the tab then opens the user's last shop.
+    // Ignore an error of the browser's storage: the tab then only forgets its shop, and opens the user's last shop after a
+    // reload.
   }
 }
 
@@ -136,7 +137,7 @@ async function recall() {
   if (!isNewer || useSession.getState().accessToken !== accessToken) return
   writeRecord(place, latest)
   syncWithOtherTabs()
-  // The shop of this tab comes from the same outdated state, so replace it, too.
+  // This tab had taken its active shop from the outdated state, so replace the shop, too.
   const now = useSession.getState()
   if (latest && now.activeShopId === activeShopId) useSession.setState({ activeShopId: latest.activeShopId })
 }

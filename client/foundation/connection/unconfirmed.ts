@@ -11,7 +11,7 @@ interface Unanswered {
   at: number
 }
 const place = 'veltora.unanswered'
-/** In milliseconds. After half an hour, the same content is a new entry. */
+/** After this many milliseconds (half an hour), the same content counts as a new entry. */
 const longestDoubt = 30 * 60_000
 
 const list = () => (readRecord<Unanswered[]>(place) ?? []).filter(({ at }) => Date.now() - at < longestDoubt)

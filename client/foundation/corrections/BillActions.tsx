@@ -94,7 +94,7 @@ export function DeleteBillSheet({ kind, id, no, onDone, previewUrl, onItsPage, o
       if (isMounted.current) onClose()
       onDone?.()
     } catch (error) {
-      // Refresh the page, which then leads to the document that replaced this one.
+      // If somebody has edited the document since, refresh the page. It then leads to the document that replaced this one.
       if (isChangedSince(error)) void refreshShop()
       if (!isPreviewStale(error)) return
       setChanged(true)

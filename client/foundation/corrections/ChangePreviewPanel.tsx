@@ -72,7 +72,7 @@ function Blocked({ pv }: { pv: ChangePreview }) {
     >
       <div className="flex items-center gap-2">
         <TriangleAlert size={18} className="shrink-0 text-gold" />
-        {/* Use the text about the seller only for returns to a seller. */}
+        {/* Only for a return to a seller, say that the goods can't go back to him. */}
         <Text text={pv.undo || pv.kind === 'sale' ? 'delchk.title' : 'ret.pv.wrongKind'} bold />
       </div>
       {describeBlockers(pv.blockers ?? [], pv.undo ? ['undo'] : ['back']).map(({ blocker, text }, i) => (

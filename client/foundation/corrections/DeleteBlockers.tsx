@@ -103,8 +103,8 @@ export function describeBlockers(blockers: DeleteBlocker[], ownWords?: OwnWords)
 type OwnWords = ('edit' | 'undo' | 'back')[]
 
 /**
- * Describes a blocker. `ownWords` are groups of texts to try first: `back` is for a return, where a unit only has to be in the
- * shop again.
+ * Describes a blocker. `ownWords` are groups of texts to try before the general ones. The group `back`, for example, is for a
+ * return, which only requires that the unit is in the shop again.
  */
 export function blockerText(
   { code, phone, who, ref, amount }: DeleteBlocker,

@@ -4,7 +4,7 @@ import { sendRequest } from '../connection/requests.ts'
 
 interface FreshRequest<M extends 'GET' | 'POST', Path extends string> {
   method?: M
-  /** Without a URL, nothing is requested. */
+  /** The URL to request. Without one, nothing is requested. */
   url?: KnownPath<NoInfer<M>, Path> | null
   /** The body of a POST. To send the request again with another body, also change `key`. */
   body?: BodyAt<NoInfer<M>, NoInfer<Path>>

@@ -62,7 +62,7 @@ async function inlineWebFonts(page: Document) {
   await Promise.all(
     Array.from(links, async (link) => {
       const style = page.createElement('style')
-      // If the fonts can't be loaded, the page is shown in the device's own.
+      // If the fonts can't be loaded, show the page in the device's own fonts.
       style.textContent = await readFonts(link.getAttribute('href') ?? '').catch(() => '')
       link.replaceWith(style)
     }),
@@ -94,7 +94,7 @@ function readFont(address: string): Promise<string> {
   if (known) return known
   const font = fetchFont(address).then(async (answer) => toDataUrl(await answer.blob()))
   webFontCache.set(address, font)
-  // Don't remember a failure, so that the next document tries again.
+  // If the font couldn't be loaded, remove it from the cache, so that the next document tries again.
   font.catch(() => webFontCache.delete(address))
   return font
 }

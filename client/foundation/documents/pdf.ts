@@ -15,7 +15,9 @@ import { cutIntoStrips, type Layout } from './strips.ts'
 /** In millimetres. A receipt is a single page of any length. Everything else is cut into A4 pages. */
 const receipt = { width: 80, height: 277, margin: 0, shortest: 40 }
 const a4 = { width: 190, height: 277, margin: 10 }
-/** Other paper sizes that a page can request: landscape for wide tables, and sheets of stickers without margins. */
+/**
+ * The papers that a page can request instead of upright A4: landscape for wide tables, and sheets of stickers without margins.
+ */
 const papers: Record<string, typeof a4> = {
   landscape: { width: 277, height: 190, margin: 10 },
   stickers: { width: 210, height: 297, margin: 0 },
@@ -41,7 +43,7 @@ export async function makeDocumentPdf(path: FilePath, name: string): Promise<Doc
     orientation: length < width ? 'landscape' : 'portrait',
   })
 
-  // On a receipt, don't repeat the head of a table, because all strips are on the same page.
+  // On a receipt, don't repeat the head of a table, because the whole receipt is one long page.
   const layout = { picture, rows: isReceipt ? [] : rows, isPaged }
   for await (const { top, height, type, image } of cutIntoStrips(
     layout,

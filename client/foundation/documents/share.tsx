@@ -7,7 +7,7 @@ import { type DocumentFile, saveDocumentFile, shareDocumentFile } from './files.
 type Outcome = 'documents' | 'downloads' | 'savedInstead'
 
 interface DocumentShare {
-  /** The tag of the running action. */
+  /** The `tag` with which the running action was started. `null`: no action is running. */
   busy: string | null
   error: unknown
   done: Outcome | null

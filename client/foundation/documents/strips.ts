@@ -30,7 +30,7 @@ export async function* cutIntoStrips({ picture, rows, isPaged }: Layout, fullHei
   const draw = (from: number, height: number, to: number) =>
     paper.drawImage(picture, 0, from, width, height, 0, to * sharpness, width * sharpness, height * sharpness)
   const rowAt = (y: number) => rows.find(({ top, bottom }) => top < y && y < bottom)
-  /** The head of the table that continues here, unless it takes more than a quarter of the page. */
+  /** Returns the head of the table that continues at this height, unless the head takes more than a quarter of the page. */
   const headAt = (y: number) => {
     const head = rowAt(y)?.head
     return head && head.height < fullHeight / 4 ? head : undefined

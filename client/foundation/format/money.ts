@@ -37,6 +37,6 @@ export const isNegative = (value: number) => value <= -0.5
 export const formatReportNumber = (value: number | null | undefined) =>
   value == null ? '—' : withSign(isNegative(value), formatWhole(value))
 
-/** Works like `formatReportNumber`, with the currency: Rs. 1,235, − Rs. 1,235. */
+/** Formats an amount for a report, in whole rupees with the currency: Rs. 1,235, − Rs. 1,235. */
 export const formatReportMoney = (value: number | null | undefined) =>
   value == null ? '—' : withSign(isNegative(value), withCurrency(formatWhole(value)))

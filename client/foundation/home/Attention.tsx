@@ -51,7 +51,7 @@ export function Attention({ figures }: { figures: DashboardFigures }) {
             to={to}
             icon={icon}
             n={n}
-            // The number includes phones that were checked and flagged.
+            // This number also counts phones that may be stolen, so its text names them besides the pending ID checks.
             text={name === 'pendingCheck' ? 'counter.checkOpen' : `counter.${name}`}
             help={`counter.att.${name}`}
           />

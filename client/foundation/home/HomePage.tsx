@@ -40,7 +40,7 @@ export function HomePage() {
   const isProvider = useSession(({ me }) => me?.user.is_superuser)
   const shop = useActiveShop()
   if (shop || !isProvider) return <Counter />
-  // The provider has no active shop, so all figures would be zero.
+  // The provider has no active shop, so his home screen only links to his own pages: all figures would be zero.
   return <Door to="/control" icon={ShieldCheck} title="admin.title" hint="admin.newShop" />
 }
 

@@ -160,7 +160,7 @@ function useOnTop(layer: Box, panel: Box, ways: { close: () => void; back: () =>
   useEffect(() => {
     latest.current = ways
   })
-  // Read these during the first render, because a field of the sheet may take the focus before the effect runs.
+  // Read the focused element during the first render, because a field of the sheet may take the focus before the effect runs.
   const [opener] = useState(() => document.activeElement)
   const [moveOn] = useState(() => createFocusFallback(opener))
   const [began] = useState(findBeginning)

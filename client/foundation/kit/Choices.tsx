@@ -17,7 +17,7 @@ interface Choice<Value> {
   icon?: ReactNode
   /** The number of entries behind this choice. */
   count?: number
-  /** The term for a "?" button after this choice. */
+  /** The help term that the "?" button after this choice explains. */
   help?: HelpTerm | undefined
   disabled?: boolean
   testid?: string
@@ -25,7 +25,7 @@ interface Choice<Value> {
 
 interface Props<Value, Option = Choice<Value>> {
   label?: TextValue
-  /** The term for a "?" button after the label or, without a label, after the last choice. */
+  /** The help term that the "?" button explains. The button is after the label or, without a label, after the last choice. */
   help?: Help
   options: readonly Option[]
   /** The chosen value, or a list of values if several can be chosen (see `toggleValue`). */
@@ -183,7 +183,7 @@ interface CardChoice<Value> extends Omit<Choice<Value>, 'count'> {
   hint?: TextValue
   /** Shown under the explanation. */
   more?: ReactNode
-  /** The term for a "?" button. */
+  /** The help term that the "?" button explains. */
   help?: HelpTerm
 }
 

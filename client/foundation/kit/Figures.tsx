@@ -13,7 +13,7 @@ interface Props {
   value: string | undefined
   /** A small line under the figure. */
   note?: ReactNode
-  /** The term for a "?" button. */
+  /** The help term that the "?" button explains. */
   help?: HelpTerm
   tone?: Tone
   /** The most important figure: larger, and as wide as the whole grid. */

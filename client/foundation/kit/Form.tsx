@@ -34,7 +34,7 @@ export function Form({ onSubmit, focus = true, testid, children }: FormProps) {
           announceToScreenReader('field.missing')
       }}
       onSubmit={(event) => {
-        // Otherwise the browser would reload the page.
+        // Prevent the browser's own submit, which would reload the page.
         event.preventDefault()
         onSubmit()
       }}

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useState } from 'react'
 
-/** In milliseconds. */
+/** For this many milliseconds after new content has appeared, taps on it are ignored. */
 export const earlyTapMs = 700
 
 /**

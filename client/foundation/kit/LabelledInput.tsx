@@ -11,12 +11,12 @@ export interface LabelledInputProps extends ComponentPropsWithRef<'input'> {
   label: TextValue
   error?: TextValue
   hint?: TextValue
-  /** A unit shown inside the field, before or after the text. */
+  /** A currency or unit of measurement that is shown inside the field, before or after the text. */
   prefix?: string
   suffix?: string
   /** Shown next to the field. */
   right?: ReactNode
-  /** The term for a "?" button after the label. */
+  /** The help term that the "?" button after the label explains. */
   help?: Help
   /** Shows how the typed text was understood. */
   readAs?: string | undefined
@@ -94,7 +94,7 @@ export function LabelledInput({
           ) : (
             field
           )}
-          {/* Positioned on the border, so that nothing moves while the user types. */}
+          {/* Show this text on the field's border, so that nothing moves while the user types. */}
           {readAs && (
             <span
               data-testid="read-as"

@@ -7,7 +7,7 @@ import { FieldLabel, FieldNote, fieldBoxClass, fieldTextClass } from './Labelled
 
 interface Props<Value> {
   label: TextValue
-  /** The term for a "?" button after the label. */
+  /** The help term that the "?" button after the label explains. */
   help?: Help
   options: readonly { value: Value; text: TextValue }[]
   value: Value | ''

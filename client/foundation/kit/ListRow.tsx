@@ -144,7 +144,8 @@ const holdsFacts = (line: ReactNode): boolean =>
 /** A line of text in the direction of its own language, aligned with the screen's language. */
 function Line({ id, whole, className, children }: LineProps) {
   const { ur, dir } = useUiLanguage()
-  // `Facts` isolate the direction of each detail, and then `auto` would order them from left to right.
+  // If the text consists of `Facts`, use the direction of the screen. `Facts` isolate the direction of each detail, so with
+  // `auto` the browser would order the details from left to right, even in Urdu.
   const runs = holdsFacts(children) ? dir : 'auto'
   const face = `${ur ? 'urdu leading-[1.8]' : ''} ${className}`
   if (whole) {

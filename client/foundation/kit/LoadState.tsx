@@ -92,7 +92,7 @@ export function ErrorNote({ error }: { error?: unknown }) {
   )
 }
 
-/** The server's message, or a general one. */
+/** Shows the message that the server has sent with the error, or a general one. */
 function ErrorWords({ error }: { error: unknown }) {
   const { cls, dir, pick } = useUiLanguage()
   const isOutdated = useIsOutdated()

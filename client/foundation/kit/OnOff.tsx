@@ -8,7 +8,7 @@ import { Text } from './Text.tsx'
 interface Props {
   text: TextValue
   hint?: TextValue
-  /** The term for a "?" button. */
+  /** The help term that the "?" button explains. */
   help?: HelpTerm
   value: boolean
   onChange: (on: boolean) => void

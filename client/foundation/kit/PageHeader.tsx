@@ -17,7 +17,7 @@ interface Props {
   back?: boolean
   /** Replaces going back in the browser's history. */
   onBack?: () => void
-  /** The term for a "?" button after the title. */
+  /** The help term that the "?" button after the title explains. */
   help?: Help
   /** Shown at the other end of the header. */
   right?: ReactNode

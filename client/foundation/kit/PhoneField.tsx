@@ -139,7 +139,10 @@ function useCountry(value: string) {
 }
 
 interface ChoiceProps {
-  /** The id of the field's label, because a form may contain several phone numbers. */
+  /**
+   * The id of the phone field's label. The list of countries is named after this label, because a form may contain several phone
+   * numbers.
+   */
   of: string
   country: Country
   onChange: (country: Country) => void

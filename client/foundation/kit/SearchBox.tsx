@@ -15,11 +15,11 @@ interface Props {
   placeholder: TextValue
   /** Adds a camera button that scans an IMEI, or barcodes of items. */
   scan?: boolean | 'items'
-  /** The term for a "?" button. */
+  /** The help term that the "?" button explains. */
   help?: HelpTerm
   /** The id of a label that says what is being chosen. */
   labelId?: string
-  /** Called for Enter, to choose what was found. */
+  /** Called when the user presses Enter to choose the found row. */
   onTake?: () => void
 }
 

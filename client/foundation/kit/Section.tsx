@@ -8,7 +8,7 @@ import { Text } from './Text.tsx'
 
 interface SectionProps {
   title: TextValue
-  /** The term for a "?" button. */
+  /** The help term that the "?" button explains. */
   help?: HelpTerm
   right?: ReactNode
   /** Set if the page has several such sections. Screen readers then read each button together with the title of its section. */

@@ -6,7 +6,7 @@ import { FieldLabel } from './LabelledInput.tsx'
 
 interface Props<Value> {
   label?: TextValue
-  /** The term for a "?" button after the label. */
+  /** The help term that the "?" button after the label explains. */
   help?: HelpTerm
   /** `spoken`: the full name for screen readers, if many rows have the same choices. */
   options: readonly { value: Value; text: TextValue; spoken?: string }[]

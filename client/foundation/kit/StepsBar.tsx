@@ -19,8 +19,8 @@ export function StepsBar({ steps, current, onStep }: Props) {
   useEffect(() => {
     if (last.current === current) return
     last.current = current
-    // Move the focus here after a change of the step, because the tapped button is gone. Not if a field of the new step has the
-    // focus already.
+    // After a change of the step, focus this bar, because the tapped button is gone. If a field of the new step already has the
+    // focus, leave it there.
     if (!document.activeElement?.matches('input, textarea')) line.current!.focus({ preventScroll: true })
   }, [current])
   return (

@@ -24,7 +24,7 @@ interface RowsProps<Row> {
 }
 
 interface Props<Row> extends Omit<RowsProps<Row>, 'rows'> {
-  /** `undefined` while they are loading. */
+  /** `undefined`: the rows are still loading. */
   rows: Row[] | undefined
   /** Why loading has failed, and a function that tries again. */
   error?: unknown

@@ -1,7 +1,7 @@
 const fields =
   'input:not([type=checkbox], [type=radio], [type=file], [type=date], [readonly], :disabled), textarea:enabled'
 
-/** A device with a mouse has a real keyboard, so no keyboard covers the screen. */
+/** Whether the device has a mouse. Then it also has a real keyboard, and no on-screen keyboard covers the page. */
 export const hasMouse = () => Boolean(globalThis.matchMedia?.('(pointer: fine)').matches)
 
 /**

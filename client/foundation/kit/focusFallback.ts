@@ -21,7 +21,7 @@ export function createFocusFallback(one: Element | null) {
   }
 }
 
-/** In characters. */
+/** The maximum length of the text that a screen reader reads when the focus moves, in characters. */
 const mostHeard = 150
 
 function hear(whole: Element) {

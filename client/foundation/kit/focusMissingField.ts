@@ -38,7 +38,7 @@ export const neverMatches = '(?!)'
 export function focusInvalidField(scope: ParentNode = topmostScope()): boolean {
   const field = scope.querySelector<HTMLInputElement>(`input[pattern="${neverMatches}"]`)
   if (!field) return false
-  // The field shows its error only after it has lost the focus.
+  // Take the focus away first, because the field shows its error only after it has lost the focus.
   field.blur()
   lead(field)
   return true

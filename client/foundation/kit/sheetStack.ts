@@ -5,7 +5,7 @@ interface Sheet {
   /** Sheets with a higher rank are further up. Without a rank, a sheet is on top. */
   rank?: number
   close: () => void
-  /** Called for "back". It may keep the sheet open once if the user has entered something. */
+  /** Called when the user goes back in the browser. If he has entered something, the sheet may stay open the first time. */
   back?: () => void
 }
 
@@ -92,7 +92,7 @@ export function ignoreDoubleTaps() {
   let tappedAt = -Infinity
   let heardAt = 0
   const heed = (event: MouseEvent) => {
-    // `detail` is 0 for the keyboard and for clicks by the app itself.
+    // Ignore the keyboard and clicks by the app itself. Their `detail` is 0.
     if (!event.detail) return
     // Use the time of the event, because a slow phone may handle the second tap much later.
     if (hasChanged && event.timeStamp - tappedAt < Math.max(doubleTap, passingUntil - heardAt)) {

@@ -19,7 +19,7 @@ export function useTitleFromNeighbour(does: string) {
 
 const hasLetters = (text: string) => /\p{L}/u.test(text)
 
-/** In characters. */
+/** The maximum length of the text that is added to a button's name, in characters. */
 const longestName = 60
 
 /** Uses only the beginning of a long sentence. */
@@ -43,7 +43,7 @@ function wordsBeside(box: Element): string {
   const head = row.querySelector(':scope > [role=rowheader]')
   if (head) return head.textContent
   const all = [...row.children]
-  // A button after several choices explains all of them.
+  // A "?" button after several choices explains all of them, so its title names the first three.
   const choices = all.filter((one) => one.matches('[aria-pressed]'))
   if (choices.length > 1) return choices.slice(0, 3).map(firstWords).join(', ')
   const place = all.indexOf(box)

@@ -1,7 +1,7 @@
 /** Light backgrounds with a text colour that is readable on them in every theme. */
 export const tints = {
   ok: 'bg-emerald-tint text-emerald-deep',
-  /** Needs attention. */
+  /** For things that need attention. */
   gold: 'bg-gold-tint text-gold',
   /** Money to receive. */
   receivable: 'bg-receivable-tint text-receivable',

@@ -44,7 +44,7 @@ export function useBarcodeScan(handler?: Take, { untyped = false, underSheet = f
   }, [listens, untyped])
 }
 
-/** Receives the codes that no component has handled, including those that were waiting. */
+/** Calls `take` for each code that no component has handled, including codes that were scanned before. */
 export function subscribeScans(take: Take): () => void {
   subscribers.add(take)
   for (const code of pendingScans.splice(0)) take(code)
@@ -94,8 +94,8 @@ function asksForSecret(target: EventTarget | null) {
 }
 
 /**
- * In characters. A shorter code isn't removed from the field: it may come from a key that is held down, which repeats as fast as
- * a scanner types, such as the zeros of a price.
+ * The minimum length of a scanned code that is removed from a field. Shorter texts stay: they may come from a key that is held
+ * down, which repeats as fast as a scanner types, such as the zeros of a price.
  */
 const surelyScanned = 8
 
@@ -153,7 +153,10 @@ function isFilling(): boolean {
   )
 }
 
-/** Keep the code if it was scanned into a text field, where it belongs. Remove it from fields for numbers. */
+/**
+ * Handles a code that must not open another page, because a form or a sheet is open. In a text field the code stays, because it
+ * belongs there. From a field for numbers it is removed, with a beep.
+ */
 function refuse(code: string) {
   const field = document.activeElement
   if (field?.matches('input:not([data-figure]), textarea') && Reflect.get(field, 'value').includes(code))

@@ -1,7 +1,7 @@
 import { focusFirstField, isPassiveFocus } from '../kit/index.ts'
 import { holdScansForNextScreen } from '../scan/index.ts'
 
-/** In milliseconds. If the screen takes longer to open, the typed keys are discarded. */
+/** If a screen takes longer to open than this many milliseconds, the keys that were typed meanwhile are discarded. */
 const patience = 5000
 
 /** In milliseconds per key. Anything faster is a barcode scanner. */

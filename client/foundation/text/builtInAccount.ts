@@ -2,8 +2,8 @@ import { keyOf, type TextValue } from './translator.ts'
 
 /** Accounts that have another text than the one in `books.line`. */
 const otherwise: Record<string, TextValue> = {
-  // This account contains small purchases and the expense category of the same name. Items that are kept by count belong to the
-  // stock instead.
+  // This account contains goods that never enter the stock: typed lines of purchases, and expenses of the category with the same
+  // name.
   purchases: 'books.smallPurchases',
 }
 

@@ -16,7 +16,7 @@ export function applyCpidLabel(label?: string | null) {
   translator.announce()
 }
 
-/** Applies the label from the active shop's settings, and updates it when it changes. */
+/** Shows the active shop's own label for the PTA status `cpid` on all screens, and updates it when the setting changes. */
 export function useWatchCpidLabel(enabled: boolean) {
   const { data } = useShopQuery(enabled ? '/api/v1/shops/current' : null)
   const answered = Boolean(data)

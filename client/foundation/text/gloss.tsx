@@ -37,7 +37,7 @@ export function splitGloss(text: string): { label: string; term?: string } {
   return label && term && glossTerms.has(term) ? { label, term } : { label: text }
 }
 
-/** Shows a text with its trade word smaller and lighter. */
+/** Shows a text such as "I will get (lene hain)", with the Urdu trade word smaller and lighter. */
 export function GlossText({ text }: { text: string }) {
   const { label, term } = splitGloss(partLongWord(text))
   if (!term) return label

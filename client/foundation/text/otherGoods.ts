@@ -13,7 +13,8 @@ const ofNoGoods =
   /^(acc|admin|app|appLink|auth|biz|control|cred|devcat|devx\.problem|docShare|fbr|fguide|field|fp|inst|landing|lib|locked|logins|look|more|notif|offline|otp|party|pguide|pin|pkg|printers(?!\.kindHint)|prov|ptachk|sec|settings|site|staff)\.|^(barcode\.typeNote|stock\.(kind|countBy)\.phone|wa\.pastePh)$/
 
 /**
- * Help notes that are never adapted, for the same reasons. Notes that name a phone model (`phoneModel`) aren't adapted either.
+ * Help notes that are never adapted to the shop's goods, because "phone" has another meaning there, such as a phone number or the
+ * user's own device. Notes that name a phone model (`phoneModel`) aren't adapted either.
  */
 const notesOfPhones =
   /^help\.((admin|biz|cred|fbr|imei|locked|logins|look|provider|pta|ptachk|sec|tid)\.|settings\.(?!age|highValue|lowMargin|bypass)|barcode\.type|device\.lockItem|items\.(compatible|library|taxRate\.body)|more\.(app|fingerprint|tile\.(pin|security))|staff\.pin|stock\.verify\.egadget|wa\.(enter|page))/
@@ -96,7 +97,8 @@ function named(key: string, goods: OtherGoods): Texts | undefined {
     (notesOfPhones.test(key) || phoneModel.test(`${texts.en} ${texts.roman} ${texts.ur}`))
   )
     return texts
-  // The audit's limits apply to phones and laptops, but not to accessories.
+  // In a shop that sells only accessories, leave the help texts about the audit's limits unchanged: these limits apply only to
+  // phones and laptops.
   if (goods === 'items' && key.startsWith('help.settings.')) return texts
   const known = renamed[goods]
   if (!known.has(texts)) known.set(texts, adaptToGoods(texts, goods))

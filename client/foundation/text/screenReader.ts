@@ -48,7 +48,7 @@ export const cancelAnnouncements = () => unsaid.clear()
 
 /** The last scan. While the user stays on that page, he is waiting for its result. */
 let scan = { at: 0, page: '' }
-/** In milliseconds: how long a result may take. */
+/** How long after a scan the user still waits for its result, in milliseconds. */
 const patience = 5000
 
 /**

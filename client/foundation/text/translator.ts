@@ -100,7 +100,7 @@ export type InlineText = { [Key in Language]?: string | null }
 export const inLanguage = (text: InlineText, language: Language): string =>
   text[language] || text.en || text.ur || text.roman || ''
 
-/** The type of all text properties of the kit: a key of the dictionary, or an inline text. */
+/** The type of the text properties of all components in `foundation/kit`: a key of the dictionary, or an inline text. */
 export type TextValue = TextKey | InlineText
 
 export function resolveText(value: TextValue): InlineText {

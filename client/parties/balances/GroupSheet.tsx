@@ -105,7 +105,7 @@ function SettleSheet({ item, party, aim, onClose, onDone }: SettleProps) {
 /** Returns the options with which the payment form pays exactly this amount, and no other. */
 async function aimAt({ source, other_kind, source_id, no, direction, amount }: BalanceItem) {
   if (other_kind === 'lending') return { lending: true }
-  // A payment without options pays old balances before any bill.
+  // An old balance needs no options, because a payment without options pays old balances before any bill.
   if (other_kind === 'old_balance') return {}
   const document_type = direction === 'get' ? 'invoice' : 'purchase'
   if (source !== document_type || !source_id) return { noAllocation: true }

@@ -41,8 +41,8 @@ export function CnicPhotoReader({ onRead, onPhoto, hint = 'cnicScan.hint' }: Pro
       else if (card.expired) setNote('expired')
       onRead(card)
     },
-    // This error has its own text, because another photo wouldn't help: without internet, the text recognition may not be loaded
-    // yet.
+    // Show a text of its own if the text recognition fails, because another photo wouldn't help: without internet, it may not be
+    // loaded yet.
     onError: () => setNote('failed'),
   })
   const photoChosen = ({ target }: ChangeEvent<HTMLInputElement>) => {

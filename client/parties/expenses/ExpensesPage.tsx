@@ -43,7 +43,7 @@ export function ExpensesPage() {
   const [sheet, setSheet] = useState<Sheet>()
   const [form, setForm] = useState<ExpenseFormValues>(emptyForm)
   const [counted, setCounted] = useState('')
-  // The result of the last count. It is shown until the page shows the next day.
+  // The result of the last count of the cash drawer. It is shown until the page shows the next day.
   const [closed, setClosed] = useState<{ day: DayClose; during: Day | undefined }>()
 
   const open = useCallback((expense: Expense) => setSheet({ name: 'details', expense }), [])
@@ -107,7 +107,7 @@ export function ExpensesPage() {
             setSheet({ name: 'form', edited: now })
           }}
           onSaved={() => {
-            // On a slow connection, the user may already be typing the next expense. Don't clear that one.
+            // Clear the form, unless the user is already typing the next expense: that can happen on a slow connection.
             setForm((current) =>
               current === form ? { ...emptyForm, category_id: form.category_id } : current,
             )

@@ -48,7 +48,7 @@ export const chatLinkOf = ({ status, link }: NotificationMessage) =>
  */
 export async function openUnsentMessage(tap: MouseEvent, { id }: NotificationMessage): Promise<boolean> {
   const page = isNativeApp() ? null : window.open('', '_blank')
-  // Without a window, let the browser follow the link itself.
+  // If no window was opened, let the browser follow the link itself.
   if (!page) return true
   tap.preventDefault()
   showLoadingPage(page)

@@ -133,7 +133,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
       <ErrorNote error={work.error} />
       {entries.length > 0 && (
         <LendingEntries
-          // Older entries are only in the khata history below.
+          // Show only the newest entries. All others are in the khata history below.
           entries={entries.slice(0, 8)}
           onCorrect={(name, entry) => open({ name, entry })}
         />

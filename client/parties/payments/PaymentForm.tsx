@@ -91,8 +91,8 @@ export function PaymentForm({
     sumRupees(allocations.map((bill) => bill.held ?? 0)),
     remainingRupees(owed, Math.max(0, isIn ? party.balance : -party.balance)),
   )
-  // Leave out the part that is already covered. If that is the whole bill, the field stays empty, so that a single tap can't book
-  // the money a second time.
+  // Begin with the amount that isn't covered by free money. If free money covers the whole bill, the field stays empty, so that a
+  // single tap can't book the money a second time.
   const [amount, setAmount] = useState(() => {
     const asked = owed ? remainingRupees(owed, held) : (firstAmount ?? 0)
     return String((isIn ? rupeesToTake(asked) : rupeesToGive(asked)) || '')

@@ -263,7 +263,7 @@ export function ShopCards({
               <OverviewTile label="ov.available" value={alerts.available} />
               <OverviewTile label="ov.faulty" value={alerts.faulty} tone={alerts.faulty > 0 && 'payable'} />
               <OverviewTile
-                // As on the stock page, this also counts units with a lock that is still on.
+                // This figure includes units that are still locked, like the figure with the same label on the stock page.
                 label="stock.card.inspection"
                 value={alerts.inspection}
                 tone={alerts.inspection > 0 && 'gold'}

@@ -163,7 +163,7 @@ function Codes({ answer, error, retry }: Preview) {
   const { ur, pick, cls } = useUiLanguage()
   if (error instanceof ApiError && error.status === 422)
     return <p className={`font-semibold text-payable ${cls('md')}`}>{pick('pcode.bad')}</p>
-  // Any other error is a failed request, and not a mistake in the code.
+  // Only status 422 means that the typed code is wrong. With any other error, the request itself has failed.
   if (error) return <LoadState error={error} retry={retry} />
   if (!answer) return <p className="text-muted">…</p>
   return (

@@ -96,7 +96,7 @@ function FbrForm({ saved }: { saved: FbrSettings }) {
       <TextField
         type="password"
         dir="ltr"
-        // "off" would not prevent the browser from filling in the owner's password.
+        // Use this value, because "off" would not prevent the browser from filling in the owner's password.
         autoComplete="new-password"
         data-testid="fbr-token"
         label="fbr.token"

@@ -22,7 +22,7 @@ export function LogoBox({ path }: { path: string | null }) {
   return (
     <div className="space-y-2">
       <div className="flex items-center gap-4">
-        {/* White in the dark theme too, because the logo is printed on white paper. */}
+        {/* The box is white in the dark theme, too, because the logo is printed on white paper. */}
         <div
           data-testid="logo-box"
           className={`grid size-24 shrink-0 place-items-center overflow-hidden rounded-control border border-line ${picture ? 'bg-white' : 'bg-ground text-muted'}`}

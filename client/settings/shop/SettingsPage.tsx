@@ -31,7 +31,9 @@ export function SettingsPage() {
   return (
     <div className="space-y-4">
       <PageHeader title="settings.title" help="more.tile.settings" />
-      {/* `key`: what was typed for one shop must not be saved in another one. */}
+      {/*
+       * With the shop's id as `key`, each shop gets its own form: what was typed for one shop must not be saved in another one.
+       */}
       {data ? <AllCards key={shopId} shop={data} /> : <LoadState error={error} retry={refetch} />}
     </div>
   )

@@ -30,7 +30,7 @@ export const uniqueCards: (Required<Feature> & { web?: boolean; flipped?: boolea
 ]
 
 export const newFeaturesShown = 12
-/** The newest comes first. */
+/** The new features that the website shows, newest first. */
 export const newFeatures: Feature[] = [
   { key: 'acclist', icon: 'stockItems', shot: 'items' },
   { key: 'variants', icon: 'looks' },

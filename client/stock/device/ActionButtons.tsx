@@ -6,7 +6,7 @@ import { BottomBar, Button, ChipButton, FittingNumber, Text } from '../../founda
 import { type DeviceAction, isDeleting } from './actions.ts'
 import { useUnitMoneyQuery } from './money/unitMoney.ts'
 
-/** Large buttons in two columns. */
+/** Shows actions as large buttons in two columns. */
 export const ActionGrid = ({ acts }: { acts: DeviceAction[] }) =>
   acts.length > 0 && (
     <div className="grid grid-cols-2 gap-2">

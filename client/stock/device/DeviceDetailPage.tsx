@@ -35,8 +35,8 @@ export function DeviceDetailPage() {
   // Request the history together with the unit, and not after it.
   useShopQuery(`/api/v1/devices/${id}/history`)
   if (!d) return <LoadPage title="stock.title" error={error} retry={refetch} />
-  // Create a new page for each unit. A scanned sticker leads directly from one unit to the next, and the open sheet of the last
-  // one must not stay.
+  // Create a new page for each unit. A scanned sticker leads directly from one unit to the next, and a sheet that was open for
+  // the first unit must close.
   return <DevicePage key={d.id} d={d} />
 }
 

@@ -27,7 +27,7 @@ interface Props {
   format: Format
   /** The name of the PDF file. */
   name: string
-  /** A new value loads the preview again. */
+  /** Whenever this value changes, the preview is loaded again. */
   version?: string
   /** Shown below the sheet's own buttons. */
   children?: ReactNode

@@ -21,7 +21,7 @@ export function useModelLibrary(
     setLine(withoutLibrary)
     apiGet(`/api/v1/devices/model-specs/${model_id}`).then(
       (known) => isCurrent && setLine((line) => withLibrary(line, known)),
-      // Ignore an error, because the user can type all of this.
+      // Ignore an error, because the user can also type the details of the model.
       () => {},
     )
     return () => {

@@ -10,7 +10,7 @@ import { deviceSpecLine, joinFacts } from './specLine.ts'
 /** A unit in a list or picker. Put it into a `CardList` or `VirtualRows`. */
 export function DeviceRow({ d, onClick }: { d: Device; onClick?: (() => void) | undefined }) {
   const { pick } = useUiLanguage()
-  // Don't warn about the unknown status of a locked phone, because nobody can find it out.
+  // Don't warn if the PTA status of a locked phone is unknown, because nobody can find it out.
   const warnsOfPta =
     takesImei(d) && d.pta_status !== 'pta_approved' && !(d.lock_type && d.pta_status === 'unknown')
   return (

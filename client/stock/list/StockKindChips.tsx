@@ -4,7 +4,7 @@ import { useStockStatusQuery } from '../../foundation/connection/reads.ts'
 import { type TradeLines, useTradeLines } from '../../foundation/connection/session.ts'
 import { Tabs } from '../../foundation/kit/index.ts'
 
-/** Empty: units of all categories. */
+/** The category of the listed units. Empty: all categories. */
 export type DeviceKind = DeviceCategory | ''
 export type StockKind = DeviceKind | 'items' | 'part' | 'other'
 

@@ -24,7 +24,7 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const canCost = useIsOwnerOrManager()
-  // Without accessories, their cards would open an empty list.
+  // A shop without accessories doesn't see their cards, because they would open an empty list.
   const hasItems = useHasGoods('accessories')
   const { data: status } = useStockStatusQuery(kind)
   if (!status) return null

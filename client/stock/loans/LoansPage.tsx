@@ -22,7 +22,7 @@ import { GiveLoanDialog } from './GiveLoanDialog.tsx'
 import { LoanCard, type LoanEnding } from './LoanCard.tsx'
 import { LoanBackSheet, LoanSaleSheet } from './LoanEndings.tsx'
 
-/** Lists the phones that are on amanat, and earlier ones. */
+/** Lists the phones that are on amanat now, or those that were returned or sold. */
 export function LoansPage() {
   const [address, setAddress] = useSearchParams()
   const view = loanViews.find((name) => name === address.get('view')) ?? 'out'

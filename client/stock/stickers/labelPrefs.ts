@@ -60,7 +60,7 @@ export function readLabelPrefs(ofShop?: Partial<LabelPrefs> | null): LabelPrefs 
   }
 }
 
-/** Converts choices of the first version, in which `specs` included the memory and the battery. */
+/** Converts choices for stickers that were saved in the first format, in which `specs` included the memory and the battery. */
 function upgradeLabelPrefs(prefs?: Partial<LabelPrefs> | null): Partial<LabelPrefs> {
   if (!prefs || typeof prefs !== 'object') return {}
   const { fields, v } = prefs
@@ -98,7 +98,10 @@ export function writeLabelPrefs(prefs: LabelPrefs) {
   for (const follow of followers) follow(prefs)
 }
 
-/** Returns the choices while the user edits them. If the saved ones change, his edits are replaced. */
+/**
+ * Returns the shop's choices for printing stickers, which the user can change. If other choices are saved meanwhile, they replace
+ * his changes.
+ */
 export function useLabelPrefs() {
   const shop = useShopQuery('/api/v1/shops/current').data
   const ofShop = JSON.stringify(shop?.label_prefs ?? null)

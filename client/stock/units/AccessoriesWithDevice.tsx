@@ -17,7 +17,7 @@ interface Choice {
   /** The promised day, or an empty text. */
   date: string
 }
-/** A kind that is missing here counts as `no`. */
+/** For each kind of accessory, whether it is handed over now, later or not at all. A missing kind counts as `no`. */
 export type AccessoryChoices = Partial<Record<AccessoryKind, Choice>>
 
 interface Props {

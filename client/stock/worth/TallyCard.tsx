@@ -28,8 +28,8 @@ export function TallyCard() {
   return (
     <Card
       alike
-      // Collapsed on a phone, because most people open these pages to see the value of the stock or to count it. Open if somebody
-      // has asked for the sheet.
+      // Collapse this card on a phone, because most people open these pages to see the value of the stock or to count it. Open it
+      // if somebody has asked for the sheet.
       folded={access?.requests?.some(({ status }) => status === 'pending') ? pick('tally.requests') : null}
       title="tally.title"
       help="tally.sheet"

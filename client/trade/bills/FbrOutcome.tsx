@@ -4,7 +4,10 @@ import { Alert } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
-/** In milliseconds. For "Send again", the server waits up to a minute for the authority. */
+/**
+ * After this many milliseconds, the screen stops waiting for the result of "Send again". The server itself waits up to a minute
+ * for the tax authority.
+ */
 export const fbrTimeout = 75_000
 
 /**

@@ -134,7 +134,7 @@ function CheckForm({ unit, saved, onSaved }: Props) {
   const seller = picked?.id === check.seller_party_id ? picked : named
   const chooseSeller = (party: Party | null) => {
     setPicked(party)
-    // Clear the CNIC if it came from the previous seller's record.
+    // If the CNIC was filled in from the previous seller's record, clear it.
     set({ seller_party_id: party?.id ?? null, ...(seller?.cnic === check.cnic_no && { cnic_no: null }) })
   }
 

@@ -25,7 +25,10 @@ interface Taken {
 }
 
 const place = 'check-photos'
-/** In milliseconds. The server deletes unused pictures after a week. */
+/**
+ * Pictures are deleted from this device after this many milliseconds (six days), because the server deletes unused ones after a
+ * week.
+ */
 const longestRest = 6 * 24 * 3_600_000
 const taken = new Map<string, Taken>()
 const underWay = new Map<Taken, Promise<string>>()

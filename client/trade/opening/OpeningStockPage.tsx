@@ -144,8 +144,8 @@ function OpeningStock() {
 }
 
 /**
- * The keys of saved lines. Saving continues after the user has left the page, and the draft still contains these lines when it is
- * opened again.
+ * The keys of lines that are already saved. Saving continues after the user has left the page, but when he opens it again, the
+ * draft still contains these lines. They must not be saved twice.
  */
 const savedLines = new Set<string>()
 const sending = { mutationKey: ['opening-stock'] }

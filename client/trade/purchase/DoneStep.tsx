@@ -26,7 +26,7 @@ export function DoneStep({ purchase: saved, ...form }: DraftProps & { purchase: 
   const purchase = useShopQuery(`/api/v1/purchases/${saved.id}`).data ?? saved
   const navigate = useNavigate()
   const [printing, setPrinting] = useState<'devices' | 'items'>()
-  // After an edit, the bill may contain goods that were returned to the seller before.
+  // Leave out goods that were returned to the seller. An edited bill can still contain them.
   const lines = purchase.lines.filter((line) => !line.returned_at)
   const units = lines.filter((line) => line.device_id)
   const maySkip = ({ device_id, verification_status: check }: PurchaseLine) =>

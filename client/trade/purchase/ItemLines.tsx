@@ -34,7 +34,7 @@ import { packSize, qtyOf } from './request.ts'
 interface Props extends DraftProps {
   /** The scanned barcode with which the purchase was started. */
   opensWith: string
-  /** The review sheet is open. Goods that are scanned now join the bill, and appear in the review. */
+  /** The review sheet is open. Goods that are scanned now are added to the bill, and appear in the review. */
   isReviewing: boolean
   /** The bill is being saved. Goods that joined it now would be missing on the server. */
   isLocked: () => boolean
@@ -44,7 +44,7 @@ interface Props extends DraftProps {
 export function ItemLines({ draft, set, opensWith, isReviewing, isLocked }: Props) {
   const trades = useTradeLines()
   const isFirst = !draft.devices.length && !draft.misc.length
-  // With a code, this opens the form for an item that the shop doesn't have yet.
+  // Set while the sheet that adds an item is open. `code`: a scanned code that no item of the shop has yet.
   const [picking, setPicking] = useState<{ code?: string } | undefined>(
     opensWith && isFirst && !trades.devices ? { code: opensWith } : undefined,
   )
@@ -56,8 +56,8 @@ export function ItemLines({ draft, set, opensWith, isReviewing, isLocked }: Prop
     setPicking(undefined)
   }
 
-  // Scanned goods join the bill, as in a sale. While a form or list is open, it receives the scans itself, and codes scanned
-  // before wait until it is closed.
+  // Add scanned goods to the bill. While a form or list is open, it receives the scans itself, and codes that were scanned before
+  // are added after it is closed.
   useBarcodeScan(
     (code) => (isLocked() ? beep('error') : set(({ scanned }) => ({ scanned: [...scanned, code] }))),
     { untyped: true, underSheet: isReviewing },

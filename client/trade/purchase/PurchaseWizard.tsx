@@ -279,7 +279,7 @@ function useSave({ draft, set }: DraftProps, entry: Entry, onSaved: (purchase: P
         : create.mutateAsync(purchaseRequest(draft)))
       if (isQueued(answer)) return isMounted.current && navigate('/')
       if (draft.skipCheck && draft.kind !== 'supplier')
-        // The purchase is saved, so an error here only leaves the buttons for the ID check.
+        // The purchase is saved already. If skipping the ID checks fails, the next page still has the buttons for them.
         await skip
           .mutateAsync(
             answer.lines.filter((line) => line.verification_status === 'pending' && !line.returned_at),

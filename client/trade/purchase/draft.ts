@@ -6,7 +6,10 @@ import { useDraftFields } from '../../foundation/drafts.ts'
 import { newPaymentDraft, type PaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import type { DeviceFormLine } from '../../stock/form/line.ts'
 
-/** An item, or a typed line if `accessory_id` is absent. Quantity and cost refer to `unit`. */
+/**
+ * A line of a purchase that isn't a unit: an item or, without `accessory_id`, a typed description. `qty` and `unit_cost` refer to
+ * `unit`.
+ */
 export interface MiscLine {
   key: string
   description: string
@@ -35,7 +38,7 @@ export interface PurchaseDraft {
   /** Scanned codes that haven't been added to the goods yet. */
   scanned: string[]
   payment: PaymentDraft
-  /** With udhaar: the part that is paid now, and its method. */
+  /** Only for a purchase on udhaar: the part that is paid now. `partPay` is the way in which it is paid. */
   paidNow: string
   partPay: PaymentDraft
   dueDate: string
@@ -44,7 +47,7 @@ export interface PurchaseDraft {
   skipped: Record<string, true>
   earlier: boolean
   when: string
-  /** Whether the section with the following fields is open. */
+  /** Whether the user has opened the section that contains the following fields. */
   more: boolean
   discount: string
   reference: string

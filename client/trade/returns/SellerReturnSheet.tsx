@@ -82,7 +82,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
     body: checking,
   })
 
-  // Clear amounts that were typed for other goods.
+  // When the selection of goods changes, clear the typed amount, because it was meant for the earlier selection.
   function choose(change: (last: string[] | null) => string[]) {
     setPicked(change)
     setReceived(null)
@@ -118,8 +118,8 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
     cut,
     received,
   })
-  // Only dealers trade regularly, so that a balance evens out. For other sellers, an owner or manager must agree to leave the
-  // money on the khata.
+  // A salesman may leave the money on the khata only if the seller is a dealer: the shop trades with him regularly, so his
+  // balance evens out. For other sellers, an owner or manager must agree.
   const mayOwe = mayAgreeCut || dealerKinds.includes(purchase.kind)
   const account = tapped ?? mainAccount(accounts.data)?.id
   const ofUnits = openLines.some((line) => line.device_id)

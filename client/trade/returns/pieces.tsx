@@ -118,7 +118,7 @@ export function CheckBeforeSaving({ preview, write, save, onBack, onlyWhenPossib
       void refreshShop()
     })
   return (
-    // Ignore early taps again whenever the amounts have changed.
+    // Whenever the amounts have changed, ignore early taps again: they could confirm amounts that nobody has read.
     <IgnoreEarlyTaps key={data?.token}>
       <div className="space-y-3">
         {error ? (

@@ -47,7 +47,7 @@ export const addTick = (chosen: string[] | null, id: string) => [...new Set(chos
 async function findLine(lines: Line[], code: string): Promise<Line | undefined> {
   const known = lines.find(({ imei1 }) => imei1 === code)
   if (known) return known
-  // The code may be the phone's second IMEI or the shop's own barcode.
+  // Look the code up on the server, because it may be the phone's second IMEI or the shop's own barcode.
   const { device, item } = await lookupBarcode(code, counterRequest)
   return lines.find(
     (line) => (device && line.device_id === device.id) || (item && line.accessory_id === item.id),

@@ -171,7 +171,7 @@ const likeness = ({ line, under }: Check) => {
   ]
 }
 
-/** Shows identical phones once. */
+/** Shows identical phones as one entry in the check before the sale is saved. */
 function UnitCheck({ lot }: { lot: Check[] }) {
   const { pick } = useUiLanguage()
   const { line, under } = lot[0]!

@@ -41,7 +41,7 @@ export interface CartItemLine extends Partial<Omit<ItemSalePrice, 'price' | 'qty
 export interface InstallmentForm {
   on: boolean
   months: string
-  /** Empty: equal installments. */
+  /** The amount of a monthly installment, as typed. Empty: all installments are equal. */
   monthly: string
   dueDay: string
   firstDue: string
@@ -125,7 +125,7 @@ export const newBill = (): Bill => ({
   reason: '',
 })
 
-/** Changes some fields. Answers that arrive late pass a function, which receives the latest bill. */
+/** Changes some fields of the bill. Code that has waited for an answer passes a function, which receives the latest bill. */
 export type ChangeBill = Dispatch<Partial<Bill> | ((bill: Bill) => Partial<Bill>)>
 
 export function useBill(): [Bill, ChangeBill] {
@@ -155,7 +155,8 @@ function settle(bill: Bill, before: Bill): Bill {
   const isNewlyFlagged = bill.lines.some((line) => isFlagged(line) && !wasFlagged.has(line.device.id))
   return {
     ...bill,
-    // Clear the reason when a flagged phone is added: it was given for another phone.
+    // If a flagged phone is added, clear the reason for selling without a passed ID check, because the user gave it for another
+    // phone.
     ...(isNewlyFlagged && { overrideReason: '' }),
     ...(bill.party ? { walkIn: false } : { toKhata: false }),
     ...(bill.party?.id !== before.party?.id && { fromKhata: null }),

@@ -57,7 +57,7 @@ export async function loadSaleForEdit(id: string): Promise<Bill> {
   }
 }
 
-/** The change that the customer got back. */
+/** The cash that the customer got back because he had given more than he had to pay. */
 export const cashGivenBackOn = ({ cash_tendered, paid, khata_adjust }: Sale) =>
   rupeesToGive(remainingRupees(cash_tendered ?? 0, paid + khata_adjust))
 
@@ -90,7 +90,7 @@ export async function reloadEdited(bill: Bill): Promise<{ bill: Bill; gone: stri
 }
 
 function unitLineOf(sold: SaleLine, unit: Device): CartLine {
-  // Only the accessories that the customer got or was promised, not everything that was in the box.
+  // Select only the accessories that the customer got or was promised, not everything that was in the box.
   const line = { ...saleLineOf(unit), acc: {} as CartLine['acc'] }
   for (const kind of sold.accessories_given) line.acc[kind] = { state: 'now', date: '' }
   for (const { kind, promised_at } of sold.accessories_pending)
@@ -117,7 +117,7 @@ async function loadOtherLine({
     unit_price: String(unit_price),
   }
   if (!accessory_id) return line
-  // Today's tax rate of the item. It only matters if the user adds tax to the bill now.
+  // Load the item's present tax rate. It is only used if the user now adds tax to a bill that had none.
   const { tax_rate, tax_inclusive } = await apiGet(`/api/v1/accessories/${accessory_id}`)
   return { ...line, accessory_id, warranty_days, tax_rate, tax_inclusive }
 }

@@ -17,7 +17,7 @@ import { type Bill, newAskingOf } from './bill.ts'
 export interface BillFigures {
   /** The bill's tax rate, even while tax is switched off. */
   rate: number
-  /** `false`: no rate was typed, and the shop's own rate hasn't been loaded yet. */
+  /** Whether the tax rate is known. `false`: no rate was typed, and the shop's own rate hasn't been loaded yet. */
   isRateKnown: boolean
   tax: Rupees
   isTaxOnTop: boolean
@@ -29,7 +29,7 @@ export interface BillFigures {
    * lines.
    */
   under: Rupees[]
-  /** The prices are only too low because of the discount. */
+  /** At least one price is only too low because of the bill's discount. */
   isUnderByDiscount: boolean
   /** For each unit, whether it is sold below cost. Salesmen don't know the cost, so for them the server checks it. */
   atLoss: boolean[]
@@ -144,7 +144,8 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
     fromKhata,
     asksAboutHeld: paysAll && held > 0 && total > 0,
     rest,
-    // Differences below one rupee come from rounding the exchange rate.
+    // What a customer abroad pays beyond the total becomes his advance. A difference below one rupee comes from rounding the
+    // exchange rate, and is ignored.
     advance: isFromAbroad && remainingRupees(offered, total) >= 1 ? remainingRupees(offered, total) : 0,
     tendered,
     isCashShort: takesCash && tendered === undefined,

@@ -19,7 +19,10 @@ interface Counter {
   sellsPastZero: boolean
 }
 
-/** Returns the first part that prevents the sale from being completed. The server checks everything again. */
+/**
+ * Returns the first part of the bill that is missing or wrong, so that the sale can't be completed yet. The server checks
+ * everything again.
+ */
 export function findUnfinished(bill: Bill, figures: BillFigures, { role, sellsPastZero }: Counter) {
   const { lines, misc, party, inst } = bill
   const { total, paid, rest, advance, atLoss } = figures

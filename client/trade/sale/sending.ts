@@ -65,7 +65,7 @@ export function useSaleSending(bill: Bill, shop: ShopSettings | undefined, entry
       if (replaces) {
         const { bill_token, loaded } = replaces
         const { total } = billFigures(bill, shop)
-        // An absent field keeps the saved amount of cash; `null` removes it.
+        // If `cash_tendered` is absent, the server keeps the saved amount of cash. `null` removes the amount.
         const cash_tendered =
           request.cash_tendered ?? (bill.cashGiven === loaded.cashGiven ? undefined : null)
         return replace.mutateAsync({ ...request, cash_tendered, total, reason: reason.trim(), bill_token })

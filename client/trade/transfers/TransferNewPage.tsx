@@ -68,7 +68,7 @@ const withItem = (chosen: ChosenItem[], item: ItemRow | undefined) =>
     ? [...chosen, { item, qty: 1 }]
     : chosen
 
-/** Adds one more piece, up to the stock. */
+/** Adds one more piece of the item to the transfer, but never more than are in stock. */
 const withPiece = (chosen: ChosenItem[], item: ItemRow) =>
   chosen.some((line) => line.item.id === item.id)
     ? chosen.map((line) =>

@@ -27,14 +27,14 @@ export function useGoodsScans(
   const [awaited, setAwaited] = useState(0)
   useBarcodeScan(
     async (code) => {
-      // The transfer is being sent, so these goods would be missing in it.
+      // Refuse scans while the transfer is being sent, because the scanned goods would be missing in it.
       if (isLocked) return beep('error')
       const before = missed
       setAwaited((count) => count + 1)
       const scanned = await lookUp(code).catch((error: unknown): Scanned => ({ missed: { error } }))
       setAwaited((count) => count - 1)
       beep('missed' in scanned ? 'error' : 'ok')
-      // If another code has failed since this one was scanned, keep showing it.
+      // Show the result of this scan. But if another code has failed since it was scanned, keep showing that error.
       setMissed((now) => ('missed' in scanned ? scanned.missed : now === before ? undefined : now))
       if ('unit' in scanned) addUnit(scanned.unit)
       if ('item' in scanned) addItem(scanned.item)

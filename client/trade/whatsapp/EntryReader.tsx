@@ -82,7 +82,7 @@ export function EntryReader() {
             accept="image/*"
             onChange={({ target }) => {
               if (target.files?.[0]) photo.mutate(target.files[0])
-              // Allows choosing the same photo again.
+              // Clear the field, so that the same photo can be chosen again.
               target.value = ''
             }}
           />
@@ -104,7 +104,7 @@ export function EntryReader() {
             <ReadFields entry={entry} units={units} />
           </Section>
           {isTrade(entry.kind) && <ReadPhones entry={entry} units={units} />}
-          {/* A person chosen by hand stays until the message names somebody else. */}
+          {/* If the user has chosen a person, keep that choice until the message names somebody else. */}
           <EnterEntry
             key={`${entry.phone} ${entry.person}`}
             entry={entry}

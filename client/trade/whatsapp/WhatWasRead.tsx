@@ -20,8 +20,8 @@ interface Props {
 export function ReadFields({ entry, units }: Props) {
   const { pick, cls } = useUiLanguage()
   const { kind, method, condition, pta, battery } = entry
-  // Values without a field in the form that opens: a bill has no note, a purchase starts with one phone, and a sale of several
-  // phones uses their asking prices.
+  // Values of the message that the next form can't take over: a bill has no field for a note, a purchase starts with only one
+  // phone, and a sale of several phones uses their asking prices.
   const isOfSeveral = kind === 'sale' && entry.price !== undefined && unitsInStock(units).length > 1
   const unplaced = [
     isTrade(kind) && entry.note,

@@ -15,7 +15,7 @@ const findCondition = firstOf<DeviceCondition>({
   box_pack: /(box|seal|pin|dabba) ?pack|\bsealed|\bnew\b|\bnaya|سیل پیک|ڈبہ پیک|نی[او]/i,
 })
 const part = '(?:battery|panel|body|glass|lcd|screen|display|housing|back|charger|cable|cover)'
-/** Phrases that say nothing about the phone's condition: negations, new parts, and a patched PTA status. */
+/** Phrases that seem to name the phone's condition but don't: "not used", "new battery", "PTA patch". */
 const ofNoCondition = new RegExp(
   `\\b(?:not? |un(?!box))\\w+|\\w+ nahi|${part} (?:new|naya)|(?:new|naya) ${part}|pta patch\\w*|patch\\w* pta`,
   'gi',

@@ -41,7 +41,7 @@ export function factsOf({ text, field, value, words }: Line, kind: EntryKind | n
 
 // ---- Money
 
-/** What the words of a line say. */
+/** The facts that were found in a line about money. */
 interface Said {
   sum: number | undefined
   method: EntryMethod | undefined
@@ -95,7 +95,8 @@ const moneyRows = {
 function readRow({ takes, tells }: MoneyRow, words: Word[]): Facts | undefined {
   const sums = words.flatMap(({ amount }) => amount ?? [])
   const methods = new Set(words.flatMap(({ method }) => method ?? []))
-  // "By", "to" and "from" matter only with a name, and names are unknown words.
+  // Read a line only if all of its words are known. "By", "to" and "from" are allowed, because they only matter together with a
+  // name, and a name is an unknown word.
   if (!hasOnly(words, ...takes, 'by', 'to', 'from') || sums.length > 1 || methods.size > 1) return
   return tells({
     sum: sums[0],
@@ -111,7 +112,7 @@ function readPayment(words: Word[]): Facts | undefined {
   if (at < 0) return readRow(moneyRows.paid, words)
   const before = words.slice(0, at)
   const behind = words.slice(at).filter(({ means }) => means !== 'rest')
-  // "20,000 cash 30,000 baqi": the last amount belongs to "baqi".
+  // In "20,000 cash 30,000 baqi" (30,000 remaining), the last amount belongs to "baqi".
   if (!behind.length && before.at(-1)?.means === 'sum') behind.push(before.pop()!)
   // The line only says what is left, such as "30,000 baqi" or "no udhaar".
   if (!has(before, 'method', 'part', 'clear', 'done', ...movedMeanings))
@@ -126,7 +127,7 @@ function readPayment(words: Word[]): Facts | undefined {
 
 /** Reads a sentence about money. In an entry without goods, the amount paid is the entry's amount. */
 function readSentence(words: Word[], kind: EntryKind | null): Facts | undefined {
-  // If the shop pays, "received" refers to somebody else.
+  // In an entry for which the shop pays, "received" must refer to somebody else, so the sentence isn't understood.
   if ((kind === 'purchase' || kind === 'paid') && has(words, 'received', 'took')) return
   // In "SALE cash", the word "sale" is only the heading.
   const said = has(words, 'sum') ? words : words.filter(({ means }) => means !== kind)
@@ -142,7 +143,7 @@ function readSentence(words: Word[], kind: EntryKind | null): Facts | undefined 
   return owes && !amount && !due ? undefined : { amount, method, due, lendDir }
 }
 
-// ---- Everything else
+// ---- Fields that aren't about money
 
 const found = (facts: Facts) =>
   Object.values(facts).some((value) => value !== undefined) ? facts : undefined

@@ -29,7 +29,10 @@ const labels = {
   by: 'by staff salesman bheja entryby سیلزمین',
   note: 'note notes remarks detail details nota نوٹ',
 }
-/** `sent`: the date that WhatsApp adds to each message when several are copied. */
+/**
+ * The fields that can be read from a WhatsApp message. `sent` is the date that WhatsApp adds to each message when several are
+ * copied.
+ */
 export type Field = keyof typeof labels | 'sent'
 
 const fieldOfKey = new Map(

@@ -9,8 +9,8 @@ import { has, speaksOfMoney, type Word, wordsOf } from './words.ts'
 export interface Line {
   text: string
   /**
-   * `undefined` for a sentence. Everything about payments counts as a sentence, with or without a label: "Paid: 20,000 cash",
-   * "20,000 cash diye", "Baqi: 30,000".
+   * The field that the line's label names. `undefined`: the line is a sentence. Lines about payments always count as sentences,
+   * with or without a label: "Paid: 20,000 cash", "20,000 cash diye", "Baqi: 30,000".
    */
   field: Field | undefined
   value: string

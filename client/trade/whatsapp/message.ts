@@ -37,7 +37,7 @@ export interface EntryValues {
 
 export const isTrade = (kind: EntryKind | null) => kind === 'sale' || kind === 'purchase'
 
-/** The price of the phone: its cost in a purchase. */
+/** The amount that was agreed for the phone: the cost in a purchase, otherwise the price. */
 export const baseOf = (kind: EntryKind | null, { cost, price }: EntryValues) =>
   kind === 'purchase' ? cost : price
 

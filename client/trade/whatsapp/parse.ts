@@ -10,7 +10,7 @@ import { has, hasOnly, speaksOfMoney, wordsOf } from './words.ts'
 export interface ParsedEntry extends EntryValues {
   kind: EntryKind | null
   imeis: string[]
-  /** The lines that weren't read. */
+  /** The lines of the message that weren't understood. */
   unknown: string[]
   /** One of the unread lines may change the entry, so the screen highlights them. */
   isUnclear?: true
@@ -76,7 +76,8 @@ function startsNextMessage(line: Line, before: Line[]): boolean {
 
 /** Finds the kind of entry. `null`: the message names none or several, so the user must choose. */
 function findKind(lines: Line[]): EntryKind | null {
-  // Next to a phone and its price, "paise mil gaye" (money received) belongs to a sale.
+  // In a message about a phone and its price, "paise mil gaye" (money received) describes the sale. It isn't a payment of its
+  // own.
   const isBill = lines.some(({ field }) => field && billFields.includes(field))
   const kindsIn = (lines: Line[]) =>
     lines
@@ -112,12 +113,12 @@ function isNumberOfAnother(lines: Line[], at: number): boolean {
 }
 
 /**
- * Derives the values that no line contains. A bill counts as paid in full, unless a line says otherwise or an unread line may be
- * about its payment.
+ * Derives the values that no line of the message contains. A bill counts as paid in full, unless a line says otherwise, or a line
+ * that wasn't understood may be about its payment.
  */
 function complete(told: Facts, kind: EntryKind | null, isPaymentOpen: boolean): Facts {
   if (kind && !isTrade(kind)) {
-    // "Total: 5,000" is the amount, unless an unread line may contain it.
+    // Use "Total: 5,000" as the amount, unless a line that wasn't understood may contain the amount.
     const amount = told.amount ?? (isPaymentOpen ? undefined : told.price)
     return { ...told, amount, price: told.price && amount }
   }
@@ -129,7 +130,7 @@ function complete(told: Facts, kind: EntryKind | null, isPaymentOpen: boolean): 
     ...told,
     paid,
     udhaar: told.udhaar && (rest ?? 0),
-    // Without a price, nobody knows whether an amount paid the whole bill.
+    // `undefined` if the message contains a paid amount but no price: nobody knows then whether the whole bill was paid.
     hasPaid: base === undefined && paid ? undefined : paid !== 0,
     owes: !!rest || paid === 0,
   }
@@ -140,8 +141,8 @@ const concernsPayment = ({ field, words }: Line) =>
   speaksOfMoney(words) || ['price', 'total', 'cost', 'amount', 'mobile', 'due'].includes(field ?? '')
 
 /**
- * Whether an unread line doesn't need to be highlighted. While no other line mentions the payment, a sentence with unknown words
- * may be about it.
+ * Whether a line that wasn't understood can stay without a highlight. If no other line mentions the payment, a sentence with
+ * unknown words must be highlighted, because it may be about the payment.
  */
 function isHarmless({ field, text, words }: Line, isPaymentTold: boolean): boolean {
   if (speaksOfMoney(words) || has(words, 'number')) return false

@@ -15,7 +15,7 @@ const vocabulary = {
   number: String.raw`\+?\d(?:[\s-]*\d){8,}|(?:bank|account|tid|trx|id|no|#)[ .:#]*\d{4}`,
   /** Words about the phone, greetings, and a name that sounds like money. */
   chatter: [
-    // Memory sizes, grades and model names, so that their numbers aren't read as amounts.
+    // Recognise memory sizes, grades and model names, so that their numbers aren't read as amounts.
     String.raw`\d\d?[ /](?:8|16|32|64|128|256|512)(?: ?gb)?|\d+ ?(?:gb|tb|mp|mah|%)|(?:[5-9]|10)/10|nokia \d+`,
     String.raw`(?!rs)[a-z]{1,2}\d+[a-z]*|\d+[a-jm-z]`,
     'iphone|samsung|galaxy|redmi|xiaomi|poco|vivo|oppo|realme|infinix|tecno|itel|nokia|honor|oneplus|pixel|pro|max|plus|note',
@@ -57,7 +57,7 @@ const vocabulary = {
   all: 'full|all|sab|saa?r[aie]|p(?:oo|u)r[aie]|yes|haan|پور[اےی]|سار[اےی]',
   clear: 'clear|complete|khatam|mukammal|مکمل',
   done: 'done|ok|[✅✔]',
-  /** Includes the dash of "Paid: -". */
+  /** Words that mean "not" or "nothing", such as the dash in "Paid: -". */
   not: 'not?|na?hi?n?|nil|none|zero|نہیں|[❌✖✗✘]|[–-]$',
   undone: 'return(?:ed)?|refund|cancel(?:led)?|bounced?|wapa?s|[?؟]',
   money: 'pa[iy]s[ae]y?|payment|amount|raqam|hisaa?b|پیس[ےہا]|پیمنٹ|رقم|حساب',
@@ -74,7 +74,7 @@ const vocabulary = {
   unknown: String.raw`[\p{L}\p{N}][\p{L}\p{M}\p{N}]*`,
 }
 
-/** `few`: an amount below 500. Dealers may mean thousands by it. */
+/** What a word in a message can mean. `few` is an amount below 500, by which dealers may mean thousands. */
 export type Meaning = keyof typeof vocabulary | 'method' | 'few'
 export interface Word {
   means: Meaning
@@ -121,7 +121,10 @@ function wordOfSum(said: string): Word {
   return { means: amount < 500 ? 'few' : 'sum', amount: Math.round(amount) }
 }
 
-/** Only future days count. Today says nothing new, and money of a past day doesn't belong to this entry. */
+/**
+ * Reads a day in a message. Today is ignored, because it says nothing new. A past day is treated as unknown text, because its
+ * money doesn't belong to this entry.
+ */
 function wordOfDay(said: string): Word[] {
   const today = localDate()
   const day = parseDay(said, { from: today })

@@ -240,8 +240,8 @@ async function findSamePerson({ tx, asker }: Chunk, { name, phone, kinds }: NewP
 }
 
 /**
- * Only for a check, which rolls back every chunk: adds the new people of earlier chunks again, if they have this phone number, or
- * without a number this name.
+ * A check of a sheet rolls back every chunk, so the new people of earlier chunks are missing again. This function adds those with
+ * the given phone number again or, without a number, those with the given name.
  */
 async function restorePeople(chunk: Chunk, { name, phone }: Person) {
   const { tx, asker, isCheck, known, inChunk } = chunk

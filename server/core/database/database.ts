@@ -57,7 +57,7 @@ const worthRepeating = new Set([
   // Two transactions changed the same row, or a distributed database asks for a retry.
   '40001',
   '40P01',
-  // A record was deleted between being found and being used. The next try no longer finds it.
+  // A record was deleted after it was found and before it was used. The next try no longer finds it.
   '23503',
 ])
 
@@ -84,11 +84,11 @@ class HasMoved extends Error {}
 
 /** How long a read can block the embedded database while others wait, in milliseconds. */
 const longestTurn = 50
-/** How often a read starts again to see a single moment. */
+/** How often a read starts again so that all its figures belong to the same moment. */
 const mostMoves = 2
 /**
- * At its last try, a read may first block others this long, which is enough for most reports. A longer report then lets them in
- * and continues anyway, although its figures can belong to different moments.
+ * How long a read may block other requests at its last try, in milliseconds. Most reports end within this time. A longer report
+ * then lets other requests run and continues, although its figures can belong to different moments.
  */
 const lastTryTurn = 120
 
@@ -162,7 +162,8 @@ export function wrapPool(pool: pg.Pool, report: (error: unknown) => void): Datab
         await client.query('commit')
         const moment = await readMoment(client)
         release(client)
-        // Wait a moment longer: a sale needs two or three transactions, and asks for the next one only after the last has ended.
+        // Let the other requests run a little longer: a sale needs two or three transactions, and begins the next one only after
+        // the last has ended.
         const until = performance.now() + longestTurn
         do await wait(2)
         while (!pool.idleCount && performance.now() < until)

@@ -106,7 +106,7 @@ async function flush(folder: string) {
   await flushFolder(folder)
 }
 
-// Skip this on Windows, which can't flush folders: it only flushes what is open for writing.
+// Flushes a folder to the disk. Does nothing on Windows, which can only flush files that are open for writing.
 const flushFolder = (path: string) => (process.platform === 'win32' ? Promise.resolve() : flushOne(path, 'r'))
 
 async function flushOne(path: string, how = 'r+') {
@@ -195,7 +195,7 @@ function toDisk(file: number): number {
     fdatasyncSync(file)
     return 0
   } catch (error) {
-    // Windows can't flush a folder, and doesn't need it.
+    // On Windows, folders can't be flushed and needn't be, so this isn't an error there.
     return process.platform === 'win32' && (error as NodeJS.ErrnoException).code === 'EPERM'
       ? 0
       : inputOutputError

@@ -15,7 +15,7 @@ import { StartRefusal } from '../environment.ts'
  * restart, and are different in another container.
  */
 export async function lockFolder(folder: string): Promise<() => Promise<void>> {
-  // On Windows use a named pipe, which disappears with its process.
+  // On Windows, lock the folder with a named pipe, because it disappears when its process ends.
   if (process.platform === 'win32') {
     const name = createHash('sha256').update(folder.toLowerCase()).digest('hex')
     return listen(`\\\\.\\pipe\\veltora-${name}`).catch((error) => {

@@ -34,7 +34,8 @@ export async function runUpkeep(pool: pg.Pool) {
 
   // Update PostgreSQL's counters first. Otherwise the query below would miss the changes of the last second.
   await pool.query('select pg_stat_force_next_flush()')
-  // Find tables that need a cleanup, also those that only grow: index-only scans work only for rows that a vacuum has seen.
+  // Find tables that need a vacuum. Tables that only grow need it too, because index-only scans work only for rows that a vacuum
+  // has seen.
   //
   // Cleaning the indexes of a large table takes half a second, so it waits for the night. New tables are included early, because
   // until then queries are planned as if they were empty.
@@ -56,7 +57,7 @@ export async function runUpkeep(pool: pg.Pool) {
   await pool.query('set default_statistics_target = 50')
   for (const { id, name, columns, waits } of changed) {
     await inTurn(`vacuum ${waits ? '(index_cleanup off) ' : ''}${name}`)
-    // Reset the number of changes, because analyzing only some columns doesn't.
+    // Reset PostgreSQL's count of changed rows, because analyzing only some columns doesn't reset it.
     await pool.query('select pg_stat_reset_single_table_counters($1)', [id])
     // JSON columns are left out: no query searches in them, and they would take longest.
     for (const part of splitIntoChunks(columns, 3)) await inTurn(`analyze ${name} (${part})`)

@@ -96,7 +96,9 @@ export interface Table extends Secrecy {
   is: 'table'
   title?: Words
   columns: Heading[]
-  /** Generated while the table is written: creating the lines of years at once would block the tills. */
+  /**
+   * The rows. They are generated while the table is written, because creating the rows of years at once would block the tills.
+   */
   lines: Iterable<Line>
 }
 
@@ -223,7 +225,10 @@ export function filterVisible<Part extends Block | Section>(
   })
 }
 
-/** Adapts a heading to the goods that the shop sells now. A heading that counts phones from earlier keeps the word "phone". */
+/**
+ * Replaces the word "phone" in a heading by the goods that the shop sells now. The word stays above phone numbers, and above
+ * phones that the shop sold earlier.
+ */
 const inShopsWords = <One extends Heading>(paper: Paper, one: One): One =>
   one.kind === 'call' || countsFormerPhones(paper, one)
     ? one

@@ -2,7 +2,7 @@ import { partLongWord } from '../../../contract/words/urdu.ts'
 
 /** Safe markup, which is inserted into a page without escaping. Only `html` creates it. */
 export class Html {
-  /** Long tables have several pieces: joining a thousand pages again at every step would block the tills. */
+  /** A long table consists of several pieces, because joining a thousand pages again at every step would block the tills. */
   readonly pieces: string[]
 
   constructor(...pieces: string[]) {

@@ -60,7 +60,8 @@ export function lineTable(paper: Paper, wanted: Table): Html {
     return html`${title}${runWithoutPause(renderTable(paper, whole, isRoll ? pageWidths.thermal : pageWidths.a4, 12))}`
   const stacked: Table = {
     ...shown,
-    // The first column is empty now. Make it a `code` column, because an empty `text` column would be left out.
+    // The texts of the first column are now printed above their rows, so the column is empty. Make it a `code` column, because an
+    // empty `text` column would be left out.
     columns: shown.columns.map((column, at) => (at ? column : { ...column, kind: 'code' })),
     lines: [...shown.lines].flatMap((line): Line[] => {
       const [first, ...rest] = line.cells

@@ -108,7 +108,8 @@ const policy = [
   "form-action 'none'",
 ].join('; ')
 
-// Only `storedPicture` can have written this tag: in typed text the bracket is escaped.
+// Finds the pictures that `storedPicture` has put into a page. Typed text can't contain this tag, because its brackets are
+// escaped.
 const stored = /<img data-stored="([^"]*)"([^>]*)>/g
 
 async function embedPictures({ pieces }: Html, shops: string[], files: FileStore): Promise<Html> {

@@ -19,7 +19,7 @@ export interface Report extends Secrecy {
   /** The period of the report, whose ends may be open, or the day whose state it shows. */
   period?: { date_from?: Day | undefined; date_to?: Day | undefined } | { as_of: Day }
   person?: Person
-  /** What else the reader must know first: filters, an account. */
+  /** Lines below the title: the active filters, or the account that the report is about. */
   about?: (Text | false | null | undefined)[]
   content: (Block | Section | false)[]
   /** The last line: who owes whom, what was spent. */

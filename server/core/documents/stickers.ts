@@ -88,7 +88,7 @@ interface StickerLine {
 }
 
 const scales = { large: 1.4, title: 1.15, line: 1, small: 0.9 }
-/** A margin, because stickers never run through a printer quite straight. */
+/** The empty margin of a sticker. It is needed because stickers never run through a printer quite straight. */
 const edge = 1
 const smallestLetters = 1.1
 const leadingOf = (text: string) => (/\p{Script=Arabic}/u.test(text) ? 2 : 1.15)

@@ -107,7 +107,7 @@ export function* measureTable(paper: Paper, table: Table): PausableWork<Measured
 export const tableFontSize = 10.5
 export const pageWidths = { thermal: 272, a4: 718, landscape: 1047 }
 
-/** The length of a piece of the page, in characters. */
+/** A long page is built in pieces of about this many characters. */
 const longPiece = 100_000
 
 /** Tables with fewer lines than this stay on one page. */

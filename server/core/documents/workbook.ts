@@ -5,7 +5,7 @@ import { escapeHtml } from './html.ts'
 
 /** Writes Excel workbooks, with just the features that this application needs. */
 export interface Sheet {
-  /** At most 31 characters, without []/\:*?' and different from all other names. */
+  /** The name of the sheet: at most 31 characters, without []/\:*?' and different from the names of all other sheets. */
   name: string
   rows: Iterable<SheetCell[]>
   /** The column widths in characters. */

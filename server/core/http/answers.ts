@@ -14,7 +14,7 @@ export class FileAnswer {
   readonly content: string | string[] | Buffer | Readable
   readonly name: string | undefined
 
-  /** A page can consist of several pieces. */
+  /** `content` is a list of texts if a page is sent in several pieces. */
   constructor(type: string, content: string | string[] | Buffer | Readable, name?: string) {
     this.type = type
     this.content = content

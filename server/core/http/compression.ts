@@ -9,7 +9,10 @@ const packers: Record<string, () => Transform> = {
   gzip: () => createGzip({ level: 1 }),
 }
 
-/** Skip short answers, which fit into a few packets, and browsers on this machine. */
+/**
+ * Whether compressing an answer saves time. Short answers fit into a few packets anyway, and a browser on this machine needs no
+ * network.
+ */
 export const isWorthCompressing = ({ ip }: Pick<FastifyRequest, 'ip'>, length: number) =>
   length >= 10_000 && !(ip === '::1' || /^(::ffff:)?127\./.test(ip))
 

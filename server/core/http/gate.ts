@@ -31,7 +31,8 @@ interface Pass {
 }
 
 /**
- * Finds the user of a pass. Returns null if the sign-in has ended. `shop` is only set if the user may work in the chosen shop.
+ * Finds the user who sent a request, by its token. Returns null if the sign-in has ended. `shop` is only set if the user may work
+ * in the shop that the request names.
  */
 export type Identify = (
   tx: Transaction,
@@ -224,7 +225,7 @@ async function takeTurn(
   if (who.needs !== 'shop') return
   if (!onAnyClock) await checkMachine(tx, asker.business)
   await lockBusiness(tx, asker.business)
-  // Update the timestamp after waiting, so that it is later than that of the previous write.
+  // Update the timestamp after waiting for the lock, so that it is later than that of the previous write.
   Object.assign(asker, momentOf(new Date()))
 }
 

@@ -39,8 +39,8 @@ interface Route<A extends Visitor, Request> {
   /** A write without an activity entry. All other writes must call `logActivity`, or they fail. */
   quiet?: true
   /**
-   * Shows what a write would change: the rule really does the write, and the gate rolls it back. So the request waits for other
-   * writes, even if it is a GET.
+   * The route only shows what a write would change. It really writes, and the gate then rolls the transaction back. So the
+   * request waits for other writes, even if it is a GET.
    */
   preview?: true
   /**
@@ -53,7 +53,8 @@ interface Route<A extends Visitor, Request> {
   /** Tells the browser to delete its cached answers. */
   endsSession?: true
   /**
-   * Needs much memory, so it waits for one of a few places (`export-queue.ts`). Routes with `format=xlsx` do so automatically.
+   * The route needs much memory, so only a few such requests run at the same time (`export-queue.ts`). Routes with `format=xlsx`
+   * are treated like this automatically.
    */
   heavy?: true
   /** Accepts a picture or file (the multipart part `file`) up to this size. */
@@ -79,7 +80,7 @@ interface Route<A extends Visitor, Request> {
 export interface Who<A extends Visitor> {
   needs: 'nothing' | 'signIn' | 'shop' | 'provider'
   roles?: Role[]
-  /** Only for the type check: the type of the asker that the rule gets. */
+  /** Only for the type check: the type of the asker that the route's function gets. */
   asker?: A
 }
 export const anonymous: Who<Visitor> = { needs: 'nothing' }

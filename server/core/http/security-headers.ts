@@ -34,7 +34,7 @@ export async function registerSecurity(server: FastifyInstance) {
   await server.register(rateLimit, {
     max: 3000,
     timeWindow: '1 minute',
-    // Don't limit this machine: behind a local proxy without TRUST_PROXY, all shops would count as one visitor.
+    // Don't limit requests from this machine: behind a local proxy without TRUST_PROXY, all shops would count as one visitor.
     allowList: ['127.0.0.1', '::1'],
     errorResponseBuilder: () => new Refusal('too_many_requests'),
   })

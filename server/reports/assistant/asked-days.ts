@@ -8,7 +8,7 @@ interface AskedDays {
    * The question mentions days, but not exactly one period that has begun: "31 February", "next Friday", "today and yesterday".
    */
   isUnclear: boolean
-  /** The question without the words for its days. */
+  /** The words for "day", "week" and so on: in English, in Roman Urdu with its usual spellings, and in Urdu. */
   rest: string
 }
 
@@ -133,7 +133,7 @@ function namedMonth(today: Day, name: string, year: string | undefined): Period 
   return first <= today ? wholeMonth(first, today) : undefined
 }
 
-/** The same date some months earlier. If that month is too short, its last day. */
+/** Returns the same date some months earlier, or the last day of that month if it is too short. */
 function monthsBefore(day: Day, months: number): Day {
   const [year, month, date] = day.split('-').map(Number)
   const lastOfMonth = new Date(Date.UTC(year!, month! - months, 0))

@@ -93,7 +93,7 @@ const listSoldBy = (tx: Transaction, shop: string, period: Period, staff: Named[
     where app_user.id = any(${staff.map(({ id }) => id)})
     group by app_user.id order by coalesce(sum(${keptPaisa.sale}), 0) desc, name`)
 
-/** Positive balances are owed to the shop. */
+/** Answers a question about khatas. A positive balance is owed to the shop. */
 async function khata(tx: Transaction, { shop }: Asker, { text }: About) {
   const people = (which: Sql, order: Sql) =>
     tx.list<{ name: string; known_by: string | null; balance: Rupees; in_all: number }>(sql`

@@ -53,7 +53,7 @@ function readWords(named: Named) {
 }
 const wordsOfNames = new WeakMap<Named, { text: string; sound: string | undefined }[]>()
 
-/** "Hamzas sale" means Hamza's sale. */
+/** Removes a possessive "s", because "Hamzas sale" means Hamza's sale. */
 const removePossessive = (word: string) => word.replace(/(?<=[a-z]{3})s$/, '')
 
 const conditions = `${[...deviceConditions, ...ptaStatuses].join(' ').replaceAll('_', ' ')} new naya naye`

@@ -74,8 +74,8 @@ function read(text: string, today: Day, names: Names, before?: ParsedQuestion): 
     return cue ? isAnswered(cue, name, asked, used) : used.words.includes(word)
   }
   const unread = words.filter((word) => !isRead(word))
-  // If the question names no topic, the look-up is a guess. Then at least as many words must fit the guess as are left over. A
-  // guess that continues the previous question, or is about people, needs one more.
+  // If the question names no topic, the look-up is only a guess. Accept it only if at least as many words fit the guess as are
+  // left over. If the guess continues the previous question or is about people, one more word must fit.
   const isBoldGuess = continues || name === 'khata' || used.staff.length > 0
   if (!asksForIt && unread.length + Number(isBoldGuess) > used.words.length) return
   const isOfTrade = name === 'hisaab' || name === 'best_sellers'
@@ -147,7 +147,8 @@ function chooseLookUp(
   const isOfGoods = goods.length > 0 || (has('which') && has('phones', 'items'))
   if (has('sold')) return isOfGoods && !has('staff') ? 'best_sellers' : 'hisaab'
 
-  // The question names no topic: "Gulf Used Phones", "iPhone 13 hai?" (is there one?), "How is today going?"
+  // The question names no topic, so the other words decide: "Gulf Used Phones", "iPhone 13 hai?" (is there one?), "How is today
+  // going?"
   if (people.length > goods.length && people.length === words.length) return 'khata'
   if (goods.length) return 'stock'
   if (!period && has('goods', 'phones', 'items')) return 'stock'
@@ -184,7 +185,7 @@ function isAnswered(cue: Cue, name: LookUpName, asked: Asked, used: ReturnType<t
   return answersCue(name, cue)
 }
 
-/** Laptops, tablets and watches are found by their category. */
+/** Whether a word is a category of units. Laptops, tablets and watches are searched by their category, and not by a name. */
 const isKind = (word: string) => /^(laptop|tablet|watch|watche)s?$/.test(word)
 
 function readNames(words: string[], first: string[], names: Names, asked: Asked): NamedIn {
@@ -232,7 +233,7 @@ const joinNames = (text: string, { isGoods, branches }: Names) =>
   )
 
 /**
- * Protects names that look like something else: the 13 in "iPhone 13 November" isn't a day, "Jan Muhammad" isn't January, and
+ * Keeps names from being read as something else: the 13 in "iPhone 13 November" isn't a day, "Jan Muhammad" isn't January, and
  * "Shalimar Mobiles" is a shop.
  */
 const protectNames = (text: string, { isGoods, isPerson }: Names) =>

@@ -31,7 +31,7 @@ export const listTitle = (en: string, ur: string, maxRows: number, all: number):
 
 export const summed = { total: 'sum' } as const
 
-/** The first column of a table that has one row for each bucket. */
+/** The first column of a table that has one row for each day, week or month. */
 export const bucketColumn = (granularity: Granularity): Column<{ bucket: Day }> => bucketColumns[granularity]
 
 const bucketColumns: Record<Granularity, Column<{ bucket: Day }>> = {

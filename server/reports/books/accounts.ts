@@ -17,7 +17,7 @@ export interface Account {
   kind: AccountKind
   /** The name that the shop gave the account. Absent: a built-in account. */
   named?: { name: string; name_ur: string | null }
-  /** Hide the account while its balance is 0: a deleted money account, or an expense category. */
+  /** Hides the account while its balance is 0. Set for deleted money accounts and for expense categories. */
   hideWhenZero?: boolean
 }
 

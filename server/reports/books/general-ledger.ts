@@ -146,8 +146,8 @@ type Row = Omit<LedgerRow, 'debit' | 'credit' | 'balance'> &
   Record<`${'debit' | 'credit' | 'balance'}_paisa`, Paisa>
 
 /**
- * Reads the first `limit` lines of the period. `null`: all lines. For khatas, both directions are in one list, and a positive
- * balance is owed to the shop.
+ * Reads the first `limit` lines of the period, or all lines if `limit` is `null`. All khatas are read as one account, whose
+ * balance is positive if the parties owe the shop.
  */
 async function readLedger(
   tx: Transaction,

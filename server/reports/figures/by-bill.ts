@@ -85,7 +85,7 @@ interface ReturnSums {
   phones: number
   amount_paisa: Paisa
   refund_paisa: Paisa
-  /** What the shop kept back from the customer, or the supplier from the shop. */
+  /** The part of the returned goods' value that wasn't given back: by the shop to a customer, or by a supplier to the shop. */
   kept_paisa: Paisa
 }
 

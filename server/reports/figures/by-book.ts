@@ -118,7 +118,7 @@ function calculateProfit(sums: AccountSum[]) {
     /** The tax on the period's bills. Tax that was refunded with returns is in `tax_returned_paisa`. */
     tax_collected_paisa: credited('tax_payable', others) + sumOf(taxPaid, (sum) => sum.paisa),
     tax_returned_paisa: debited('tax_payable', returns),
-    /** Paid to the government. */
+    /** Sales tax that the shop paid to the government. */
     tax_paid_paisa: sumOf(taxPaid, (sum) => sum.paisa),
     owner_drawing_paisa: debited('owner_drawing'),
   }

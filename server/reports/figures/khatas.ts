@@ -61,8 +61,8 @@ export async function sumKhatasOn<Name extends string>(
 }
 
 /**
- * SQL for `from ${khatasOn(shop, day)} khata`: `party_id` and `balance_paisa` of every party whose balance wasn't 0 at the end of
- * a day.
+ * SQL for the khatas at the end of a day: `from ${khatasOn(shop, day)} khata`. The columns are `party_id` and `balance_paisa`.
+ * Parties with a balance of 0 are left out.
  */
 export const khatasOn = (shop: string, day: Day) => sql`(
   select party_id, sum(paisa)::bigint as balance_paisa from (
@@ -73,8 +73,8 @@ export const khatasOn = (shop: string, day: Day) => sql`(
 )`
 
 /**
- * 1: the movement raises what people owe the shop. -1: it lowers that amount. The opening balance plus each movement times its
- * sign is the closing balance.
+ * The value is 1 if the movement raises what people owe the shop, and -1 if it lowers that amount. The opening balance plus each
+ * movement times its sign is the closing balance.
  */
 export const movementSigns: Record<UdhaarMovement, 1 | -1> = {
   udhaar_given: 1,
@@ -91,9 +91,10 @@ export const movementSigns: Record<UdhaarMovement, 1 | -1> = {
 }
 
 /**
- * Sums by kind what changed all khatas together in the period. As in other reports, the kinds include only documents that are
- * live today. `undone` is the rest, from documents that were voided or edited on another day than their own. In an exchange, the
- * amount that one phone pays for the other isn't counted as udhaar, although both bills are posted to the khata in full.
+ * Sums the changes of all khatas in the period, by kind. The kinds include only documents that are live today, as in other
+ * reports. `undone` is the effect of all other documents: those that were voided or edited on another day than their own. In an
+ * exchange, the amount that one phone pays for the other isn't counted as udhaar, although both bills are posted to the khata in
+ * full.
  */
 export async function readKhataMovements(tx: Transaction, shop: string, period: Period) {
   const sums = await tx.list<{ why: UdhaarMovement; paisa: Paisa; live_paisa: Paisa }>(sql`

@@ -19,7 +19,7 @@ export const dayBefore = (period: Period) => addDays(period.date_from, -1)
 
 const startOfNextDay = (day: Day) => startOfDay(addDays(day, 1))
 
-/** Like `within`, for a column that contains a timestamp. */
+/** SQL for whether a column with a timestamp is in the period. For a column with a day, use `within`. */
 export const happenedIn = ({ date_from, date_to }: Period, column: string) =>
   sql`${rawSql(column)} >= ${startOfDay(date_from)} and ${rawSql(column)} < ${startOfNextDay(date_to)}`
 
@@ -31,7 +31,7 @@ export interface AuditPeriod extends Period {
   days: number
   /** The day on which balances are calculated. Default: the last day of the period. */
   as_of: Day
-  /** Like `as_of`, but `undefined` if the request names no day. */
+  /** The same day as `as_of` if the request names one, otherwise `undefined`. */
   asked_as_of: Day | undefined
   /** The same number of days immediately before the period. For "all time", nothing happened in them, so their figures are 0. */
   previous: Period

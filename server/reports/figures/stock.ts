@@ -24,8 +24,8 @@ export function shelfOn({ shop, day: today }: At, day: Day): Sql {
     return sql`(
       select id, cost_paisa, asking_paisa, ${cameInOn} as came_in_on from device where shop_id = ${shop} and ${onShelf}
     )`
-  // Each event saves the old values of the columns that it changed. So the first event after the day that changed a column has
-  // the value of that day.
+  // Each event saves the old values of the columns that it changed. So the value of a past day is in the first later event that
+  // changed the column.
   const stood = (column: 'asking_paisa' | 'came_in_at', type: string) => sql`(coalesce((
     select before -> '${rawSql(column)}' from device_event
     where shop_id = ${shop} and device_id = there.id and day > ${day} and before ? '${rawSql(column)}' order by seq limit 1

@@ -87,7 +87,7 @@ async function nameLargest(tx: Transaction, shop: string, people: Moved[]): Prom
   }))
 }
 
-/** Other shops count as dealers, too. */
+/** Counts the shop's customers, dealers and other parties. Other shops count as dealers, too. */
 export async function countPeople(
   tx: Transaction,
   shop: string,

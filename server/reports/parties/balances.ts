@@ -36,7 +36,7 @@ async function readOpenBalances(
     const heading = view === 'imei' ? byPhone(open) : byParty(open)
     groups.get(heading.key)?.members.push(open) ?? groups.set(heading.key, { ...heading, members: [open] })
   }
-  // Sort phones before people. Within each group, the largest amounts come first.
+  // List groups for a phone before groups for a person. Within each kind, the largest amounts come first.
   const ordered = [...groups.values()]
     .map(({ key, label, sub, members }) => ({
       key,

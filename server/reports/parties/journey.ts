@@ -93,7 +93,10 @@ interface Dealing extends Omit<JourneyEvent, 'devices' | 'amount'> {
   amount_paisa: Paisa
   /** The money that was paid with the document. */
   money_paisa: Paisa
-  /** For a return: how much it reduces the total of its bill. What a seller kept back stays on the bill. */
+  /**
+   * For a return: how much it reduces the total of its bill. If a seller takes goods back for less than their price, the
+   * difference stays on the bill.
+   */
   off_bill_paisa: Paisa
 }
 

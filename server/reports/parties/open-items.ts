@@ -43,7 +43,10 @@ interface OpenDebt {
   payments: [no: string | null, day: Day, paisa: Paisa][] | null
 }
 
-/** Lists the open items of each party: his documents, the oldest first, and then the rest. */
+/**
+ * Lists what each party owes the shop or the shop owes him: his documents, the oldest first, then open len-den, and then the rest
+ * of his balance.
+ */
 export async function listOpenItems(tx: Transaction, shop: string): Promise<OpenItem[]> {
   const debts = groupByParty(await listOpenDebts(tx, shop))
   const lendings = groupByParty(

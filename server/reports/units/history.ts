@@ -102,7 +102,8 @@ const titles: Record<DeviceEventType | Exclude<UnitTimelineEntry['kind'], 'event
   payment_in: { en: 'Received', ur: 'پیسے ملے' },
   return_sale: { en: 'Sale returned', ur: 'گاہک سے واپس آیا' },
   return_purchase: { en: 'Returned to seller', ur: 'بیچنے والے کو واپس' },
-  // Purchases have an entry of their own. This one is for old stock, and for a piece of an item that became a unit.
+  // Only for units that came in without a purchase: old stock, and a piece of an item that became a unit. A purchase has its own
+  // entry.
   purchased: { en: 'Came into stock', ur: 'اسٹاک میں آیا' },
   verified: { en: 'Verified', ur: 'تصدیق ہوئی' },
   loaned_out: { en: 'Loaned out', ur: 'امانت پر دیا' },

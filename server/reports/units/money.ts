@@ -56,8 +56,8 @@ async function listDealsOf(tx: Transaction, shop: string, side: BillKind, unit: 
 const orNull = (paisa: Paisa | null | undefined) => (paisa == null ? null : toRupees(paisa))
 
 /**
- * Calculates which part of the amount due on a phone isn't asked for. A party is never asked to pay more for a phone than the
- * khata still owes on its whole bill.
+ * Calculates which part of a phone's open amount the party isn't asked to pay. A party is never asked for more than its khata
+ * still owes on the whole bill.
  */
 async function readHeld(tx: Transaction, shop: string, { bill, remaining_paisa }: UnitDeal) {
   if (!remaining_paisa) return 0
@@ -165,7 +165,7 @@ function toTimeline(device_id: string, event: DeviceHistoryEntry, deals: UnitDea
     [kind.left]: toRupees(left),
   }
   return [
-    // The data of a sale contain the reason if the phone was sold before its ID check.
+    // If the phone was sold before its ID check, the `data` of the sale contain the reason.
     { ...ofBill, ...figures, kind: kind.bill, date: bill.day, data: event.data, user_name },
     ...deal.payments.map(({ payment_id, no, day, at, method, amount_paisa }) => {
       left -= amount_paisa

@@ -47,7 +47,7 @@ async function editDetails(
   const details = cleanDetails({ ...unit, ...sent })
   const label = (await readLabels(tx, shop, [details]))[0]!
 
-  // A unit without an IMEI is identified by its serial number, on its sticker and its bills.
+  // Don't change the serial number of a unit without an IMEI: it identifies the unit on its sticker and its bills.
   const serial = takesImei(unit) ? details.serial : unit.serial
   if (serial && serial !== unit.serial) {
     if (!isSerial(serial)) throw new Refusal('bad_serial', { unit: nameOf(unit) })

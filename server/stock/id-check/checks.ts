@@ -66,7 +66,7 @@ async function saveCheck(
   const unit = await readUnit(tx, asker.shop, id)
   const home = await readPresentRound(tx, asker, unit)
   const before = await findCheck(tx, home)
-  // The seller has no khata in other branches, so a check saved there keeps its seller.
+  // The seller has no khata in other branches. So if another branch saves the check, the check keeps its seller.
   if (home.shop_id !== asker.shop) check.seller_party_id = before?.seller_party_id ?? null
   else if (check.seller_party_id) await readKhata(tx, asker.shop, check.seller_party_id)
   // `check_token` is `null` if the user has seen that there was no check. If nothing has changed, for example when a request is
@@ -149,7 +149,10 @@ export async function askForCheck(tx: Transaction, unit: Unit, condition: Unit['
       )`)
 }
 
-/** Lets a unit pass without its papers. A flagged unit stays flagged, and selling it needs the owner again. */
+/**
+ * Skips the ID check of a unit, so that it can be sold without the seller's papers. A flagged unit stays flagged, and selling it
+ * needs the owner's approval again.
+ */
 async function overrideCheck(
   tx: Transaction,
   asker: Asker,
@@ -244,8 +247,9 @@ function weigh(check: Verification): Omit<VerificationResult, 'override_reason'>
 }
 
 /**
- * Finds the round under which the unit's present ID check is saved or, with `at`, the check that the event `at` in its history
- * shows. If a purchase named the wrong seller, his check is saved under the event that corrected the name.
+ * Finds the round under which an ID check is saved: the unit's present check or, with `at`, the check that the event `at` in the
+ * unit's history shows. If a purchase named the wrong seller, that seller's check is saved under the event that corrected the
+ * name.
  */
 export async function readRound(tx: Transaction, { shop_id, id, round }: Unit, at?: number): Promise<Round> {
   if (!at) return findHomeRound(tx, { shop_id, device_id: id, round })
@@ -266,7 +270,7 @@ async function isPast(tx: Transaction, { business }: Asker, unit: Unit, round: R
   if (isOnHand(unit.status)) return false
   const boughtAt = async (home: Round) => (await readPapers(tx, home)).bought.at
   const at = await boughtAt(round)
-  // The IMEI may have been corrected in one branch only.
+  // Search for the IMEIs that the phone has in any branch, because an IMEI may have been corrected in only one of them.
   const known = await tx.list<Pick<Unit, 'imei1' | 'imei2' | 'serial'>>(sql`
     select imei1, imei2, serial from ${roundsOf(round)} its join device using (shop_id) where id = device_id`)
   const records = await listRecords(tx, business, known.flatMap(identifyingNumbersOf))

@@ -9,7 +9,10 @@ import type { Unit } from '../units.ts'
  * purchase names that person again.
  */
 
-/** SQL for whether the row `id_check`, made for party `wrong`, belongs to somebody else than party `right`. */
+/**
+ * SQL that is true if the ID check in the row `id_check` was made for party `wrong`, and the CNIC on it isn't that of party
+ * `right`.
+ */
 export const isAnothers = (wrong: Sql, right: string | null) => sql`coalesce((
   select regexp_replace(id_check.cnic_no, '\\D', '', 'g') <> regexp_replace(cnic, '\\D', '', 'g')
   from party
@@ -99,7 +102,10 @@ interface Corrections {
 const isOneOf = (home: Round, device: 'id' | 'device_id') =>
   sql`(shop_id, ${rawSql(device)}, round) in (select * from ${roundsOf(home)} its)`
 
-/** Resets what branches decided about the wrong seller, because it doesn't apply to the right one. */
+/**
+ * Called when the seller of a phone was corrected. The decisions of other branches were about the wrong person, so these branches
+ * must check the phone again.
+ */
 export async function resetBranchChecks(tx: Transaction, home: Round) {
   await tx.run(sql`
     update id_check_skip set round = null where ${isOneOf(home, 'device_id')} and not ${isRound(home)}`)

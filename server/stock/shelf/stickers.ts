@@ -58,7 +58,7 @@ async function printUnitStickers(tx: Transaction, asker: Asker, query: RequestTo
         essential: true,
       },
       imei: { look: 'line', text: (unit) => unit.imei1, essential: true },
-      // For a unit without an IMEI, the IMEI line already shows its serial number.
+      // If a unit has no IMEI, don't print its serial number here, because the line for the IMEI already shows it.
       serial: {
         look: 'small',
         text: ({ serial, imei1 }) => serial && !(showsImei && serial === imei1) && `S/N ${serial}`,
@@ -100,7 +100,7 @@ async function printItemStickers(tx: Transaction, asker: Asker, query: RequestTo
       name: { look: 'title', text: nameOf, essential: true },
       price: priceLine(paper, (item: Item) => item.price_paisa),
       barcode: { look: 'barcode', text: (item) => item.barcode, essential: true },
-      // The number under the barcode.
+      // An item has no IMEI. This field prints the number under its barcode.
       imei: { look: 'line', text: (item) => item.barcode, essential: true },
       date: { look: 'small', text: () => formatDay(asker.day) },
       code: inCode(paper, (item: Item) => item.avg_cost_paisa),

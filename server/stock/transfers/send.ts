@@ -99,8 +99,9 @@ async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Pr
 type Returning = Map<Unit, { record: Unit; changes: Partial<Unit> }>
 
 /**
- * Finds the units that the receiving branch had sent away earlier and that nobody has bought since. Returns that branch's own
- * record of each, with the changes made elsewhere. Corrections that the branch itself made meanwhile stay.
+ * Finds units that the receiving branch had once sent away, and that nobody has bought since. Returns the record that this branch
+ * already has of each unit, with the changes that other branches have made. Corrections that the branch itself made meanwhile
+ * stay.
  */
 async function listReturning(tx: Transaction, from: Asker, to: Asker, units: Unit[]): Promise<Returning> {
   const found = await tx.list<{ id: string; there: string; stood: Partial<Unit> }>(sql`
@@ -137,7 +138,10 @@ async function listReturning(tx: Transaction, from: Asker, to: Asker, units: Uni
   return returning
 }
 
-/** Returns units to the round in which they left, with their seller and their age in stock. */
+/**
+ * Takes back units that another branch returns. They continue the round in which they left, with their seller and their age in
+ * stock.
+ */
 async function comeBack(tx: Transaction, { from, to, document, fromShop }: Transfer, returning: Returning) {
   await recordUnitEvents(
     tx,
@@ -241,7 +245,8 @@ export async function sendBack(
 ) {
   const left = await listMovedUnits(tx, home.shop, sent.id)
   const came = await listMovedUnits(tx, branch.shop, sent.id)
-  // A unit can also have left the branch's shelf without a later move: its record there was deleted.
+  // Refuse if a unit has moved on since. If the branch has deleted the unit's record, there is no later event, so check the
+  // status too.
   const movedOn =
     [...came, ...left].find(({ moved_on }) => moved_on) ?? came.find(({ unit }) => !isOnShelf(unit.status))
   const [itemGone] = await listItemBlockers(tx, branch.shop, sent.id)

@@ -73,8 +73,8 @@ export async function readByHand(shop: string) {
     // If a record was entered and voided within these days, its money counts as never moved.
     const moved = live(ledger).filter(({ account }) => account === 'cash')
     const within = new Set(moved.map(({ entry_id }) => entry_id))
-    // The entries for money that the owner took, and for sales tax. Search the whole ledger: if the day of such a record was
-    // closed, its money moved on a later day.
+    // Find the journal entries for the owner's drawings and for sales tax, which aren't expenses. Search the whole ledger,
+    // because the money of a record on a closed day moved on a later day.
     const noExpenses = ledger.flatMap(({ type, account, entry_id }) =>
       type === 'expense' && ['owner_drawing', 'tax_payable'].includes(account) ? [entry_id as string] : [],
     )

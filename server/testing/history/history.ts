@@ -30,7 +30,7 @@ const weightedNames = Object.entries(deeds).flatMap(([name, [weight]]) =>
   Array.from({ length: weight }, () => name),
 )
 
-/** The days cross the end of a month. */
+/** The first day of a random history, chosen so that its days cross the end of a month. */
 const firstDay = '2025-03-28'
 
 interface Options {
@@ -178,7 +178,7 @@ export async function openBranches(): Promise<[Branch, Branch]> {
     const { id: party_id } = await addParty(owner, 'Noor')
     for (const payment of waysToPay)
       await expectOk(owner.post('/payments', { party_id, direction: 'in', amount: 1, payment }))
-    // Reports leave out the figures on repairs until there is a repair.
+    // Enter a repair now, because reports leave out the figures on repairs until there is one.
     await expectOk(owner.post('/repairs', { party_id, device_desc: 'Redmi 12', fault_text: 'dead' }))
     await enterItem(owner)
     await enterItem(owner, { name: 'Watch', category: 'watch', opening_qty: 3, opening_cost: 333.33 })

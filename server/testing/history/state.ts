@@ -4,8 +4,8 @@ import { onHand } from '../../stock/unit-sql.ts'
 import { testApp } from '../shop.ts'
 
 /**
- * Reads the stock, batches, reservations, money and khatas of the branches, without empty ones. Undoing a deed must restore all
- * of this.
+ * Reads everything that must be as before after a deed was undone: the stock, batches, reservations, money and khatas of the
+ * branches. Items without pieces and empty accounts are left out.
  */
 export async function readState(branches: { id: string }[]) {
   const here = sql`shop_id = any(${branches.map(({ id }) => id)}::uuid[])`

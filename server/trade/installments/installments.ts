@@ -158,7 +158,7 @@ function toPlan(plan: StandingPlan): InstallmentPlan {
     guarantor_phone,
     guarantor_cnic,
     notes,
-    // Without returned goods, so that total, paid and remaining add up.
+    // Leave returned goods out of the total, so that the paid and the remaining amount add up to it.
     total: toRupees(
       plan.status === 'void' ? plan.advance_paisa + plan.rest_paisa : paid + plan.remaining_paisa,
     ),

@@ -50,7 +50,7 @@ export interface IssuedBill {
   advance_paisa: Paisa
   public_token: string
   replaced_by: string | null
-  /** The numbers of the bills that this one has replaced, oldest first. */
+  /** The numbers of the bill's earlier versions, oldest first. */
   corrects: string[]
   plan_id: string | null
   fbr: { no: string | null; is_test: boolean } | null
@@ -159,7 +159,9 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
 interface Back {
   refunded: Paisa
   cut: Paisa
-  /** What the return credited to the khata: the parts that have paid other bills, were paid out, and are still there. */
+  /**
+   * What the return credited to the khata, in three parts: what has paid other bills, what was paid out, and what is still there.
+   */
   spent: Paisa
   paid_out: Paisa
   credit: Paisa

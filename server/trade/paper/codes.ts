@@ -12,7 +12,7 @@ export const codeOfBill = (
   address?: string,
 ) => (address ? `${address}/b/${public_token}` : `${no}.${id.slice(0, 6).toUpperCase()}`)
 
-/** The barcode on a repair slip. It has less room, so the part of the id is shorter. */
+/** The barcode on a repair slip. A slip has less room than a bill, so the barcode contains a shorter part of the id. */
 export const codeOfJob = ({ id, no }: { id: string; no: string }) => `${no}.${id.slice(0, 4).toUpperCase()}`
 
 /**
@@ -48,7 +48,7 @@ export const findSaleOf = (tx: Transaction, shop: string, no: string) =>
 export const findSaleOfLink = async (tx: Transaction, token: string) =>
   /^[\w-]+$/.test(token) ? findLatest(tx, sql`public_token = ${token}`) : undefined
 
-/** Follows edits: an edited bill has a new number, but the customer still has the old receipt. */
+/** Finds a bill or, if it was edited, its latest version. The customer may still have the receipt of the first version. */
 const findLatest = (tx: Transaction, which: Sql) =>
   tx.find<{ shop_id: string; id: string; no: string }>(sql`
     with recursive bill as (

@@ -165,7 +165,7 @@ function writePlan(paper: Paper, plan: StandingPlan) {
   const hasPaid = plan.dues.some((due) => due.paid_paisa)
   const isCovered = plan.khata_paisa < plan.remaining_paisa
   const { dues } = plan
-  // Two columns keep a plan of a year on the sheet that is signed.
+  // On A4, print the installments in two columns, so that even a plan of a year fits on the sheet that is signed.
   const half = Math.ceil(dues.length / 2)
   const parts = paper.format === 'a4' && half > 2 ? [dues.slice(0, half), dues.slice(half)] : [dues]
   const writeDues = (part: typeof dues) =>

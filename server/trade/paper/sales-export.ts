@@ -61,7 +61,7 @@ async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET 
       total: 'sum',
       secret,
     })
-  // Returned goods don't count as sold, as in the day report.
+  // Subtract returned goods from the sales, as the day report does.
   const [sold, due] = [paper.money(sum('total') - sum('returned')), paper.money(sum('due'))]
   const [after, afterUr] = sum('returned') ? ['After returns the', 'واپسی نکال کر '] : ['The', '']
   return exportReport(paper, {

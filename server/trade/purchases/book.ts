@@ -101,9 +101,9 @@ async function checkPurchase(
 }
 
 /**
- * Returns what counts as paid with an edited purchase. If a price was lowered after the payment, the supplier owes the shop the
- * difference, but the screen sends only the bill's total as `paid`. Keep the difference: if the edit raises the total again, it
- * pays for that first.
+ * Returns the amount that counts as paid with an edited purchase. The screen sends at most the bill's total as `paid`. If a price
+ * was lowered after the payment, more than that was paid, and the supplier owes the shop the difference. Keep this difference, so
+ * that it pays first if the edit raises the total again.
  */
 function keepPaidAbove(total: Paisa, paid: Paisa, replaces: BillOptions['replaces']): Paisa {
   const above = replaces ? replaces.paid_paisa - replaces.total_paisa : 0

@@ -79,7 +79,10 @@ async function replacePurchase(
   return readPurchase(tx, asker.shop, document.id)
 }
 
-/** Records in each unit's history how its name and asking price changed, because an edited purchase saves its units again. */
+/**
+ * Records in the history of each unit how an edit of its purchase has changed its name and asking price. The edit saves the units
+ * again, so the history would not show these changes otherwise.
+ */
 async function recordChangedUnits(tx: Transaction, asker: Asker, before: Unit[], reason: string) {
   const now = await listUnits(tx, asker.shop, sql`id = any(${before.map(({ id }) => id)}::uuid[])`)
   const changed = before.flatMap((was) =>

@@ -40,8 +40,8 @@ const newestFirst = sql`order by purchase.day desc, purchase.created_at desc, pu
 
 async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/purchases'>) {
   const paper = await createPaper(tx, asker, query)
-  // Salesmen see everything that was paid, as on the bill's own page. Managers see it without the payments for returned goods:
-  // the difference would tell a salesman what those goods cost.
+  // For managers, the paid amount leaves out what was paid for returned goods. Salesmen see everything that was paid, because the
+  // difference would tell them what the returned goods cost.
   const { byMoney, byPhone } = canManage(asker)
     ? settledPaisa('purchase')
     : { byMoney: paidPaisa('purchase'), byPhone: sql`0` }

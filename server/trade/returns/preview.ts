@@ -33,7 +33,10 @@ export async function confirm<Made extends { id: string }>(
   return change.make()
 }
 
-/** Makes the change, and reads its effects from the units and the ledger. The gate then rolls back the transaction. */
+/**
+ * Makes the requested change in the database, and reads its effects from the units and the ledger. The gate then rolls the
+ * transaction back.
+ */
 export async function preview(tx: Transaction, asker: Asker, change: Change): Promise<ChangePreview> {
   const { shop } = asker
   const { kind, old, terms } = change
@@ -88,7 +91,8 @@ export async function preview(tx: Transaction, asker: Asker, change: Change): Pr
       .filter(({ account, paisa }) => account === 'cash' && paisa)
       .map(({ name, paisa }) => ({ account: name!, change: toRupees(paisa) })),
     kept: back.kept,
-    // Only for users who may see the prices, because the change of the supplier's khata is the price of the goods.
+    // Show how khatas change only to users who may see the prices, because the change of the supplier's khata is the price of the
+    // goods.
     khata: (showsPrices ? posted : [])
       .filter(({ account }) => account === 'people')
       .map(({ party_id, name, balance_paisa, paisa }) => ({
@@ -101,7 +105,10 @@ export async function preview(tx: Transaction, asker: Asker, change: Change): Pr
   }
 }
 
-/** Returns the blockers, which are part of the preview. Any other error is thrown again. */
+/**
+ * If a change was refused because of other records, returns these blockers, so that the preview can list them. Any other error is
+ * thrown again.
+ */
 function blockersOf(error: unknown): DeleteBlocker[] {
   const { blockers } = ((error instanceof Refusal && error.body.details) || {}) as {
     blockers?: DeleteBlocker[]

@@ -5,7 +5,7 @@ import { isKept, paidLaterPaisa } from '../bill-sql.ts'
 /** A phone that the customer buys within this many days counts as taken instead of the returned one. */
 const daysToTakeAnother = 7
 
-/** With all fields, before the gate removes the secret ones. */
+/** A return with all its fields, before the gate removes the secret ones. */
 export type FullReturnRecord = Required<ReturnRecord>
 
 export async function readReturnRecord(tx: Transaction, shop: string, id: string) {

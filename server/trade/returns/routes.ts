@@ -57,7 +57,7 @@ export const returns = defineRoutes((on) => {
 
 type SaleReturn = RequestTo<'POST /returns/sale'>
 
-/** Leaves out the texts: editing them changes neither goods nor money, so the preview stays valid. */
+/** Returns the request without its reasons. Editing them changes neither goods nor money, so the preview stays valid. */
 function termsOf<Request extends Pick<SaleReturn, 'line_ids'>>(request: Request) {
   const wordless = { reason: undefined, reason_code: undefined, preview_token: undefined }
   return { ...request, ...wordless, line_ids: request.line_ids.toSorted() }
@@ -79,7 +79,7 @@ const toSeller = (tx: Transaction, asker: Asker, request: RequestTo<'POST /retur
     make: () => bookPurchaseReturn(tx, asker, request),
   }) satisfies Change
 
-/** Replaces a return: the old one is voided, and the new one counts on its day. */
+/** Replaces a return: the old one is voided, and the new one gets its day. */
 async function replacing(tx: Transaction, asker: Asker, request: RequestTo<'POST /returns/:id/replace'>) {
   const old = await readLiveReturn(tx, asker.shop, request.id)
   if (old.kind !== 'sale') throw new Refusal('seller_return_not_replaced')

@@ -57,7 +57,10 @@ export async function listSoldGoods(
 
 const isSeveral = (q: string) => /\s/.test(q)
 
-/** If the search has several words, one may match the buyer and another the phone. */
+/**
+ * SQL that is true for sold units that match the search. If the search has several words, one may match the buyer and another the
+ * phone.
+ */
 function isFound(shop: string, q: string): Sql {
   if (!canNamePerson(q)) return holdsWords(shop, q, 'nobody')
   return sql`(device.current_party_id in (select id from buyer) or ${holdsWords(shop, q, isSeveral(q) ? 'buyer' : 'nobody')})`
@@ -76,7 +79,7 @@ async function listBills(tx: Transaction, shop: string, q: string): Promise<Sql>
     union all select ${rank}::int, sale.id, null, ${goodsOf('sale')}, null, total_paisa - returned_paisa from sale`
   // A few digits are compared with phone numbers only if no IMEI matches.
   const buyers = sql`select id from buyer ${canNamePerson(q) ? emptySql : sql`where not exists (select from phone)`}`
-  // Older bills wouldn't fit into the list. Passing the ids as an array lets the database use an index.
+  // Leave out bills that are too old to fit into the list. The ids are passed as an array, so that the database can use an index.
   return sql`
     ${meant ? sql`${bill(0)} where ${isKeptBill} and id = ${meant.id}` : emptySql}
     ${bill(2)} where ${isKeptBill} and id is distinct from ${meant?.id ?? null}::uuid and id in (

@@ -20,8 +20,8 @@ import { accountOfRefund, type BillLine, readOpenLines, refuseWhileBlocked, save
 type Request = RequestTo<'POST /returns/purchase'>
 
 /**
- * Books goods that the shop returns to its supplier, at their cost in the books. The difference between that cost and what he
- * gives for them is a loss: his cut, freight, repairs.
+ * Books goods that the shop returns to its supplier, at their cost in the books. If the supplier gives back less than this cost,
+ * the difference is a loss. For example, he may keep a part of the price, and he doesn't pay for freight or repairs.
  */
 export async function bookPurchaseReturn(tx: Transaction, asker: Asker, request: Request) {
   const { shop, day, at } = asker
@@ -57,7 +57,7 @@ export async function bookPurchaseReturn(tx: Transaction, asker: Asker, request:
   )
 }
 
-/** Checks the return. Writes nothing. */
+/** Checks whether the goods can be returned, and calculates the amounts. Saves nothing. */
 async function checkReturn(tx: Transaction, asker: Asker, request: Request) {
   const bill = await readLiveBill(tx, asker.shop, 'purchase', request.purchase_id)
   const lines = await readOpenLines(tx, asker.shop, 'purchase', bill, request.line_ids)
@@ -124,12 +124,13 @@ async function checkMoney(tx: Transaction, asker: Asker, bill: LiveBill, value: 
   // Only managers may let the supplier keep a part of the price (the cut). Otherwise a salesman could give goods away by entering
   // the whole price as the cut.
   if (cut > 0 && !canManage(asker)) throw new Refusal('cut_needs_manager')
-  // A salesman could find the price by trying amounts in the preview, which leaves no trace.
+  // Only users who know the prices of the bill may enter a refund. Others could find a price by trying amounts in the preview,
+  // which leaves no trace.
   const mayTry = await knowsPrices(tx, asker, bill.id)
   if (refund > 0 && !mayTry) throw new Refusal('return_money_needs_manager')
   const mayOwe = canManage(asker) || (await isFromDealer(tx, asker.shop, bill.id))
-  // Refuse this even if nothing has to be paid back, because the shop hasn't paid yet: the seller's khata would change by the
-  // price, and so show it to the salesman.
+  // Refuse this even if the shop hasn't paid for the goods yet, so that nothing has to be paid back: the seller's khata would
+  // change by their price, and so reveal it to the salesman.
   if (!mayOwe && !mayTry) throw new Refusal('unpaid_return_needs_manager')
   if (refund + cut > value) throw new Refusal('return_above_value', { value: formatRupees(value) })
   const most = Math.max(0, value - cut - (await findDebt(tx, asker.shop, bill.id))!.due_paisa)

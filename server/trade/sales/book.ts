@@ -87,7 +87,7 @@ async function handOver(
       ...cause,
       unit: line.unit,
       type: 'sold',
-      // If this sale has changed the asking price, deleting the sale restores the old one.
+      // Save a changed asking price with the event, so that deleting the sale restores the old price.
       changes: line.asking_paisa === line.unit.asking_paisa ? {} : { asking_paisa: line.asking_paisa },
       amount_paisa: line.price_paisa,
       data: {

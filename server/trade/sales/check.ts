@@ -89,7 +89,10 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
   return { ...sale, ...withCarried(totals, money, carried) }
 }
 
-/** Adds the lines that were returned before the edit. The rules for prices apply only to what the customer has kept. */
+/**
+ * When a sale is edited, adds the lines that were returned before to its totals. The rules for prices apply only to the goods
+ * that the customer has kept.
+ */
 function withCarried(kept: SaleTotals, money: { paid: Paisa }, carried: Carried) {
   const totals = sumUpLines([...kept.lines, ...carriedTotals(carried)])
   const [total, paid] = [toPaisa(totals.total), money.paid + carried.paid_paisa]
@@ -105,13 +108,13 @@ function refuseOtherTotal({ total }: SaleTotals, seen: Rupees | null | undefined
 interface SoldBefore extends EditedSale {
   tendered_paisa: Paisa | null
   override_reason: string | null
-  /** `terms`: the item's terms on the day of the sale. */
+  /** `terms`: the item's lowest price and its warranty on the day of the sale. */
   lines: (EditedSale['lines'][number] & {
     terms: Pick<SoldItem, 'min_price_paisa' | 'warranty_days' | 'warranty_terms'>
   })[]
 }
 
-/** Reads what an edited bill passes on to its replacement. */
+/** Reads the tax, the prices and the lines of an edited bill, which its new version takes over. */
 const readSoldBefore = (tx: Transaction, shop: string, id: string) =>
   tx.one<SoldBefore>(sql`
     select tax_rate, tendered_paisa, override_reason, (
@@ -206,7 +209,7 @@ interface JudgedLine extends Offer {
   cost_paisa: Paisa
 }
 
-/** Lists each line with its price after its share of the discount. */
+/** Lists each line with the price to which the price rules apply: the price after the line's share of the discount. */
 function listJudged(totals: SaleTotals, units: UnitLine[], others: CostedLine[]): JudgedLine[] {
   const lines = [
     ...units.map(({ unit, asking_paisa }) => ({
@@ -261,18 +264,22 @@ function checkMoney(sale: NewSale, totals: SaleTotals, setOff: Paisa) {
   return { total, setOff, paid, open: total - setOff - paid, ...beside }
 }
 
-/** Checks change that is kept towards old udhaar, and money from abroad that exceeds the bill. */
+/**
+ * Checks the other money that a customer pays with a sale: change that the shop keeps to pay off his old udhaar, and money from
+ * abroad above the bill.
+ */
 function checkOtherMoney(sale: NewSale, toPay: Paisa, paid: Paisa) {
   const { party_id, payment } = sale
   if (paid < toPay && !party_id) throw new Refusal('udhaar_needs_customer')
-  // Don't compare the kept change with the customer's udhaar: he may have paid it since an offline device took this money. It is
-  // in the drawer, so the rest becomes his advance.
+  // `khata_adjust` is change that the customer has left in the shop to pay his old udhaar. Don't compare it with his udhaar: he
+  // may have paid that since an offline device took this money. The money is in the drawer, so the part that exceeds the udhaar
+  // becomes his advance.
   const kept = toPaisa(sale.khata_adjust ?? 0)
   if (kept && (!party_id || kept > toPaisa(sale.cash_tendered ?? 0) - paid))
     throw new Refusal('change_too_small')
   const arrived =
     payment?.method === 'remittance' ? Math.round(payment.foreign_amount * payment.rate * 100) : paid
-  // Differences below one rupee come from rounding the exchange rate.
+  // Ignore differences below one rupee, because they come from rounding the exchange rate.
   const isOther = (paisa: Paisa) => Math.abs(paisa - paid) >= 100
   if (isOther(Math.min(arrived, toPay)))
     throw new Refusal('not_as_sent', { sent: formatRupees(arrived), paid: formatRupees(paid) })

@@ -16,7 +16,10 @@ import { mobilePhones, submitInvoice, toInvoice } from './wire.ts'
 
 export const fbrJob = (shop: string, sale: string): JobName => ({ shop, kind: 'fbr', key: sale })
 
-/** Queues a bill within the sale's transaction, which never waits for another server. */
+/**
+ * Queues a bill for the tax authority in the sale's transaction. The bill is sent later, so that the sale needn't wait for the
+ * authority's server.
+ */
 export async function queueForAuthority(tx: Transaction, shop: string, sale: string) {
   const isQueued = await tx.run(sql`
     insert into fbr_submission (shop_id, sale_id, env) select shop_id, ${sale}, env from fbr_setting where shop_id = ${shop} and enabled`)
@@ -31,7 +34,7 @@ export async function queueAfterUndoneReturn(tx: Transaction, shop: string, sale
   if (waits) await addJob(tx, fbrJob(shop, sale), { again: true })
 }
 
-/** The lines that weren't returned. */
+/** The lines that are sent to the tax authority: those that weren't returned. */
 export const linesToSubmit = ({ status, lines }: IssuedBill) =>
   status === 'void' ? [] : lines.filter((line) => !line.is_returned)
 
@@ -94,7 +97,8 @@ async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, 
 
   if (submission.status !== 'pending') return
   if (submission.left_at) return leaveUnclear()
-  // While the feature is switched off, bills stay pending. Switching it on queues them again.
+  // While the shop has switched off the sending of bills to the tax authority, bills stay pending. Switching it on queues them
+  // again.
   if (!setup.enabled || isBinned || !lines.length) return
   if (submission.env !== setup.env) return note('rejected', authorityReasons.other_mode.en)
   const token = await decryptSecret(DATA_DIR, shop, setup.sealed_token)

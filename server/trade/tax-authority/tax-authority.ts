@@ -143,14 +143,17 @@ const submissionsOf = (shop: string) => sql`
 /** Rejected, or sent without a clear answer, and not handled by anybody yet. */
 const isRejected = sql`(status = 'rejected' and corrected_at is null)`
 
-/** Reads the lines only if something was returned or the bill was deleted. */
+/**
+ * The tax on the goods that the customer kept. For a live bill without returns, this is the tax of the whole bill, so its lines
+ * aren't read.
+ */
 const soldTaxPaisa = sql`case when sale.voided_at is null and returned_paisa = 0 then tax_paisa else (
   select coalesce(sum(line.tax_paisa), 0)::bigint from ${keptLines}
 ) end`
 
 /**
- * The bill has changed since it was filed. The service has no cancellation, so somebody must correct it in the authority's
- * portal. Bills sent in test mode don't count once the shop is live.
+ * SQL that is true if a bill has changed since it was filed. The service has no cancellation, so somebody must correct such a
+ * bill in the authority's portal. Bills sent in test mode don't count once the shop is live.
  */
 const isToCorrect = sql`(
   (status = 'sent' or corrected_at is not null) and submission.env = (select env from fbr_setting where shop_id = submission.shop_id)

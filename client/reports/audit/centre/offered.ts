@@ -36,7 +36,8 @@ export const individualExports = [
   { key: 'sales', roles: notSalesmen, ...downloads.sales },
   { key: 'purchases', roles: notSalesmen, ...downloads.purchases },
   { key: 'profit', roles: managers, ...downloads.profit },
-  // Not offered to staff, because they would only get the report of today, whatever period they choose.
+  // The day report isn't offered to salesmen and technicians, because they would only get that of today, whatever period they
+  // choose.
   { key: 'day', roles: managers, ...downloads.day },
   { key: 'expenses', roles: notSalesmen, ...downloads.expenses },
   { key: 'top', roles: managers, ...downloads.top },

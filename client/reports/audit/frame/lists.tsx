@@ -9,7 +9,7 @@ interface Props<Row> {
   keyOf: (row: Row, index: number) => string | number
   /** Shown if there are no rows. */
   empty?: ReactNode
-  /** The number of rows to show before the user opens the complete list. */
+  /** The number of rows that are shown until the user opens the complete list. */
   atFirst?: number
   children: (row: Row) => ReactNode
 }

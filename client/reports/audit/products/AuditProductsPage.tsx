@@ -96,7 +96,8 @@ function Totals({ total_units, total_revenue, total_profit, classes: counts }: A
       <Figure
         label="audit.prod.classes"
         help="audit.products.classes"
-        // Figures run from left to right even in Urdu. So reverse their order there, to keep each count above its label.
+        // In Urdu, the labels run from right to left, but figures still from left to right. Reverse the figures, so that each
+        // count is above its label.
         value={(ur ? [...classes].reverse() : classes).map((one) => counts[one]).join(' · ')}
         note={classes.map((one) => pick(`audit.prod.${one}`)).join(' · ')}
       />

@@ -28,7 +28,8 @@ const modes = ['paid', 'khata'] as const
 type Mode = (typeof modes)[number]
 
 /**
- * The hint of `khata` also recommends it for a typing mistake if the phone was bought on udhaar, because then no money was paid.
+ * The hints for the two ways to correct a price. The hint of `khata` recommends this way for a typing mistake, too, if the phone
+ * was bought on udhaar: no money was paid then.
  */
 const hints = {
   paid: 'purchase.costFix.mode.paidHint',

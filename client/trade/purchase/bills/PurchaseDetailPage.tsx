@@ -88,7 +88,10 @@ interface Props {
 
 const nameOf = (line: PurchaseLine) => line.device_label ?? line.description
 
-/** Compare prices, not costs: a discount is split in whole rupees, so the costs of identical phones may differ by one. */
+/**
+ * What identical phones of a bill have in common, so that they share one row. `unit_cost` is the price on the bill. The costs
+ * after the discount may differ by a rupee, because it is split in whole rupees.
+ */
 const likeness = (line: PurchaseLine, at: number) =>
   line.device_id ? [nameOf(line), line.unit_cost, line.returned_at !== null] : at
 
@@ -143,7 +146,7 @@ function Sums({ purchase }: Props) {
   const { extra_costs = 0, total, paid, returned_total = 0, balance_due, due_date } = purchase
   return (
     <div data-testid="purchase-sums" className="card px-4 py-2">
-      {/* The lines include the discount, but not these costs. */}
+      {/* Show freight and similar costs in a line of their own, because the prices of the goods don't include them. */}
       {extra_costs > 0 && (
         <KeyValueRow k="purchase.extraCosts" v={<MoneyAmount value={extra_costs} tone="ink" />} />
       )}
@@ -201,7 +204,9 @@ function ReturnToSeller({ purchase }: Props) {
 
 const sheets = ['delete', 'change', 'paid'] as const
 
-/** A phone's page links here with the name of a sheet in the URL, to open it. */
+/**
+ * The corrections of a purchase, each in a sheet. The page of a phone can link to one of these sheets, by its name in the URL.
+ */
 function Corrections({ purchase }: Props) {
   const navigate = useNavigate()
   const [params] = useSearchParams()

@@ -42,7 +42,7 @@ export function FindBill({ onUnit, onBill }: Props) {
   })
   const sales = usePaginatedList('/api/v1/sales')
   const { devices } = useTradeLines()
-  // A shop that sells only accessories may still have sold units in the past.
+  // Also offer sold units in a shop that sells only accessories, if there are any: it may have sold units in the past.
   const seeksUnits = devices || typed || sold.error || sold.data?.length
   const recent = sales.rows?.filter(({ status }) => status !== 'void' && status !== 'returned').slice(0, 15)
 
@@ -54,7 +54,7 @@ export function FindBill({ onUnit, onBill }: Props) {
   }
   const take = ({ device_id, bill_id }: SoldGoods) =>
     device_id ? choose(onUnit, device_id) : choose(onBill, bill_id)
-  // Accepts the phone's code or the receipt's.
+  // Accept a scan of the returned phone, or of the receipt.
   useBarcodeScan(async (code) => {
     const mine = ++choices.current
     const {

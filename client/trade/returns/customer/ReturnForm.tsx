@@ -45,7 +45,7 @@ import type { DoneReturn } from './ReturnDone.tsx'
 interface Props extends DraftProps {
   /** The id of an undone return that the user is entering again. */
   standsFor: string | null
-  /** Called with the bill that has replaced this one in the meantime. */
+  /** Called if the bill was edited in the meantime, with the bill that has replaced it. */
   onReplaced: (bill: string) => void
   onSaved: (made: DoneReturn) => void
 }
@@ -82,8 +82,8 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
           ? 'counter.whoReturned'
           : undefined
 
-  // The request from when the sheet opened. Keep it, because saving loads the bill again, and then these lines can't be selected
-  // anymore.
+  // The request as it was when the sheet opened. Store it, because saving loads the bill again, and then these lines can't be
+  // selected anymore.
   const [checking, setChecking] = useState<SaleReturnRequest>()
   const saving = useSave(form, checking)
   // If the bill was found by scanning a phone, that phone is selected already.

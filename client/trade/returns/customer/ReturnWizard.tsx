@@ -32,7 +32,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
     setDraft((last) => ({ ...last, ...(typeof changes === 'function' ? changes(last) : changes) }))
   const { go, back, finish } = useWizardStep(step, setStep, done)
 
-  // If several lookups run, only the latest calls `onSuccess`.
+  // If the user searches for another bill before the first answer has arrived, only the latest search calls `onSuccess`.
   const lookUp = useMutation({ mutationFn: findBill })
   const open = (wanted: Wanted) =>
     lookUp.mutate(wanted, {

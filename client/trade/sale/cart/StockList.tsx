@@ -17,7 +17,7 @@ import { DeviceRow } from '../../../stock/list/DeviceRow.tsx'
 import { deviceTitle } from '../../../stock/units/labels.ts'
 import { queuedUnitIds, searchCachedUnits, shelfFilter } from './cachedStock.ts'
 
-/** Searches the units in stock, for the first step and for the sheet that adds another phone. */
+/** Searches the units in stock, in the first step of a sale and in the sheet that adds another phone to it. */
 export function useStockSearch() {
   const [text, setText] = useState('')
   const [category, setCategory] = useState('')

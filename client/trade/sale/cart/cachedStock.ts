@@ -17,7 +17,8 @@ export const shelfFilter = { status: 'in_stock', with_faulty: true, limit: 1000 
 export const shelfPath = `/api/v1/devices${queryString(shelfFilter)}` as const
 
 /**
- * The units that were sold offline and wait in this device's outbox. Leave them out, because the cached lists still contain them.
+ * Returns the ids of the units that were sold offline and wait in this device's outbox. The cached lists still contain these
+ * units, so the caller must leave them out.
  */
 export const queuedUnitIds = (queue: OutboxItem[]) =>
   new Set(

@@ -35,7 +35,7 @@ export interface MissedScan {
 type Scanned = { unit: Device } | { item: PickedItem } | { missed: MissedScan }
 
 interface Options {
-  /** `false`: the app handles scans, as on any other screen. */
+  /** Whether scanned goods are added to the bill. `false`: a scan does what it does on any other screen. */
   listens: boolean
   /** The open sheet belongs to this bill. Scanned goods are added, and the sheet is closed. */
   underSheet: boolean
@@ -61,7 +61,7 @@ export function useCartScans(cart: Cart, { listens, underSheet, isLocked, sellsP
       : fromDevice()
     setAwaited((codes) => codes.filter((_, at) => at !== codes.indexOf(code)))
     beep('missed' in scanned ? 'error' : 'ok')
-    // If another code has failed since this one was scanned, keep showing it.
+    // Show the result of this scan. But if another code has failed since it was scanned, keep showing that error.
     setMissed((now) => ('missed' in scanned ? scanned.missed : now === before ? undefined : now))
     if ('unit' in scanned) cart.addUnits([scanned.unit], true)
     if ('item' in scanned) cart.addItemLine(scanned.item)

@@ -27,8 +27,7 @@ export interface Cart {
   addItemLine: (item: PickedItem) => void
   addTypedLine: () => void
   /**
-   * An answer that will change the bill hasn't arrived yet. If the sale were completed now, these goods would leave the shop
-   * without being on it.
+   * Some goods are still being looked up. If the sale were completed now, they would leave the shop without being on the bill.
    */
   isWaiting: boolean
   waitFor: <Answer>(answer: Promise<Answer>) => Promise<Answer>
@@ -120,7 +119,7 @@ function usePricesOfCustomer({ misc, party }: Bill, change: ChangeBill) {
   const lookUp = useEffectEvent(async (id: string) => {
     const known = findCachedItem((item) => item.id === id)
     const found = (await findPrice(id, party?.id)) ?? (known && ownPriceOf(known))
-    // Ignore the answer if the customer has changed, or the user has typed a price.
+    // Use the customer's price that has arrived only if the bill still has the same customer, and the user hasn't typed a price.
     change((bill) =>
       (bill.party?.id ?? null) === buyer
         ? {

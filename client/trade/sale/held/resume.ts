@@ -4,8 +4,8 @@ import { ApiError, apiGet } from '../../../foundation/connection/requests.ts'
 import { type Bill, type CartLine, newBill, refreshLineUnit } from '../bill.ts'
 
 /**
- * The part of a bill that is held. The cash given and the permissions are left out, because they are settled when the customer is
- * back.
+ * The fields of a bill that are saved with a held sale. The cash given and the permissions are left out, because they are settled
+ * when the customer is back.
  */
 const cartOf = ({
   payment: pay,

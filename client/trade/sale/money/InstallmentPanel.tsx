@@ -25,7 +25,7 @@ import { CustomerPicker, HeldForBill, KhataPanel, type MoneyProps, tooMuchError 
 
 const monthChoices = installmentMonths.map(String).map((months) => ({ value: months, text: { en: months } }))
 
-/** Summarises the plan: the rest, the number of months, and the monthly amount. */
+/** Summarises the plan: the amount that is left to pay, the number of months, and the monthly amount. */
 export const planSummary = (
   { inst }: MoneyProps['bill'],
   { rest, monthly }: MoneyProps['figures'],
@@ -43,7 +43,7 @@ export function InstallmentPanel({ bill, figures, change }: MoneyProps) {
       <HeldForBill figures={figures} />
       <div data-part="plan" className="space-y-4">
         {bill.payment.method === 'remittance' ? (
-          // Money from abroad counts as the advance. Its field is above.
+          // Money from abroad counts as the advance. Its amount is typed in a field above, and only shown here.
           <KeyValueRow
             k="inst.advance"
             help="sale.inst.advance"

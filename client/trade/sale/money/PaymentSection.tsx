@@ -32,7 +32,7 @@ export function PaymentSection(props: MoneyProps) {
   const isUneven = payment.method === 'remittance' && figures.paid > 0 && figures.rest + figures.advance > 0
 
   const turnInstallments = (on: boolean) =>
-    // The advance is paid with the method above, so that can't be udhaar.
+    // In a sale on installments, the payment method is that of the part which is paid now. So the method can't be udhaar.
     change({
       inst: { ...inst, on },
       ...(on && payment.method === 'udhaar' && { payment: newPaymentDraft() }),
@@ -139,7 +139,7 @@ function CustomerBox({ bill, change }: MoneyProps) {
       className={`space-y-3 rounded-card border-2 p-3 ${isOpen ? 'border-gold' : 'border-line'}`}
     >
       {isOpen && <Text text="sale.pickOrWalkIn" tone="gold" bold />}
-      {/* Above the list of people, so that the checkbox doesn't move when the list opens or closes. */}
+      {/* Show this checkbox above the list of people, so that it doesn't move when the list opens or closes. */}
       {!bill.party && (
         <OnOff
           box

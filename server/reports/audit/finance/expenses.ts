@@ -28,8 +28,8 @@ const howToRead = (asker: Asker) => [
 ]
 
 /**
- * The amounts are the same as in the profit and loss report. Who spent the money, and from which account, is read from the single
- * expenses.
+ * Reads the expenses of a period. Their sums are the same as in the profit and loss report. Who spent the money, and from which
+ * account, is read from the single expenses.
  */
 export async function readAuditExpenses(
   tx: Transaction,

@@ -67,10 +67,10 @@ const tax: Line[] = [
 ]
 const drawings: Line = ['owner_drawing', { en: 'Apart: owner took out', ur: 'الگ: مالک نے نکالے' }]
 
-/** Subtracted amounts are negative, so each bold line is the sum of the lines above it. */
+/** The profit and loss statement. Subtracted amounts are negative, so each bold line is the sum of the lines above it. */
 export const pnlSection: AuditSection = async (tx, asker, period, { paper }) => {
   const pnl = await readAuditPnl(tx, asker, period)
-  // `secret` hides only columns and tables. Secret rows must be left out here.
+  // Leave out secret rows here, because the mark `secret` hides only whole columns and tables.
   const lines = paper.showsSecrets
     ? [...upToSales, ...downToProfit, ...tax, drawings]
     : [...upToSales, ...tax]

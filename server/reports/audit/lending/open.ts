@@ -5,7 +5,7 @@ import { sql, type Transaction } from '../../../core/database/database.ts'
 import { type OpenAmount, replayFreeMoney } from '../../../money/free-money.ts'
 import { readFreeMoney } from '../../../money/recount.ts'
 
-/** Sum over rows of `payment`. Positive: the party owes the shop. Negative: the shop owes the party. */
+/** SQL for the open len-den in rows of `payment`. Positive: the party owes the shop. Negative: the shop owes the party. */
 export const openPaisa = sql`sum(case direction when 'out' then open_paisa else -open_paisa end)::bigint`
 
 /**
@@ -14,8 +14,8 @@ export const openPaisa = sql`sum(case direction when 'out' then open_paisa else 
  */
 export async function sumOpenLendingOn(tx: Transaction, shop: string, day: Day): Promise<OpenLending> {
   const upToThen = sql`payment.shop_id = ${shop} and is_lending and payment.day <= ${day}`
-  // Amounts that were open on that day, but aren't stored as open now: entries that were voided later, and parts that were
-  // allocated to later bills.
+  // Find the amounts that were open on that day, but aren't stored as open now: entries that were voided later, and parts that
+  // were allocated to later bills.
   const gone = await tx.list<OpenAmount & { party_id: string; when: string }>(sql`
     select id || ' then' as id, party_id, 'lending' as kind, direction, paisa, day || ' ' || moment(at) as when from (
       select *, amount_paisa as paisa from payment

@@ -159,7 +159,7 @@ async function countInStock(tx: Transaction, shop: string, by: Sql) {
   return new Map(found.map(({ key, qty }) => [key, qty]))
 }
 
-/** Sums sales and purchases for each bucket, for the same goods as the rows. */
+/** Sums sales and purchases for each bucket. If the report is grouped by model, the sums include items, otherwise only units. */
 async function listSoldAndBought(tx: Transaction, shop: string, period: Period, group: ProductGroup) {
   const ofRows = group === 'model' ? sql`true` : sql`device_id is not null`
   const found = await tx.list<{ bucket: Day; units: number; bought_units: number; revenue_paisa: Paisa }>(sql`

@@ -14,7 +14,7 @@ export const auditIdChecks = defineRoutes((on) => {
   )
 })
 
-/** In the order in which the screen shows them. */
+/** The results of ID checks, in the order in which the screen shows them. */
 export const checkStatuses = ['clear', 'pending', 'flagged', 'not_required'] as const
 
 export async function readIdChecks(
@@ -71,8 +71,8 @@ async function listSkippers(tx: Transaction, shop: string, period: Period) {
   return users.map((user) => ({
     ...user,
     share: sharePct(user.bypasses, user.intakes),
-    // Multiply instead of comparing `share`: a user who skips checks but buys nothing has no share, and needs attention even
-    // more.
+    // Calculate the share here instead of using `share`: that is empty for a user who skips ID checks but buys nothing, and he
+    // needs attention even more.
     unusual:
       user.flagged_bypassed > 0 ||
       (user.bypasses >= bypass_min && user.bypasses * 100 >= bypass_share * user.intakes),

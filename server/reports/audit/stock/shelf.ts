@@ -63,7 +63,7 @@ export function listShelf(tx: Transaction, asker: Asker, day: Day) {
   )
 }
 
-/** `null`: the unit has no cost or no asking price. */
+/** Returns the asking price minus the cost, or `null` if the unit lacks one of them. */
 export const marginOf = ({ cost_paisa, asking_paisa }: ShelfUnit): Paisa | null =>
   cost_paisa && asking_paisa ? asking_paisa - cost_paisa : null
 

@@ -38,7 +38,7 @@ const nothing = {
   due_paisa: 0,
   discount_paisa: 0,
   phones: 0,
-  /** Includes phones. */
+  /** The number of sold or bought pieces, including phones. */
   pieces: 0,
   tax_paisa: 0,
   profit_paisa: 0,
@@ -97,7 +97,10 @@ export async function sumTrade(
   }
 }
 
-/** Returns the groups of all parts. Within each `part`, the group with the largest amount comes first. */
+/**
+ * Sums the period's bills in groups: by status, date, user and party (`part`). Within each part, the group with the largest
+ * amount comes first.
+ */
 async function listGroups(
   tx: Transaction,
   kind: BillKind,

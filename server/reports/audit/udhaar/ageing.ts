@@ -26,7 +26,7 @@ export function ageDebts(khatas: OpenKhata[], today: Day) {
   const daysSince = (day: Day) => Math.max(0, daysBetween(day, today))
   const byAge: Share[] = []
   const byLateness: Share[] = []
-  /** How much of each unpaid bill counts. See `limitToBalance`. */
+  /** The part of each unpaid bill that the party really owes, after his advance was subtracted (`limitToBalance`). */
   const dues = new Map<string, Paisa>()
   const rows = khatas.map(({ bills, paisa, ...party }) => {
     const { party_id } = party

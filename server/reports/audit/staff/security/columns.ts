@@ -38,7 +38,7 @@ export function columns(given: Fields): Sql {
 
 export const dayFirst = (day: Sql) => sql`to_char(${day}, 'DD-MM-YYYY')`
 
-/** The record whose screen opens when the user taps the row. */
+/** SQL for the record whose screen opens when the user taps the row. */
 export const link = (type: string, id: Sql) => sql`json_build_object('type', ${type}::text, 'id', ${id})`
 
 /** SQL for the name of a group: the name of its only record, or the first and the last name, such as "Cable … Charger". */
@@ -77,7 +77,7 @@ export const nameOfActivity = (shop: string) => sql`coalesce((
   select concat_ws(' · ', ${partyName(shop, sql`job.party_id`)}, device_desc) from repair_job job where job.shop_id = ${shop} and job.id = paper_id
 ), ref)`
 
-/** SQL for records that need nothing but their row in the activity log. */
+/** SQL for entries of the security list that need no data except for a row of the activity log. */
 export const logged = (shop: string, period: Period, where: Sql, fields: Fields = {}) => sql`
   select ${columns({
     ...fields,

@@ -66,7 +66,7 @@ export function paperSources(shop: string, period: Period) {
       where back.shop_id = ${shop} and ${within(period, 'back.day')} and back.voided_at is null
         and to_khata_paisa > cleared_paisa and (
           purchase.kind <> all(${dealerKinds}::text[])
-          -- List it for a dealer too if the shop had never bought from him before: anybody can be entered as a dealer.
+          -- Include a return to a dealer if the shop had never bought from him before: anybody can be entered as a dealer.
           or not exists (
             select from purchase other
             where other.shop_id = purchase.shop_id and other.party_id = purchase.party_id and other.created_at < purchase.created_at and other.voided_at is null

@@ -3,7 +3,7 @@ import { type Sql, sql } from '../../../../core/database/database.ts'
 import { happenedIn, type Period } from '../../../figures/periods.ts'
 import { columns, logged } from './columns.ts'
 
-/** Wrong PINs, deleted records, and changes to passwords and shops. */
+/** The entries of the security list about wrong PINs, deleted records, and changes to passwords and shops. */
 export function peopleSources(shop: string, period: Period) {
   return {
     pin_wrong: logged(shop, period, sql`action = 'pin_wrong'`),
