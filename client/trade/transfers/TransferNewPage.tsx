@@ -112,7 +112,7 @@ function TransferForm({ branches, firstUnit, firstItem }: Props) {
     <Columns>
       <Column>
         {/* Disable the form while sending, so that it shows what the other branch will receive. */}
-        <fieldset disabled={sending.isPending} className="min-w-0 space-y-4">
+        <fieldset disabled={sending.isPending} className="min-w-0 space-y-2.5 @3xl:space-y-4">
           <ChoiceCards
             label="transfer.to"
             help="transfer.to"
