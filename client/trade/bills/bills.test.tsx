@@ -8,7 +8,8 @@ import { Sale, SaleLine } from '../../../contract/trade/sales.ts'
 import { FbrSubmission } from '../../../contract/trade/tax-authority.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { Address, openScreen, tap } from '../../testing/screen.tsx'
+import { aParty } from '../../testing/records.ts'
+import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
 import { dropConnection, mockServer } from '../../testing/server.ts'
 import { PurchaseDetailPage } from '../purchase/bills/PurchaseDetailPage.tsx'
 import { BillCheckPage } from './BillCheckPage.tsx'
@@ -130,6 +131,19 @@ test.each([
   mockServer({ 'GET /purchases/:id': aRecord(Purchase, { id: ids[0], status: 'posted', lines: phones }) })
   await open('/purchases/1')
   expect(screen.getByRole('button', { expanded: false }).textContent).toBe(row)
+})
+
+test('a sale is told with who sold it and who edited it, and moves to the customer who was chosen', async () => {
+  const requests = mockServer({
+    'GET /sales/:id': aBill({ created_by_name: 'Salman', edited_by_name: 'Bilal' }),
+    'GET /parties': [aParty({ name: 'Ali' }), aParty({ id: 'sana', name: 'Sana' })],
+  })
+  await open('/sales/1?change=1')
+  expect(document.body.textContent).toMatch(/Sold bySalman.*Edited byBilal/)
+  await tap(button(/^Sana/))
+  type(screen.getByLabelText('Reason'), 'Her phone')
+  await tap(button('Save'))
+  expect(requests.filter(({ method }) => method === 'POST')).toMatchObject([{ body: { party_id: 'sana' } }])
 })
 
 test('a quick return takes the lines still out, under one key however it is tried again', async () => {

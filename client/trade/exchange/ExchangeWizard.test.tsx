@@ -36,7 +36,7 @@ test.each([
 ])(
   'at a balance of $balance $left goes on the khata by name, or is paid by one tap on the difference',
   async ({ balance, left }) => {
-    mockServer({ 'GET /devices/:id': aUnit() })
+    const requests = mockServer({ 'GET /devices/:id': aUnit() })
     const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
     presetDrafts('exchange.', { step: 3, party: aParty({ balance }), old, phone: aUnit(), price: '45000' })
     await openScreen(<ExchangeWizard />, 'owner', '/exchange/new?step=4')
@@ -47,9 +47,14 @@ test.each([
       new RegExp(`^To get from customer.*${left}$`),
     )
     await tap(screen.getByRole('button', { name: /^Customer pays the difference/ }))
+    await tap(screen.getByRole('button', { name: /^Online/ }))
+    await tap(screen.getByRole('button', { name: 'HBL' }))
     expect(paid.value).toBe(left)
     expect(screen.getByTestId('balance-after').textContent).toBe('Settled: nobody owes')
     expect(screen.queryByText(/goes on the khata/)).toBeNull()
+    await tap(screen.getByRole('button', { name: 'Complete exchange' }))
+    const { paid: sent, payment } = requests.find(({ method }) => method === 'POST')!.body
+    expect([sent, payment]).toEqual([Number(left.replace(',', '')), { method: 'online', bank: 'HBL' }])
   },
 )
 

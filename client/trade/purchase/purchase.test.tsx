@@ -24,6 +24,7 @@ import { PurchaseDetailPage } from './bills/PurchaseDetailPage.tsx'
 import { newPurchaseDraft, type PurchaseDraft } from './draft.ts'
 import { PurchaseWizard } from './PurchaseWizard.tsx'
 import { listInvalidFields, purchaseRequest, replacementRequest } from './request.ts'
+import { loadPurchase } from './savedPurchase.ts'
 
 const phone = { ...blankDeviceLine('356938035643809'), cost: '2000' }
 const typed = (description: string, qty: string) => ({ key: description, description, qty, unit_cost: '0.1' })
@@ -321,6 +322,27 @@ describe('the wizard', () => {
     await open('/purchase/new?replace=bill')
     await screen.findByText('A15 × 3')
     expect(requests.filter(({ address }) => address === 'GET /devices/:id')).toEqual([])
+  })
+
+  test('an edit that touches nothing keeps the dealer, the cost of each phone and the bank of the part paid', async () => {
+    signIn()
+    const costs = { a: 12_000, b: 8_000 }
+    const lines = Object.entries(costs).map(([id, cost]) => ({
+      ...unit(id, 'clear'),
+      ...{ qty: 1, unit_cost: cost, net_cost: cost, landed_cost: cost },
+    }))
+    const payment = { method: 'online', bank: 'JazzCash', reference: '4711' } as const
+    mockServer({
+      'GET /purchases/:id': aRecord(Purchase, { party_id: 'hamza', lines, payment, paid_for_rest: 5_000 }),
+      'GET /parties/:id': ({ params }) => aParty({ id: params.id! }),
+      'GET /devices/:id': ({ params }) => aRecord(Device, { id: params.id! }),
+    })
+    expect(replacementRequest((await loadPurchase('bill'))!)).toMatchObject({
+      party_id: 'hamza',
+      devices: [{ cost: 12_000 }, { cost: 8_000 }],
+      paid: 5_000,
+      payment,
+    })
   })
 
   test('a bill that loads only in part cannot be edited', async () => {

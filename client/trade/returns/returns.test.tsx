@@ -8,6 +8,7 @@ import { Sale, SaleLine } from '../../../contract/trade/sales.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { installScanListener } from '../../foundation/scan/scanner.ts'
 import { aRecord } from '../../testing/blank.ts'
+import { aParty } from '../../testing/records.ts'
 import { scan } from '../../testing/scan.ts'
 import { isDisabled, openScreen, tap, type } from '../../testing/screen.tsx'
 import { dropConnection, type MockRequest, mockServer, refusal } from '../../testing/server.ts'
@@ -39,7 +40,10 @@ const cable = aRecord(SaleLine, {
 })
 const aSale = (changes: Partial<Sale> = {}) =>
   aRecord(Sale, { id: 'bill', party_id: 'ali', lines: [phone, cable], ...changes })
-const accounts = [aRecord(CashAccount, { id: 'galla', name: 'Galla', is_default: true })]
+const accounts = [
+  aRecord(CashAccount, { id: 'galla', name: 'Galla', is_default: true }),
+  aRecord(CashAccount, { id: 'hbl', name: 'HBL' }),
+]
 const cableBack = aRecord(ReturnRecord, {
   id: 'old',
   no: 'SR-1',
@@ -264,15 +268,27 @@ test('where the bill was edited meanwhile, the return goes on with the new one',
   expect(screen.getAllByText('INV-000304')).not.toEqual([])
 })
 
-test('cash is given back in whole rupees, and the field says why more than that is not taken', async () => {
-  const taxed = aSale({ lines: [{ ...phone, net_total: 1059.26 }] })
-  mockServer({ 'GET /sales/:id': taxed, 'GET /ledger/accounts': accounts })
+test('whoever brings goods of a walk-in back gets whole rupees, out of the account that was chosen', async () => {
+  const requests = mockServer({
+    'GET /sales/:id': aSale({ party_id: null, lines: [{ ...phone, net_total: 1059.26 }] }),
+    'GET /ledger/accounts': accounts,
+    'GET /parties': [aParty(), aParty({ id: 'sana', name: 'Sana' })],
+    'POST /returns/sale/preview': { ok: true, token: 'seen' },
+    'POST /returns/sale': made,
+  })
   await openScreen(<ReturnWizard />, 'salesman', '/return/new?invoice=bill')
   const field = await screen.findByLabelText<HTMLInputElement>('Give back to customer (Rs)')
   expect(field.value).toBe('1,059')
   type(field, '1060')
   screen.getByText('Up to 1,059 only')
   expect(screen.queryByTestId('return-cut')).toBeNull()
+  await tap(screen.getByRole('button', { name: 'HBL' }))
+  await tap(screen.getByRole('button', { name: /^Sana/ }))
+  await tap(screen.getByRole('button', { name: 'Take it back' }))
+  await tap(await screen.findByText('Confirm return'))
+  expect(sentTo(requests, 'POST /returns/sale')).toMatchObject([
+    { body: { party_id: 'sana', cash_account_id: 'hbl', refund_amount: 1059 } },
+  ])
 })
 
 test('a manager corrects a saved return once he has said why', async () => {
@@ -346,6 +362,7 @@ test('a return to the seller takes the given line, and cannot be confirmed while
   type(screen.getByLabelText('Received now'), '10000')
   type(screen.getByLabelText('Note (optional)'), 'No sound')
   screen.getByText(/The other 20,000 stays/)
+  await tap(screen.getByRole('button', { name: 'HBL' }))
   await tap(screen.getByText('Return it'))
   await screen.findByTestId('pv-blocked')
   expect(screen.queryByText('Confirm return')).toBeNull()
@@ -358,7 +375,7 @@ test('a return to the seller takes the given line, and cannot be confirmed while
     line_ids: ['b'],
     refund_amount: 10_000,
     cut_amount: 0,
-    cash_account_id: 'galla',
+    cash_account_id: 'hbl',
     reason: 'Faulty — No sound',
     reason_code: 'fault',
     preview_token: 'seen',

@@ -679,6 +679,8 @@ test('a bill comes back as it was held, with its promise or its plan, but withou
 
 const savedSale = aRecord(Sale, {
   no: 'INV-000007',
+  created_by_name: 'Salman',
+  payment: { method: 'online', bank: 'HBL', reference: '4711' },
   party_id: 'ali',
   tax_rate: 10,
   total: 50_750,
@@ -740,6 +742,7 @@ test('an edit is loaded whole or not at all, replaces its bill once, and the nex
 
   type(screen.getByLabelText('Reason'), ' Wrong price ')
   await tap(button('Complete sale'))
+  within(screen.getByRole('dialog')).getByText('Salman')
   await tap(button('Confirm and make the bill'))
   delete answers['POST /sales/:id/replace']
   await tap(button('Confirm and make the bill'))
@@ -752,6 +755,7 @@ test('an edit is loaded whole or not at all, replaces its bill once, and the nex
     discount: 0,
     total: 50_550,
     paid: 20_000,
+    payment: savedSale.payment,
     due_date: '2027-01-10',
     devices: [{ device_id: 'a15', warranty_days: 30, accessories_given: ['cable'] }],
     misc: [{ accessory_id: 'cable', qty: 2 }],
