@@ -145,9 +145,9 @@ test('what is scanned while the transfer is being sent is not added to its list'
   })
   await openScreen(<TransferNewPage />, 'owner', '/transfers/new?device=a15')
   await act(async () => screen.getByRole('button', { name: 'Send now' }).click())
+  await waitFor(() => expect(isDisabled(screen.getByRole('button', { name: 'Add a phone' }))).toBe(true))
   await scan('PHONE')
   expect(requests.map(({ address }) => address)).not.toContain('GET /barcodes/lookup')
-  expect(isDisabled(screen.getByRole('button', { name: 'Add a phone' }))).toBe(true)
   await act(async () => arrive({ id: 'made' }))
 })
 
