@@ -61,7 +61,7 @@ function ItemPage({ item }: { item: AccessoryItem }) {
               <SquareButton
                 icon={<Trash2 size={20} />}
                 text="crud.delete"
-                tone="text-payable"
+                tone="text-muted hover:text-payable"
                 onClick={() => setSheet('delete')}
               />
               <SquareButton icon={<Pencil size={20} />} text="common.edit" onClick={() => setSheet('edit')} />

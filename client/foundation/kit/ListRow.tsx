@@ -19,8 +19,8 @@ interface Props {
   iconTone?: string
   /** One or two `IconButton`s, or `RowActions`. They are at the far end, so that a tap to open the row doesn't hit them. */
   actions?: ReactNode
-  /** Wraps `title` and `sub` instead of cutting them off, for example for people's names. */
-  whole?: boolean
+  /** Wraps `title` and `sub`, or `title` alone, instead of cutting them off: for example for people's names. */
+  whole?: boolean | 'title'
   /** On a phone, `sub` also uses the space under the amount. Use it if `sub` contains badges. */
   across?: boolean
   /** The entry was deleted but stays in the list. A text is read by screen readers if the row itself doesn't say so. */
@@ -77,7 +77,7 @@ export function ListRow({
         >
           <Line
             id={`${name}title`}
-            whole={whole}
+            whole={Boolean(whole)}
             className={`text-[0.9375rem] font-semibold ${across ? '@max-xl/list:w-0 @max-xl/list:flex-1 @max-[13rem]/list:basis-full' : ''} ${voided ? 'text-muted line-through' : 'text-ink'}`}
           >
             {title}
@@ -85,7 +85,7 @@ export function ListRow({
           {sub && (
             <Line
               id={`${name}sub`}
-              whole={whole}
+              whole={whole === true}
               className={`text-xs text-muted @xl/list:text-[0.8125rem] ${across ? '@max-xl/list:order-last @max-xl/list:basis-full' : ''}`}
             >
               {sub}

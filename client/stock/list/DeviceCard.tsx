@@ -75,7 +75,7 @@ export function DeviceCard({ d, fields, actions, onOpen, onSell, selected = fals
         </dl>
       )}
       <div className="mt-auto flex flex-wrap items-center justify-end gap-2 max-wide:-mt-1.5">
-        <div className="flex min-w-0 flex-1 basis-28 flex-wrap items-center gap-1.5">
+        <div className="flex min-w-0 flex-1 basis-28 flex-wrap items-center gap-1.5 max-wide:py-1.5">
           {shows('imei') && (
             <span id={`${name}imei`} className="number text-xs text-muted">
               {d.imei1}

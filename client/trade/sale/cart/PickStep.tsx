@@ -69,7 +69,8 @@ export function PickStep({ search, cart, sellsPastZero, onPickItem }: Props) {
                 value={Boolean(ticked)}
                 onChange={(on) => setTicked(on ? [] : undefined)}
               />
-              <span className="flex items-center gap-1">
+              {/* On a phone the steps above the search say so, and the first phones have its room. */}
+              <span className="flex items-center gap-1 max-wide:hidden">
                 <Text text="counter.tapPhone" size="sm" tone="muted" />
                 <HelpButton term="sale.pickPhone" size="sm" />
               </span>
