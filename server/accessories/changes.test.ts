@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
+import type { ItemTimelineEntry } from '../../contract/accessories/changes.ts'
 import type { ItemSalePrice } from '../../contract/accessories/items.ts'
 import { addDays, shopDay } from '../../contract/days.ts'
 import type { ReservationRow } from '../../contract/stock/reservations.ts'
@@ -385,9 +386,9 @@ test('two items on the same bills, of two dealers and for two customers, are nev
   await expectOk(owner.post(`/purchases/${bought.id}/party`, { party_id: nadeem.id, reason: 'Typed wrong' }))
   const keep = (item: { id: string }, party: { id: string }, qty: number) =>
     expectOk(owner.post(`/accessories/${item.id}/reserve`, { party_id: party.id, qty }))
+  await keep(cable, sana, 2)
   await keep(cable, ali, 3)
   await keep(cover, ali, 1)
-  await keep(cable, sana, 2)
   await sell(owner, {
     party_id: ali.id,
     misc: [piecesOf(cable, 2, 300), piecesOf(cover, 1, 900)],
@@ -397,12 +398,14 @@ test('two items on the same bills, of two dealers and for two customers, are nev
   const read = async (item: { id: string }) => {
     const ask = async (what: string) => (await owner.get(`/accessories/${item.id}/${what}`)).body
     const { supplier_skus, codes } = (await owner.get(`/accessories/${item.id}`)).body
+    const timeline: ItemTimelineEntry[] = await timelineOf(owner, item)
     return {
-      moves: (await timelineOf(owner, item))
-        .filter(({ kind }: { kind: string }) => kind === 'move')
-        .map((line: Record<string, unknown>) => [
-          ...[line.party_name, line.qty_delta, line.unit_cost, line.amount, line.remaining],
-        ]),
+      costs: timeline.flatMap((line) => (line.kind === 'price' ? [[line.old, line.new]] : [])),
+      moves: timeline.flatMap((line) =>
+        line.kind === 'move'
+          ? [[line.party_name, line.qty_delta, line.unit_cost, line.amount, line.remaining]]
+          : [],
+      ),
       batches: (await ask('batches')).map((batch: Record<string, unknown>) => [
         ...[batch.party_name, batch.qty_in, batch.unit_cost],
       ]),
@@ -413,6 +416,7 @@ test('two items on the same bills, of two dealers and for two customers, are nev
   }
   expect([await read(cable), await read(cover)]).toEqual([
     {
+      costs: [[150, 160]],
       moves: [
         ['Ali', -2, 160, 600, 1400],
         ['Nadeem', 4, 185, 740, 2040],
@@ -423,13 +427,17 @@ test('two items on the same bills, of two dealers and for two customers, are nev
         [null, 10, 150],
       ],
       kept: [
-        ['Ali', 1],
         ['Sana', 2],
+        ['Ali', 1],
       ],
       free: [10, 11],
       codes: [['HZ-1'], 'Hamza'],
     },
     {
+      costs: [
+        [614.29, 625],
+        [600, 614.29],
+      ],
       moves: [
         ['Ali', -1, 625, 900, 1400],
         ['Madina', 1, 700, 700, 700],

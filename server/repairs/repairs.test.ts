@@ -799,6 +799,7 @@ test('whatever becomes of one job, those of another customer at another lab stan
   }))
   await expectOk(owner.put(`${given.at}/parts`, parts))
   await given.become('repaired')
+  expect((await owner.get(`/accessories/${panel.id}/price`)).body.qty, 'the cable is no panel').toBe(9)
   await expectOk(given.post('deliver', { paid: 1_000 }))
   await away.visit('not_fixed', 650, 250, board)
   await away.send(board, { notes: 'Her board' })
