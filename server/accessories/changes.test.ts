@@ -119,6 +119,7 @@ test.each([
 
 test('variants are made all or none, and a later one takes after its product', async () => {
   const { id, owner, hire } = await startShop()
+  await enterItem(owner, { opening_qty: 0 })
   const make = (...labels: string[]) =>
     owner.post('/accessories/with-variants', {
       name: 'Cover',
@@ -454,6 +455,9 @@ test('two items on the same bills, of two dealers and for two customers, are nev
       codes: [['MD-2'], 'Madina'],
     },
   ])
+  const hers = await sell(owner, { party_id: sana.id, misc: [piecesOf(cable, 1, 300)], paid: 0 })
+  await expectOk(owner.post(`/sales/${hers.id}/customer`, { party_id: madina.id, reason: 'Typed wrong' }))
+  expect((await read(cable)).moves.map(([name]) => name)).toEqual(['Madina', 'Ali', 'Nadeem', null])
   await checkBooks(id)
 })
 
