@@ -47,12 +47,12 @@ test('a transfer takes no more than there is, and goes once although its answer 
   }
   screen.getByText(/41,800/)
 
-  await tap(screen.getByRole('button', { name: 'Township' }))
+  await tap(screen.getByRole('button', { name: 'Gulberg' }))
   await tap(send)
   await tap(send)
   const [first, second] = requests.filter(({ method }) => method === 'POST')
   expect(second?.body).toEqual({
-    to_shop_id: 'township',
+    to_shop_id: 'gulberg',
     devices: ['phone'],
     items: [{ id: 'cable', qty: 12 }],
     note: null,
