@@ -89,6 +89,7 @@ function AtLab({ job, trip }: { job: string; trip: LabTrip }) {
         <Button
           type="button"
           variant="secondary"
+          className="flex-1 px-2!"
           size="md"
           text="rlab.cancel"
           onClick={() => setSheet('cancel')}
