@@ -229,6 +229,7 @@ test('the first screen of a small phone answers: the price and "Sell", three uni
   await open(visit, '/stock')
   expect(await isSeen(page.getByTestId('device-card').nth(2).getByText(/^Rs\./).first())).toBe(true)
   await page.getByTestId('device-card').first().getByRole('button').first().click()
+  await waitUntilSettled(page)
   expect(await isSeen(button('stock.sell'))).toBe(true)
   expect(await isSeen(page.getByText(say('stock.asking'), { exact: true }).last())).toBe(true)
 

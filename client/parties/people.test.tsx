@@ -245,6 +245,7 @@ test('the picker chooses, gives back, and starts a new person as what it looks f
   await waitFor(() => expect(lists()).toEqual(['?kind=supplier', '?q=Ali&first=supplier']))
   await press(/Ali 2/)
   expect(screen.queryByText('Ali 7')).toBeNull()
+  screen.getByText('Ali 2')
   await press('Change')
   expect(screen.getByLabelText<HTMLInputElement>(/Name, phone or CNIC/).value).toBe('Ali')
 
@@ -289,6 +290,7 @@ test('a new person of a saved name may be the one who is saved', async () => {
 test('a person’s page: his balance, and the khata with the latest entry first', async () => {
   const sale = {
     ...entry,
+    balance: 20_000,
     entry_id: '0',
     memo: 'INV-1',
     document_type: 'invoice' as const,
@@ -300,10 +302,12 @@ test('a person’s page: his balance, and the khata with the latest entry first'
   await screen.findByText('PAY-1')
   expect(screen.getByRole('heading', { level: 1 }).textContent).toBe('Ali')
   expect(screen.getByText('Rs. 15,000')).toBeTruthy()
+  screen.getByText('03211234567')
   expect(screen.getAllByText(/^(PAY|INV)-1$/).map(({ textContent }) => textContent)).toEqual([
     'PAY-1',
     'INV-1',
   ])
+  expect(screen.getAllByText(/^= /).map(({ textContent }) => textContent)).toEqual(['= 15,000', '= 20,000'])
   expect(screen.getAllByRole('button', { name: /^Print receipt/ })).toHaveLength(1)
 })
 
@@ -323,8 +327,11 @@ test('a payment is corrected where the owner sees it; one that is undone is not'
 
 test('a salesman prints a payment and does not correct it', async () => {
   statement = [entry]
+  vi.stubGlobal('open', () => null)
   await open('/parties/ali', 'salesman')
   await screen.findByRole('button', { name: /^Print receipt/ })
+  await press(/^Print receipt/)
+  expect(asked('GET').at(-1)!.path).toContain('/payments/pay1/receipt')
   expect(screen.queryByRole('button', { name: /^Edit PAY/ })).toBeNull()
 })
 

@@ -11,28 +11,46 @@ export const aRecord = <Schema extends z.ZodType<object>>(
   changes: Partial<z.output<Schema>> = {},
 ): z.output<Schema> => ({ ...(emptyValueOf(schema) as z.output<Schema>), ...changes })
 
+/**
+ * Creates a record in which nothing is missing and no number occurs twice, so that a test notices a figure under the wrong label.
+ * The numbers count up from 1,001 in the order of the contract's fields. Each list has one row.
+ */
+export function aFullRecord<Schema extends z.ZodType<object>>(
+  schema: Schema,
+  changes: Partial<z.output<Schema>> = {},
+): z.output<Schema> {
+  let last = 1_000
+  return { ...(emptyValueOf(schema, () => ++last) as z.output<Schema>), ...changes }
+}
+
 const blankTexts: Record<string, string> = { date: '2026-01-01', datetime: '2026-01-01T09:00:00.000Z' }
 
-/** Returns the emptiest valid value: no rows, `null`, 0, `false`. */
-export function emptyValueOf(schema: z.core.$ZodType): unknown {
+/**
+ * Returns the emptiest valid value: no rows, `null`, 0, `false`. With `nextNumber`, numbers come from it, and nothing is left
+ * out.
+ */
+export function emptyValueOf(schema: z.core.$ZodType, nextNumber?: () => number): unknown {
   const { def } = (schema as z.core.$ZodTypes)._zod
+  const partValue = (part: z.core.$ZodType) => emptyValueOf(part, nextNumber)
   switch (def.type) {
     case 'object':
-      return Object.fromEntries(Object.entries(def.shape).map(([name, field]) => [name, emptyValueOf(field)]))
+      return Object.fromEntries(Object.entries(def.shape).map(([name, field]) => [name, partValue(field)]))
     case 'intersection':
-      return Object.assign({}, emptyValueOf(def.left), emptyValueOf(def.right))
+      return Object.assign({}, partValue(def.left), partValue(def.right))
     case 'record': {
       const names = [...(def.keyType._zod.values ?? [])]
-      return Object.fromEntries(names.map((name) => [name, emptyValueOf(def.valueType)]))
+      return Object.fromEntries(names.map((name) => [name, partValue(def.valueType)]))
     }
     case 'array':
-      return []
+      return nextNumber ? [partValue(def.element)] : []
+    case 'nullable':
+      return nextNumber ? partValue(def.innerType) : null
     case 'tuple':
-      return def.items.map(emptyValueOf)
+      return def.items.map(partValue)
     case 'string':
       return ('format' in def && blankTexts[String(def.format)]) || ''
     case 'number':
-      return 0
+      return nextNumber?.() ?? 0
     case 'boolean':
       return false
     case 'enum':
@@ -40,16 +58,16 @@ export function emptyValueOf(schema: z.core.$ZodType): unknown {
     case 'literal':
       return def.values[0]
     case 'union':
-      return emptyValueOf(def.options[0]!)
+      return partValue(def.options[0]!)
     case 'pipe':
-      return emptyValueOf(def.in)
+      return partValue(def.in)
     case 'default':
     case 'prefault':
       return def.defaultValue
     case 'nonoptional':
-      return emptyValueOf(partsOf(def.innerType)[0] ?? def.innerType)
+      return partValue(partsOf(def.innerType)[0] ?? def.innerType)
     case 'optional':
-      return undefined
+      return nextNumber && partValue(def.innerType)
     default:
       return null
   }

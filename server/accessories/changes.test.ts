@@ -319,10 +319,13 @@ test('the history tells bills and price changes, newest first', async () => {
   const { owner } = await startShop()
   const item = await enterItem(owner)
   await buy(owner, { misc: [piecesOf(item, 10, 250)], paid: 500 })
-  await owner.patch(`/accessories/${item.id}`, { name: 'Cable', category: 'cable', price: 350 })
+  const prices = { price: 350, wholesale_price: 320, min_price: 280 }
+  await owner.patch(`/accessories/${item.id}`, { name: 'Cable', category: 'cable', ...prices })
   await owner.post('/accessories/bulk-price', { field: 'price', amount: 50 })
   expect(await timelineOf(owner, item)).toMatchObject([
     { field: 'price', old: 350, new: 400 },
+    { field: 'min_price', old: null, new: 280 },
+    { field: 'wholesale_price', old: null, new: 320 },
     { field: 'price', old: 300, new: 350 },
     { field: 'avg_cost', old: 150, new: 200 },
     { reason: 'purchase', party_name: 'Hamza', qty_after: 20, unit_cost: 250, amount: 2500, remaining: 2000 },

@@ -1,9 +1,11 @@
 import { act, fireEvent, screen, within } from '@testing-library/react'
 import { afterEach, expect, test } from 'vitest'
+import { AuditOverview } from '../../../contract/reports/audit-overview.ts'
 import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import { DashboardFigures, TrendSeries } from '../../../contract/reports/dashboard.ts'
 import { DayReport } from '../../../contract/reports/day.ts'
-import { aRecord } from '../../testing/blank.ts'
+import { aFullRecord, aRecord } from '../../testing/blank.ts'
+import { testFigures } from '../../testing/figures.ts'
 import { scan } from '../../testing/scan.ts'
 import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
 import { mockServer, refusal } from '../../testing/server.ts'
@@ -48,6 +50,35 @@ test.each(['classic', 'tiles', 'simple', 'bold'] as const)(
       expect(glance(id).textContent).toContain(figure)
   },
 )
+
+testFigures({
+  'the home screen': {
+    page: <HomePage />,
+    answers: {
+      'GET /reports/dashboard': aFullRecord(DashboardFigures),
+      'GET /shop-audit/overview': aFullRecord(AuditOverview),
+      'GET /reports/day': aFullRecord(DayReport),
+    },
+    figures: {
+      'From – toSales': 'sales_total',
+      Profit: 'profit',
+      'Before ': 'previous.net_profit',
+      'In hand (net)': 'cash_net',
+      'Money in ': 'money.inflows',
+      'Money out ': 'money.outflows',
+      'Cash & bank': 'cash_in_hand',
+      'I will get (lene hain)': 'receivable',
+      'Udhaar received in period ': 'debt.received_in_period',
+      'I have to give (dene hain)': 'payable',
+      'Phones in stock': 'stock_count',
+      'Worth (Rs) ': 'stock_value_cost',
+      'Phones returned (this month)': 'returns_month',
+      'today ': 'returns_today',
+      Expenses: 'expenses',
+      'Cash & bank: 1004 · 33%, I will get (lene hain): 1008 · 33%, I have to give (dene hain): ': 'payable',
+    },
+  },
+})
 
 test('a figure that is not known is no zero, and a read that failed says so', async () => {
   mockServer({ ...answers, 'GET /reports/dashboard': refusal(500, 'fault') })

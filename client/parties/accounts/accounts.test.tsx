@@ -125,6 +125,10 @@ test('the owner opens an account, and each but the main drawer can be deleted', 
   expect(sheet().getByRole('button', { name: 'Delete' })).toBeTruthy()
   await tap(sheet().getByRole('button', { name: 'Close' }))
 
+  await tap(screen.getByRole('button', { name: 'Set the opening balance' }))
+  sheet().getByDisplayValue('HBL')
+  await tap(sheet().getByRole('button', { name: 'Close' }))
+
   await tap(screen.getByRole('button', { name: 'Add account' }))
   type(sheet().getByLabelText('Account name'), ' JazzCash 0300 ')
   await tap(sheet().getByRole('button', { name: 'JazzCash' }))

@@ -10,7 +10,7 @@ import { BalancesPage } from './BalancesPage.tsx'
 
 const ali = aParty({ balance: 12_000 })
 const bill = crypto.randomUUID()
-const press = (name: RegExp) => tap(screen.getByRole('button', { name }))
+const press = (name: RegExp) => tap(screen.getAllByRole('button', { name }).at(-1)!)
 
 async function openItem(changes: Partial<BalanceItem>, party: () => unknown = () => ali) {
   const item = aRecord(BalanceItem, {
@@ -20,10 +20,19 @@ async function openItem(changes: Partial<BalanceItem>, party: () => unknown = ()
     amount: 12_000,
     ...changes,
   })
-  const groups = [aRecord(BalanceGroup, { key: 'unallocated', get: 12_000, items: [item] })]
+  const another = aRecord(BalanceItem, {
+    party_id: 'bilal',
+    source_id: 'another',
+    direction: 'get',
+    amount: 700,
+  })
+  const groups = [
+    aRecord(BalanceGroup, { key: 'phone', label: 'Vivo Y21', get: 700, items: [another] }),
+    aRecord(BalanceGroup, { key: 'unallocated', get: 12_700, items: [another, item] }),
+  ]
   const requests = mockServer({
     'GET /balances': { totals: { get: 12_000, give: 0 }, groups },
-    'GET /parties/:id': party as () => typeof ali,
+    'GET /parties/:id': ({ params }) => (params.id === ali.id ? (party() as typeof ali) : undefined),
     'GET /sales/:id': aRecord(Sale, { held: 2_000 }),
   })
   await openScreen(<BalancesPage />)
@@ -64,5 +73,5 @@ test('a list that a filter has emptied does not say that nothing is owed', async
 test('a party who cannot be read leaves the group open, and says so', async () => {
   await openItem({}, () => refusal(404))
   expect(screen.getByRole('alert').textContent).toBe('Something went wrong')
-  screen.getByRole('button', { name: /Receive payment/ })
+  screen.getAllByRole('button', { name: /Receive payment/ })
 })

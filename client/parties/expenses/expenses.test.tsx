@@ -40,10 +40,10 @@ const expense: Expense = {
   date: '2025-05-03',
   description: 'biscuits',
   notes: 'for the auditor',
-  staff_user_id: null,
-  staff_name: null,
-  party_id: null,
-  party_name: null,
+  staff_user_id: 'danish',
+  staff_name: 'Danish',
+  party_id: 'ali',
+  party_name: 'Ali',
   status: 'posted',
   cash_account_id: 'drawer',
   account_name: 'Galla',
@@ -99,12 +99,21 @@ test('a corrected expense goes back whole, with what has changed', async () => {
     amount: 500,
     cash_account_id: 'drawer',
     date: '2025-05-03',
-    party_id: null,
-    staff_user_id: null,
+    party_id: 'ali',
+    staff_user_id: 'danish',
     notes: 'for the auditor',
     expense_token: 'seen',
   })
   expect(screen.queryByRole('dialog')).toBeNull()
+})
+
+test('an expense is cancelled with a reason', async () => {
+  await openScreen(<ExpensesPage />)
+  await press(/^Tea/)
+  await press('Cancel this expense')
+  type(screen.getByRole('textbox'), 'typed twice')
+  await press('Cancel this expense')
+  expect(written()).toMatchObject([{ path: '/api/v1/expenses/1/void', body: { reason: 'typed twice' } }])
 })
 
 test('a correction undoes none that another has made meanwhile', async () => {

@@ -2,9 +2,9 @@ import { fireEvent, screen } from '@testing-library/react'
 import { Route, Routes } from 'react-router'
 import { expect, test, vi } from 'vitest'
 import { NotificationMessage } from '../../../contract/settings/messages.ts'
-import { InstallmentPlan } from '../../../contract/trade/installments.ts'
+import { InstallmentPlan, InstallmentRow } from '../../../contract/trade/installments.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
 import { mockServer } from '../../testing/server.ts'
 import { InstallmentDetailPage } from './InstallmentDetailPage.tsx'
 import { InstallmentsPage } from './InstallmentsPage.tsx'
@@ -33,6 +33,22 @@ test.each([
   const requests = mockServer()
   await openScreen(<InstallmentsPage />, 'owner', `/installments?view=${view}`)
   expect(requests.at(-1)!.query).toEqual({ view: read })
+})
+
+test('a plan of the list is opened', async () => {
+  const rows = ['1', '2'].map((id) =>
+    aRecord(InstallmentRow, { id, party_name: `Ali ${id}`, invoice_no: 'S-1' }),
+  )
+  mockServer({ 'GET /installments': rows })
+  const page = (
+    <>
+      <InstallmentsPage />
+      <Address />
+    </>
+  )
+  await openScreen(page)
+  await tap(screen.getByRole('button', { name: /Ali 2/ }))
+  screen.getByText('/installments/2')
 })
 
 test('an installment is taken from 1 up to what is left, and a salesman cannot cancel', async () => {

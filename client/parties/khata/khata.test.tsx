@@ -17,7 +17,7 @@ import { RemindersPage } from './RemindersPage.tsx'
 
 const party = (name: string, balance: number) => aParty({ id: name, name, phone: `0300 ${name}`, balance })
 const people = [party('Ali', 6000.24), party('Bilal', -2500), party('Chand', 0)]
-const owing: ReminderRow[] = ['Ali', 'Danish'].map((name) => ({
+const owing: ReminderRow[] = ['Danish', 'Ali'].map((name) => ({
   party_id: name,
   name,
   phone: name === 'Ali' ? '03001234567' : null,
@@ -77,6 +77,8 @@ test('the khata shows one side when its total is tapped, and a search finds thos
   type(screen.getByRole('textbox'), 'a')
   await screen.findByText('Chand')
   expect(screen.queryByText(/people/)).toBeNull()
+  await press(/Bilal/)
+  expect(screen.getByTestId('address').textContent).toBe('/parties/Bilal')
 })
 
 /** What the browser gives for `window.open`: a window, or none where it blocks them. */

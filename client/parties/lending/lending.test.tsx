@@ -84,7 +84,10 @@ test.each([
 })
 
 test('an entry made the wrong way round is cancelled, and the form for the right one opens with its amount', async () => {
-  summary = { ...nothing, entries: [entry('1', { direction: 'in' })] }
+  summary = {
+    ...nothing,
+    entries: [entry('0', { status: 'voided', open: 0 }), entry('1', { direction: 'in' })],
+  }
   answers['POST /payments/:id/void'] = refusal(409, 'already_voided')
   await openScreen(<LendingSection party={ali} />)
   await tap(screen.getByRole('button', { name: 'Cancel' }))

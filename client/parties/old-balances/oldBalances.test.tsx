@@ -114,7 +114,7 @@ test('an entry is taken back with a reason and stays in the list', async () => {
     at: '2026-03-03T07:00:00.000Z',
     deleted: false,
   }
-  entries = [live, { ...live, group_id: '2', deleted: true }]
+  entries = [{ ...live, group_id: '2', deleted: true }, live]
   await openScreen(<OpeningBalancesSection party={ali} />)
   expect(screen.getAllByText('Deleted')).toHaveLength(1)
   await tap(button(/^Delete this entry/))

@@ -239,6 +239,10 @@ describe('a payment', () => {
     expect([second!.headers, second!.body]).toEqual([first!.headers, first!.body])
 
     expect(screen.getByText('Advance kept').closest('div')!.textContent).toContain('1,000')
+    screen.getByText(/8,000/)
+    vi.stubGlobal('open', () => null)
+    await press(/^Print/)
+    expect(requests.at(-1)!.path).toContain('/payments/1/receipt')
     await press('Done')
     expect(onDone).toHaveBeenCalledWith(saved)
   })

@@ -32,6 +32,7 @@ beforeEach(() => {
 test('len-den is corrected and deleted as such; what is deleted stays and has no buttons', async () => {
   await openScreen(<PaymentsPage />)
   expect(screen.getByText('Deleted')).toBeTruthy()
+  expect(screen.getAllByText('Paid')).toHaveLength(2)
   await tap(screen.getByTestId('bill-edit'))
   expect(screen.getByLabelText('Return date (optional)')).toBeTruthy()
   await tap(screen.getByRole('button', { name: 'Close' }))

@@ -1,9 +1,9 @@
 import { act, fireEvent, screen } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
-import { PartyModel, PartyUnitDue, PartyUnitRow } from '../../../contract/reports/parties.ts'
+import { PartyJourney, PartyModel, PartyUnitDue, PartyUnitRow } from '../../../contract/reports/parties.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
-import { openScreen, tap } from '../../testing/screen.tsx'
+import { Address, openScreen, tap } from '../../testing/screen.tsx'
 import { mockServer } from '../../testing/server.ts'
 import { PartyJourneySection } from '../journey/PartyJourneySection.tsx'
 import { PartyPhonesSection } from './PartyPhonesSection.tsx'
@@ -59,6 +59,34 @@ test('a salesman receives money, but sees no buying figures and asks for no jour
   expect(JSON.stringify(requests)).not.toContain('journey')
 })
 
+test('what is paid is for the brand or the model at whose button one pays', async () => {
+  const vivo = { brand_id: 'vivo', brand_name: 'Vivo', role: 'sold_to' as const, open: 900 }
+  const asked = mockServer({
+    'GET /parties/:id': ali,
+    'GET /parties/:id/units': {
+      ...{ receivable: 15_900, payable: null, other: null },
+      models: [
+        ...models,
+        aRecord(PartyModel, { ...vivo, model_id: 'y21', model_name: 'Y21' }),
+        aRecord(PartyModel, { ...vivo, model_id: 'y33', model_name: 'Y33', open: 70 }),
+      ],
+    },
+    'GET /parties/:id/units/rows': [{ ...sold, agreed: 12_000, paid: 7_000 }],
+  })
+  await openScreen(<PartyPhonesSection party={ali} />)
+  await tap(screen.getByRole('button', { name: /Vivo/ }))
+  await tap(screen.getByRole('button', { name: /Receive money.* 970/ }))
+  await tap(screen.getByRole('button', { name: 'Close' }))
+  await tap(screen.getByRole('button', { name: /Y33/ }))
+  await tap(screen.getByRole('button', { name: /Receive money.* 70$/ }))
+  const choices = asked.flatMap(({ address, query }) => (address.endsWith('/due') ? [query] : []))
+  expect(choices).toEqual([
+    { role: 'sold_to', brand_id: 'vivo' },
+    { role: 'sold_to', model_id: 'y33' },
+  ])
+  expect(document.body.textContent).toMatch(/12,000\D+7,000\D+5,000/)
+})
+
 test('a slow answer changes nothing in a form that was opened for other phones since', async () => {
   const due = (line_id = 'all') => [
     aRecord(PartyUnitDue, {
@@ -94,6 +122,21 @@ test('a slow answer changes nothing in a form that was opened for other phones s
   expect(await amount()).toMatch(/^5,?000$/)
   await open(/^Close/)
   expect(screen.queryByRole('dialog')).toBeNull()
+})
+
+test('a return in the journey leads to the bill of its goods', async () => {
+  const back = { kind: 'sale_return' as const, id: 'return', ref_id: 'bill', no: 'SR-1', date: '2026-01-02' }
+  const timeline = [{ ...back, devices: [], amount: 500 }]
+  mockServer({ 'GET /shop-audit/parties/:id/journey': aRecord(PartyJourney, { timeline }) })
+  await openScreen(
+    <>
+      <PartyJourneySection party={ali} />
+      <Address />
+    </>,
+  )
+  await tap(screen.getByRole('button', { name: /^Sales, purchases.*1/ }))
+  await tap(screen.getByRole('button', { name: /SR-1/ }))
+  screen.getByText('/sales/bill')
 })
 
 test('the file of a journey is called after the person', async () => {

@@ -1,0 +1,34 @@
+import type { ReactNode } from 'react'
+import { expect, test } from 'vitest'
+import { openScreen } from './screen.tsx'
+import { type MockAnswers, mockServer } from './server.ts'
+
+export interface FiguresCase {
+  page: ReactNode
+  address?: string
+  /** The records of `aFullRecord`, in which no number occurs twice. */
+  answers: MockAnswers
+  /** What stands before each figure on the page, and the path of the figure in the answers: `{ ' To give Rs. ': 'dues.to_give' }`. */
+  figures: Record<string, string>
+}
+
+/**
+ * Expects each figure of a page under its own label. Two figures that have changed places look right, so other tests don't notice
+ * it.
+ */
+export const testFigures = (cases: Record<string, FiguresCase>) =>
+  test.each(Object.keys(cases))('on %s each figure stands under its own label', async (name) => {
+    const { page, address, answers, figures } = cases[name]!
+    mockServer(answers)
+    await openScreen(page, 'owner', address)
+    const text = document.body.textContent.replaceAll('\u00a0', ' ').replace(/(?<=\d),(?=\d{3})/g, '')
+    const answered: unknown = Object.assign({}, ...Object.values(answers))
+    const shown = Object.entries(figures).map(([label, path]) => ({
+      path,
+      text: label + valueAt(path, answered),
+    }))
+    expect(shown.filter((figure) => !text.includes(figure.text))).toEqual([])
+  })
+
+const valueAt = (path: string, answer: unknown) =>
+  path.split('.').reduce((part, name) => (part as Record<string, unknown>)[name], answer)
