@@ -10,9 +10,9 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Period, within } from '../core/periods.ts'
 
 /**
- * Returns the id of the money account for a payment, and opens that account if it doesn't exist. Screens send only the payment
- * method: cash goes into the main cash drawer, bank and app payments into the account of that name. Cheques, and money on its way
- * from abroad, wait in accounts of their own.
+ * Returns the id of the money account for a payment, and opens one if the shop has none of this kind. Cash goes into the main
+ * cash drawer, an online payment into the account named after its bank. Cheques, and money on its way from abroad, have accounts
+ * of their own.
  */
 export async function accountFor(
   tx: Transaction,
@@ -21,14 +21,14 @@ export async function accountFor(
   payment: PaymentDetails | null | undefined,
 ): Promise<string> {
   const kind = kindFor(payment)
-  // Compare without the word "Bank": a shop names its account "Meezan" or "Alfalah 0123".
+  // Ignore the word "Bank" when comparing names: a shop calls its account "Meezan" or "Alfalah 0123".
   const bank = payment?.method === 'online' ? withoutBank(payment.bank) : ''
   const accounts = await tx.list<{ id: string; name: string }>(sql`
       select id, name from cash_account
       where shop_id = ${shop} and kind = ${kind} and hidden_at is null
       order by is_default desc, created_at, id`)
   const named = accounts.filter(({ name }) => bank && withoutBank(name).includes(bank))
-  // The shortest name fits best: "MCB" is not "MCB Islamic".
+  // Prefer the shortest matching name, so that a payment to "MCB" doesn't go into "MCB Islamic".
   const [known = accounts[0]] = named.sort((one, other) => one.name.length - other.name.length)
   return known?.id ?? (await openAccount(tx, shop, today, kind))
 }
@@ -123,8 +123,8 @@ interface AccountKindSums {
 }
 
 /**
- * SQL for the money that came into and left each account in a period, by reason. A correction has no row of its own: the amount
- * that it took back is subtracted from the reason that it corrects. If the result is below 0, it gets the reason `reversal_of_…`.
+ * SQL for the money that came into and left each account in a period, by reason. What a correction took back is subtracted from
+ * the original reason. If more was taken back than booked in the period, the reason begins with `reversal_of_`.
  */
 export const moneyMoves = (shop: string, period: Period) => sql`(
   with moved as (
@@ -141,10 +141,8 @@ export const moneyMoves = (shop: string, period: Period) => sql`(
 )`
 
 /**
- * SQL that adjusts the sums in `ledger_day`, which has one row for each day, account and reason. If a record was voided and its
- * money came back within the period, the money counts neither as in nor as out. Money that was entered as an expense but isn't
- * one, such as what the owner took, moves from `expenses` to `other_out`. The period is compared with the days on which the money
- * moved, which can be later than the record's own day.
+ * SQL that corrects the sums in `ledger_day`. Money that was booked and voided within the period counts neither as in nor as out.
+ * Money that was entered as an expense but isn't one, such as what the owner took, moves from `expenses` to `other_out`.
  */
 const moneyAdjustments = (shop: string, period: Period) => {
   const movedMoney = (entry: string) => sql`exists (

@@ -19,7 +19,7 @@ export async function isDayOpen(tx: Transaction, shop: string, day: Day): Promis
   return day >= (await firstOpenDay(tx, shop))
 }
 
-/** The day on which money of a past day is booked: that day if it is still open, otherwise today. */
+/** The day on which a record's money is booked: the record's own day if that is still open, otherwise today. */
 export const bookingDay = async (tx: Transaction, shop: string, day: Day): Promise<Day> =>
   (await isDayOpen(tx, shop, day)) ? day : shopDay(new Date())
 

@@ -20,9 +20,9 @@ export interface KhataEntry {
   reverses_id: string | null
   cause: 'void' | 'correction' | null
   movement: KhataMovement
-  /** This row took a bill off the khata, because the bill was moved to another party. */
+  /** True if this row took a bill off the khata, because the bill was moved to another party. */
   is_moved_away: boolean
-  /** The shop kept a part of a return's value. */
+  /** True if the shop kept a part of the value of returned goods. */
   has_cut: boolean
 }
 
@@ -104,7 +104,8 @@ function findWords(entry: KhataEntry, { isFirst, isLast }: { isFirst: boolean; i
   const { type, movement, memo } = entry
   if (memo === correctionMemos.cost && isFirst) return priceCorrected
   if (isCorrection(memo)) return paidCorrected
-  // A reversal is on the opposite side of the row that it reverses. So is a row that moves a bill to another khata.
+  // Describe a reversal with the words of the row that it reverses, which is on the opposite side (debit or credit). The same
+  // applies to a row that moves a bill to another khata.
   const isOppositeSide = (entry.cause !== null) !== entry.is_moved_away
   const side = entry.debit_paisa > 0 !== isOppositeSide ? 'debit' : 'credit'
   if (entry.has_cut && side === 'debit' && isLast) return cut

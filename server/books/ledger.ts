@@ -52,11 +52,11 @@ interface NewEntry {
   /** The record that this entry belongs to. Reversing the record reverses all its entries. */
   document: { id: string; no?: string | null }
   /**
-   * The day on which the entry counts. Absent: the day of the request. If the day is closed, only the cash of the entry moves to
-   * today.
+   * The day on which the entry counts. Absent: the day of the request. If the day is closed, the entry's cash is booked today
+   * instead.
    */
   day?: Day
-  /** Only if this entry belongs to the new version of a corrected record: what `reverseEntries` returned for the old version. */
+  /** What `reverseEntries` returned for the old version of a corrected record. Absent: the entry corrects nothing. */
   replaces?: Corrected | undefined
   party?: string | null
   memo?: string | null
@@ -106,8 +106,8 @@ export interface Reversal {
 /** What `reverseEntries` returns about a corrected record. The entries that replace the record need it. */
 export interface Corrected {
   /**
-   * True if the old or the new version of the record is on a closed day. Then the cash of the reversal and of the new entry is
-   * booked today, so that today's cash changes only by the difference. Later corrections of the record do the same.
+   * True if the old or the new version of the record is on a closed day. Both the cash of the reversal and that of the new entry
+   * are then booked today, so that only the difference changes today's cash.
    */
   money_stays: boolean
   /** The day on which the record was first entered. The day on which it counts can be earlier. */
@@ -115,9 +115,8 @@ export interface Corrected {
 }
 
 /**
- * Decides on which day the reversal of a record counts, for its goods and its money alike. A void counts today, because the
- * record was in the books until today. A correction counts on the record's own day. So does the void of a backdated record,
- * because the record was not in the books on that day.
+ * Decides on which day the reversal of a record counts: for a correction or a backdated record on the record's own day, for any
+ * other void today.
  */
 export async function readReversalDays(tx: Transaction, asker: Asker, document: string, why: Reversal) {
   const { entered_on, is_dated_back } = await tx.one<{ entered_on: Day | null; is_dated_back: boolean }>(sql`
@@ -135,10 +134,7 @@ export async function readReversalDays(tx: Transaction, asker: Asker, document: 
 /** The timestamp of an entry: now if it counts today, otherwise noon of its day. */
 export const timestampOn = (asker: Asker, day: Day) => (day === asker.day ? asker.at : middayOf(day))
 
-/**
- * Reverses every entry of a record. For a void the money moves today, and past days keep their figures. For a correction the
- * reversals count on the days of the original entries, so that nothing counts twice.
- */
+/** Reverses the entries of a record, on the days that `readReversalDays` decides. */
 export async function reverseEntries(
   tx: Transaction,
   asker: Asker,
@@ -163,7 +159,7 @@ export async function reverseEntries(
         select min(id) as id, account, cash_account_id, money_reason, party_id, khata_movement, device_id, item_id,
           sum(credit_paisa - debit_paisa) as amount
         from journal_line where shop_id = entry.shop_id and entry_id = entry.id
-        -- Group the two lines of the account "suspense", which carried cash from a closed day to a later day. Their sum is 0, so
+        -- Add up the two lines of the account "suspense", which carried cash from a closed day to a later day. Their sum is 0, so
         -- the reversal leaves them out.
         group by case when account <> 'suspense' then id end, 2, 3, 4, 5, 6, 7, 8
         having sum(debit_paisa) <> sum(credit_paisa)
@@ -249,8 +245,8 @@ async function saveEntries(
     khatas as (
       update party set (balance_paisa, last_entry_on, dealt_at, hidden_at) = (
         select balance_paisa + sum(amount), greatest(last_entry_on, max(day)), greatest(dealt_at, max(at)),
-          -- List a deleted party again once its khata is open, unless another party has the phone number now. Skip this for the
-          -- reversal of a correction, because the corrected entry changes the balance again.
+          -- List a deleted party again when its balance is no longer 0, unless another party has its phone number now. Wait
+          -- during a correction: the corrected entry changes the balance again.
           case when hidden_at is null then null when balance_paisa + sum(amount) = 0 or ${reverses?.cause === 'correction'}::boolean or exists (
             select from party other where other.shop_id = party.shop_id and other.phone = party.phone and other.id <> party.id
           ) then hidden_at end
@@ -270,11 +266,8 @@ async function saveEntries(
 }
 
 /**
- * Moves the cash lines of an entry to today, because the cash of its own day was already counted. The other lines keep the
- * entry's day. Two lines of the account `suspense` carry the amount from one day to the other, so that each day balances.
- *
- * If a correction moves a record onto or off a closed day, the cash of both its reversal and its new entry moves today, so that
- * only the difference changes today's cash.
+ * Moves the cash lines of an entry to today, because the cash of the entry's own day was already counted. Two lines of the
+ * account `suspense` carry the amount from one day to the other, so that the lines of each day balance.
  */
 function moveCashToToday(rows: Row[], today: Day): (Row & { day?: Day })[] {
   const amount = sumOf(rows, (row) => (row.cash ? row.amount : 0))

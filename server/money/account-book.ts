@@ -35,7 +35,8 @@ export async function readAccountBook(
         order by day desc, id desc limit ${pageSize}
       ) newest
     ),
-    -- Load whole entries: one entry can move this account twice, and the next page starts after an entry, not after a line.
+    -- Load whole entries, because the next page starts after an entry, not after a line. One entry can have several lines for
+    -- this account.
     shown as (
       select line.* from entries cross join lateral (
         select entry_id, day, id, cash_account_id, debit_paisa, credit_paisa from journal_line
@@ -71,8 +72,8 @@ function toBookRow({ no, name, name_ur, memo, expense_ur, ...row }: StoredRow): 
 }
 
 /**
- * SQL for the party of the journal entry `entry`. For a sale or purchase the bill's present party counts: a bill that was moved
- * to another party keeps its old entries.
+ * SQL for the party of the journal entry `entry`. For a bill, this is the bill's party: if a bill was moved to another party, its
+ * old entries still name the first one.
  */
 export const partyOfEntry = sql`coalesce(
   (select party_id from sale where sale.shop_id = entry.shop_id and sale.id = entry.document_id),

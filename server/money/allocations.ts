@@ -31,7 +31,7 @@ export interface RequestedAllocation {
   document_id: string
   device_id?: string | null
   amount_paisa: Paisa
-  /** True if free money was set against the bill later, by `settle`; false if the payment paid the bill when it was made. */
+  /** True if the allocation was made later, out of free money. False if it was made together with the payment. */
   adjusted?: boolean
 }
 
@@ -84,7 +84,7 @@ export async function followEditedBills(tx: Transaction, shop: string, requested
 export const sumAmounts = (parts: { amount_paisa: Paisa }[]) =>
   sumOf(parts, ({ amount_paisa }) => amount_paisa)
 
-/** Saves a payment's allocations and updates the totals that are kept on its debts and on the payment. */
+/** Saves a payment's allocations and updates the totals of the payment and of the debts that it pays. */
 export async function saveAllocations(
   tx: Transaction,
   shop: string,
@@ -147,9 +147,8 @@ const undoCreditUses = (tx: Transaction, shop: string, filter: Sql) =>
     where shop_id = ${shop} and debt.document_id = per_debt.id`)
 
 /**
- * Undoes credit uses that exceed their credit, for example after the return behind that credit was reversed. The latest use is
- * undone first, and the document that it paid is owed again. Cash that had paid off a part of the credit before that use still
- * counts.
+ * Undoes credit uses that exceed their credit, the latest first. This happens, for example, when the return that gave the credit
+ * is reversed.
  */
 export async function undoUnfundedCreditUses(tx: Transaction, shop: string, party: string) {
   const used = await tx.find<StoredUse & { missing_paisa: Paisa }>(sql`
@@ -197,11 +196,8 @@ export async function undoExcessCreditUses(tx: Transaction, shop: string, docume
 }
 
 /**
- * Reduces a credit use that free money makes unnecessary. Such money is older than the credit use, and can pay off the credit
- * itself, or the repair or lab charge that the credit paid. It can become free later, when the return or payment that held it is
- * reversed.
- *
- * Reduces only the latest such use and returns true, so that the caller counts again. Returns false if there is none.
+ * Reduces the latest credit use that isn't needed, because older free money can pay off the credit, or the repair or lab charge
+ * that the credit paid. Returns true if there was one: the caller must then count again.
  */
 export async function replaceCreditUses(
   tx: Transaction,

@@ -33,11 +33,8 @@ export async function findDayClose(tx: Transaction, shop: string, day: Day): Pro
 type OldDifference = Pick<DayClose, 'old_difference' | 'corrected_difference'>
 
 /**
- * Reads how much cash was missing or left over at the last count before `day`, and since which count this has been so.
- *
- * An entry of exactly that amount corrects the difference: an expense from the drawer, a changed opening balance or, for a
- * surplus, a line without goods on a cash bill. But if the next count still differs by the same amount, the entry was for
- * something else, for example an ordinary expense that happened to cost as much as was missing.
+ * Reads how much cash was missing or left over at the last count before `day`, since which day, and whether an entry of exactly
+ * this amount has corrected the difference. If the next count differs by the same amount again, the entry was for something else.
  */
 async function readOldDifference(tx: Transaction, shop: string, day: Day): Promise<OldDifference> {
   const found = await tx.find<{ amount: number; since: Day; is_corrected: boolean }>(sql`
@@ -77,10 +74,10 @@ async function readOldDifference(tx: Transaction, shop: string, day: Day): Promi
 }
 
 /**
- * Reads the cash drawers for the day that is being closed. Until 06:00 that is the day before. Cash that has moved since midnight
- * lies in the same drawers but belongs to the new day, so `later_paisa` keeps it apart.
+ * Reads the cash drawers for the day that is being closed. Until 06:00, that is the day before. `later_paisa` is the cash that
+ * has moved since midnight: it is in the same drawers, but belongs to the new day.
  *
- * `shownDay` is the day on the user's screen: who began to count before 06:00 can still close that day until 07:00.
+ * `shownDay` is the day on the user's screen. Somebody who began to count before 06:00 can still close that day until 07:00.
  */
 async function readDrawers(tx: Transaction, asker: Asker, shownDay: Day | null | undefined) {
   const anHourAgo = new Date(asker.at.getTime() - 3_600_000)

@@ -9,12 +9,11 @@ import { removeAllocations, undoExcessCreditUses } from './allocations.ts'
 import { recount } from './recount.ts'
 
 /*
- * Debts: what is owed on each document. Whatever posts a document to a khata must also call this file, before or after posting,
- * because a khata's balance is always the sum of its debts and its free money. Payments, len-den and credits are then updated
- * automatically.
+ * Debts: what is owed on each document. Whoever posts a document to a khata must also change its debt here, because a khata's
+ * balance is always the sum of its debts and its free money.
  *
- * To read, join `debt` by `document_id`: `due_paisa` is still owed, `credit_paisa` is owed the other way, `settled_paisa` was
- * paid later, and `laterPayments` lists the payments that did so.
+ * To read a debt, join the table `debt` by `document_id`: `due_paisa` is still owed, `credit_paisa` is owed in the other
+ * direction, and `settled_paisa` was paid later.
  */
 
 /** The direction of the payments that settle each type of debt: `in` when the party owes, `out` when the shop owes. */
@@ -26,10 +25,7 @@ export type NewDebt = {
   party: string
   /** Default: the day of the request. */
   day?: Day
-  /**
-   * What the document adds to the khata: its total minus what was paid or offset with it. Negative if more was paid than the
-   * total.
-   */
+  /** What the document adds to the khata: its total minus what was paid immediately. Negative if more was paid than the total. */
   amount_paisa: Paisa
   due_date?: Day | null
 } & ({ type: keyof typeof directions } | { type: 'opening_balance'; direction: Direction })
@@ -50,9 +46,9 @@ export async function createDebt(tx: Transaction, asker: Asker, debt: NewDebt) {
 }
 
 /**
- * Moves the debt of an edited document to the document that replaces it, together with the money that has paid this debt and the
- * documents that its credit has paid. Other debts change only as far as the edit requires. Returns what the new document still
- * owes, negative if too much was paid. If the edit changed the party, the old debt is closed and a new one is opened.
+ * Moves the debt of an edited document to the document that replaces it, with its allocations, covers and credit uses. If the
+ * edit changed the party, deletes the old debt and creates a new one. Returns what the new document still owes. Negative: too
+ * much was paid.
  */
 export async function replaceDebt(tx: Transaction, asker: Asker, old: string, debt: NewDebt): Promise<Paisa> {
   const { shop, at } = asker
@@ -94,8 +90,8 @@ interface Change {
 }
 
 /**
- * Changes what a document owes, or its due date. If the amount falls below what was already paid, the difference becomes a
- * credit, which is owed the other way. Payments that were allocated to the document stay allocated to it.
+ * Changes what a document owes, or its due date. If the document then owes less than was already paid, the difference becomes a
+ * credit.
  */
 export async function changeDebt(tx: Transaction, asker: Asker, document: string, change: Change) {
   const { by_paisa = 0, due_date } = change
@@ -151,13 +147,12 @@ export const findDebt = (tx: Transaction, shop: string, document: string) =>
     where shop_id = ${shop} and document_id = ${document}`)
 
 /**
- * SQL for what was paid on documents after they were made, with one row for each part of a payment: `join ${laterPayments} later
- * on later.shop_id = … and later.document_id = …`.
+ * SQL for what was paid on documents after they were made, with one row for each part of a payment. Join it by `shop_id` and
+ * `document_id`.
  *
- * `device_id` is the phone that the money was meant for. `is_cover` marks free money that lowers a repair, a lab charge or a
- * credit. On a bill, such money paid the bill's credit back, so it doesn't count as paid. `is_credit` marks the credit of another
- * document instead of a payment; `no` is then that document's number. `whole_paisa` is the whole payment, including its parts on
- * other documents.
+ * `device_id`: the phone that the money was for. `is_cover`: the part is a cover. On a bill, a cover paid back the bill's credit,
+ * so don't count it as paid. `is_credit`: no payment, but the credit of another document, whose number is `no`. `whole_paisa`:
+ * the whole payment, with its parts for other documents.
  */
 export const laterPayments = sql`(
   select part.shop_id, part.document_id, part.device_id, part.amount_paisa, part.adjusted, part.is_cover, false as is_credit,
@@ -175,8 +170,8 @@ export const laterPayments = sql`(
 )`
 
 /**
- * The payments that prevent a bill from being deleted, replaced or moved to another party. A payment can only be voided as a
- * whole, so its whole amount is shown; for len-den, only the part that was set against this bill.
+ * Lists the payments that prevent a bill from being deleted, replaced or moved to another party. Shows the whole amount of a
+ * payment, because a payment can only be voided as a whole, but for len-den only the part that pays this bill.
  */
 export async function listPaymentBlockers(
   tx: Transaction,

@@ -20,8 +20,8 @@ import { checkStateToken, stateTokenSql } from '../core/state-tokens.ts'
 import { readCategory } from './expense-categories.ts'
 
 /**
- * Money spent on anything but stock. What the owner takes for himself and the sales tax that is paid to the government are listed
- * here too, but do not lower the profit.
+ * Money spent on anything but stock. What the owner takes for himself, and sales tax paid to the government, are listed here too,
+ * but don't lower the profit.
  */
 export const expenses = defineRoutes((on) => {
   on.get('/expenses', { who: shopStaff }, async (tx, asker, { before, id, ...days }) =>
@@ -87,8 +87,8 @@ async function bookExpense(tx: Transaction, asker: Asker, id: string, replaces?:
 }
 
 /**
- * The ledger account of a category. Three categories are accounts of their own: goods that never enter stock, the owner's
- * drawings and sales tax.
+ * The ledger account of a category. Goods that never enter stock, the owner's drawings and sales tax have accounts that aren't
+ * expenses.
  */
 const accountOf = (categoryKey: string): Account =>
   categoryKey === 'purchases' || isNonExpense(categoryKey) ? categoryKey : `expense:${categoryKey}`

@@ -37,19 +37,17 @@ export interface Cover {
 const opposite = (direction: Direction): Direction => (direction === 'in' ? 'out' : 'in')
 
 /**
- * Replays one party's khata in chronological order to find out what the free money has paid. Because of that order, len-den is only
- * repaid by money that came later, and a new bill does not reopen repaid len-den. A bill with a due date takes part from that
- * date.
+ * Replays one party's khata in chronological order to find out what its free money has paid.
  *
- * Len-den offsets len-den in the other direction. Any other payment first pays charges, then reserves what the open bills can
- * take, then repays len-den in the other direction, then returns advances in the other direction. The rest is an advance.
+ * Len-den offsets older len-den in the other direction. Any other payment first pays charges. What open bills need of the rest
+ * stays free for them. What is left repays len-den, and then advances, in the other direction.
  */
 export function replayFreeMoney(oldestFirst: OpenAmount[]) {
   const sides = { in: newSide(), out: newSide() }
   const covers: Cover[] = []
   /** Repaid len-den, with the payment that repaid it. */
   const repaid: { lending_id: string; payment_id: string; amount_paisa: Paisa }[] = []
-  /** Advances that were paid back, each followed by the payment that did so. Both have the same amount. */
+  /** Pairs with equal amounts: an advance that was paid back, then the payment that paid it back. */
   const refunded: OpenAmount[] = []
 
   const cover = (charge: OpenAmount, payment: OpenAmount, amount_paisa: Paisa) =>
@@ -105,11 +103,8 @@ export interface CreditUse {
 }
 
 /**
- * Plans how open credits pay other documents of the party, in the order in which these are due. So no bill stays open beside a
- * credit that could pay it.
- *
- * A payment pays off a credit only if the credit had no document to pay when the payment was made. What payments had already paid
- * off (`earlierCovers`) stays paid off.
+ * Plans which open credits pay which other documents of the party, in the order in which these are due. What payments have
+ * already paid off of a credit (`earlierCovers`) stays paid off.
  */
 export function planCredits(oldestFirst: OpenAmount[], covers: Cover[], day: Day, earlierCovers: Cover[]) {
   const open = oldestFirst.map((item) => ({ ...item }))
@@ -117,8 +112,8 @@ export function planCredits(oldestFirst: OpenAmount[], covers: Cover[], day: Day
   const keyOf = ({ document_id, payment_id }: Cover) => `${document_id} ${payment_id}`
   const before = new Map(earlierCovers.map((cover) => [keyOf(cover), cover.amount_paisa]))
   /**
-   * The parts of credits that a later payment would now pay off. If the party has an open document that is older than this
-   * payment, the credit pays that document instead.
+   * Parts of credits that a newer payment would pay off. If an open document is older than that payment, the credit pays the
+   * document instead.
    */
   const contested: (OpenAmount & { cash?: OpenAmount })[] = []
   for (const cover of covers) {
@@ -151,8 +146,8 @@ export function planCredits(oldestFirst: OpenAmount[], covers: Cover[], day: Day
 const isAfter = (one: OpenAmount, other: OpenAmount) => (one.began ?? '') > (other.began ?? '')
 
 /**
- * Chooses the bills for a payment that names none. The payment goes first to bills that are due, then to what free money pays
- * automatically, and last to amounts that are due later. Only the parts for bills are returned; the rest stays free.
+ * Chooses the bills for a payment if the user chose none. The payment goes first to bills that are due, then to what free money
+ * pays automatically, and last to amounts that are due later. Returns only the parts for bills; the rest stays free.
  */
 export function planPayment(
   oldestFirst: OpenAmount[],
@@ -191,9 +186,8 @@ const openBillsOf = (items: OpenAmount[], direction: Direction) =>
   items.filter((item) => item.kind === 'bill' && item.direction === direction && item.paisa > 0)
 
 /**
- * Plans which free money pays which open bills when the user settles a khata: the oldest money pays the first bill. An advance
- * and the payment that refunded it cancel each other out, so they normally pay no bill. Only if bills are open in both
- * directions, each of the two pays bills of its own direction.
+ * Plans which free money pays which open bills when the user settles a khata. An advance and the payment that refunded it cancel
+ * each other out: they pay bills only if bills are open in both directions.
  */
 export function planAdjusting(oldestFirst: OpenAmount[], day: Day) {
   const items = oldestFirst.map((item) => ({ ...item }))
@@ -212,8 +206,8 @@ export function planAdjusting(oldestFirst: OpenAmount[], day: Day) {
     }
   }
 
-  // Repeat until nothing changes: a paid bill releases other money that was reserved for it, and the user should not have to
-  // press the button twice. The limit of 200 is for rare cases in which each pass moves only one rupee.
+  // Repeat until no more bills are paid: each paid bill releases other money that was reserved for it. The limit of 200 is for
+  // rare cases in which each pass moves only one rupee.
   for (let planned = -1, pass = 0; planned < plan.in.length + plan.out.length && pass < 200; pass++) {
     planned = plan.in.length + plan.out.length
     const { lendings, advances, refunded } = replayFreeMoney(items)

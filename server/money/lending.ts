@@ -17,7 +17,7 @@ import { isBill, saveAllocations, sumAmounts } from './allocations.ts'
 import { type Cover, planAdjusting } from './free-money.ts'
 import { readFreeMoney, recount } from './recount.ts'
 
-/** Len-den: money lent or borrowed without a bill. Both are repaid by len-den in the other direction, or by a normal payment. */
+/** Len-den: money lent or borrowed without a bill. It is repaid by len-den in the other direction, or by a normal payment. */
 export const lending = defineRoutes((on) => {
   on.get('/payments/lending/:party_id', { who: shopStaff }, readLending)
   on.post('/payments/settle/:party_id', { who: shopStaff, once: true }, settle)
@@ -55,7 +55,7 @@ async function readLending(
 /** SQL for the state token of a saved payment. It contains only the due date, because any other edit saves a new payment. */
 export const paymentToken = stateTokenSql(sql`json_build_array(payment.due_date)`)
 
-/** The total lent to the party, the total borrowed, and what the party still owes of both. Negative: the shop owes. */
+/** What was lent to the party and borrowed from it, and what is still open. Negative `open_paisa`: the shop owes. */
 export const sumLending = (tx: Transaction, shop: string, party: string) =>
   tx.one<{ lent_paisa: Paisa; borrowed_paisa: Paisa; open_paisa: Paisa }>(sql`
     select coalesce(sum(amount_paisa) filter (where direction = 'out'), 0)::bigint as lent_paisa,
@@ -100,8 +100,8 @@ async function adjust(tx: Transaction, shop: string, party: string, parts: Cover
 }
 
 /**
- * Pays a new bill with the customer's advances, as far as no other bill that is due needs them. Len-den is left alone: only
- * `settle` allocates it to bills.
+ * Pays a new bill with those advances of the customer that no other due bill needs. Doesn't use len-den: only `settle` allocates
+ * it to bills.
  */
 export async function payFromAdvances(tx: Transaction, { shop, day }: Asker, party: string, bill: string) {
   const { items, advances } = await readFreeMoney(tx, shop, party)

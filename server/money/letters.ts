@@ -75,10 +75,7 @@ function inEnglish(settings: ShopSettings) {
     letter: (name: string, ...lines: string[]) =>
       `Assalam o Alaikum ${name},\n${lines.join('\n')}\n${thanks}`,
     khata: (amount: string) => `your khata at ${shop} stands at ${amount}. Please pay it when you can.`,
-    /**
-     * The line of a reminder about the rest of the khata. It follows the lines about installments or len-den, which have due
-     * dates of their own.
-     */
+    /** Asks for the rest of the khata, in a reminder that already names installments or len-den. */
     restOfKhata: (amount: string) =>
       `${amount} is open on your khata at ${shop}. Please pay it when you can.`,
     lending: (amount: string) =>

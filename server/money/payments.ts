@@ -115,8 +115,8 @@ export async function bookPayment(
 }
 
 /**
- * Chooses the bills for a payment that names none. `money.id` is set if the payment is already saved, so that it is not counted
- * twice.
+ * Chooses the bills for a payment if the user chose none. `money.id` is set if the payment is already saved, so that it is not
+ * counted twice.
  */
 async function planAutomaticAllocations(
   tx: Transaction,
@@ -149,13 +149,13 @@ interface PaymentRecord {
   is_lending: boolean
   amount_paisa: Paisa
   day: Day
-  /** The timestamp by which the payments of one day are sorted. A corrected payment keeps that of the original. */
+  /** Sorts the payments of one day. A corrected payment keeps the timestamp of the original. */
   at: Date
   details: PaymentDetails | null
   cash_account_id: string
   notes: string | null
   due_date: Day | null
-  /** True if somebody chose which bills the payment is for, even if that was none. */
+  /** True if the user chose the bills for the payment, or chose that it pays none. */
   has_purpose: boolean
 }
 
@@ -240,8 +240,8 @@ async function correctPayment(
   const bills = await listOpenBills(tx, asker.shop, party.id, payment.direction)
   const planned = async (paisa: Paisa) =>
     capAllocations(paisa, await planAutomaticAllocations(tx, asker, party.id, { ...payment, paisa }), bills)
-  // If the old payment was allocated automatically, the new amount is allocated automatically too, as if it had been entered
-  // correctly from the start. What somebody allocated by hand is kept.
+  // If the old payment was allocated automatically, allocate the new amount automatically too. Otherwise keep the bills that the
+  // user chose.
   const wasAutomatic =
     !payment.is_lending &&
     !payment.has_purpose &&
@@ -264,10 +264,10 @@ async function correctPayment(
     { ...payment, books },
   )
   if (wasAutomatic) await saveAllocations(tx, asker.shop, corrected.id, replanned)
-  // A payment that paid no bill, for example money for a repair, still pays none.
+  // A payment that paid no bill, for example money for a repair, pays none after its correction either.
   else if (before.length) {
-    // If the amount was raised, the added money first pays the same bills, and then others, like a new payment. The free part of
-    // the old payment stays free.
+    // If the amount was raised, the added money first pays the same bills, and then others. What was free of the old payment
+    // stays free.
     const added = payment.is_lending ? 0 : Math.max(0, amount - payment.amount_paisa)
     const requested = [...before, ...before.map((part) => ({ ...part, amount_paisa: added }))]
     const paying = Math.min(amount, sumAmounts(capAllocations(amount, before, bills)) + added)

@@ -73,9 +73,9 @@ function splitInstallments(row: Row): Row[] {
 }
 
 /**
- * Calculates and saves what is open of len-den, what free money covers and what credits pay, so that lists and reports only have
- * to read it. Everything in this folder that changes debts or payments calls this function, so other folders need not. It also
- * withdraws unsent messages about the khata, because they may be wrong now.
+ * Calculates and saves how much of a party's len-den is still open, what its free money covers and what its credits pay.
+ * Everything in this folder that changes debts or payments calls this function. It also cancels unsent messages about the khata,
+ * because they may be wrong now.
  */
 export async function recount(
   tx: Transaction,
@@ -88,8 +88,8 @@ export async function recount(
   const counted = await readFreeMoney(tx, shop, party)
   const { items, lendings, advances } = counted
   const credits = new Set(items.flatMap(({ id, kind }) => (kind === 'credit' ? id : [])))
-  // In rare cases credits and cash keep replacing each other, one rupee in each pass. The last pass ends this: cash pays off no
-  // credit, and the credits pay all that they can.
+  // In the last pass, let no payment pay off a credit: in rare cases credits and payments would keep replacing each other, one
+  // rupee in each pass.
   const covers = counted.covers.filter(
     (cover) => earlierStates.length !== maxPasses || !credits.has(cover.document_id),
   )
@@ -122,7 +122,7 @@ export async function recount(
  */
 const maxPasses = 30
 
-/** The payments that have paid off credits so far. A corrected payment counts as the one that it replaces. */
+/** The payments that have paid off credits so far. For a corrected payment, returns the id of the new one. */
 const listCreditCovers = (tx: Transaction, shop: string, party: string) =>
   tx.list<Cover>(sql`
     select document_id, coalesce(next.id, payment_id) as payment_id, cover.amount_paisa

@@ -96,8 +96,7 @@ export type KhataLine = Partial<Omit<KhataRow, 'what' | 'note'>> & {
 export function describeKhata(paper: Paper, party: Khata, lines: KhataLine[]) {
   const shown = new Set(lines.map((line) => line.entry_id))
   const reversedHere = new Set(lines.flatMap((line) => line.reverses_id ?? []))
-  // An entry and its reversal are both struck out and left out of the totals, but only if both are on this paper. If the period
-  // contains only one of them, that one has changed the balance.
+  // Strike out an entry and its reversal, and leave them out of the totals, but only if both are on this paper.
   const isStruckOut = ({ entry_id, reverses_id }: KhataLine) =>
     reverses_id ? shown.has(reverses_id) : reversedHere.has(entry_id ?? '')
   const sum = (side: 'debit_paisa' | 'credit_paisa') => (all: KhataLine[]) =>
@@ -126,8 +125,7 @@ export function describeKhata(paper: Paper, party: Khata, lines: KhataLine[]) {
           column('day', 'Date', 'تاریخ', (line) => line.day),
           column('text', 'Entry', 'اندراج', describeEntry),
           column('text', 'Details', 'تفصیل', (line) => line.note),
-          // Each of these two columns contains both goods and money: the party may have bought goods from the shop, or sold goods
-          // to it.
+          // Don't call these columns "Goods" and "Payments": a party can also sell goods to the shop, and receive money from it.
           column('money', 'Taken from the shop', 'دکان سے لیا', (line) => line.debit_paisa || null, {
             total: sum('debit_paisa'),
           }),

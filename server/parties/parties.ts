@@ -36,8 +36,8 @@ const columns = sql`
   id, name, name_ur, phone, whatsapp, cnic, city, address, notes, kinds, wholesale, rupees(balance_paisa) as balance`
 
 /**
- * A deleted party is listed again while its khata is open. The ledger usually clears `hidden_at` then, but not if another party
- * has the phone number now.
+ * A deleted party is still listed while its balance isn't 0. The ledger normally clears `hidden_at` then, but not if another
+ * party has the phone number now.
  */
 export const partyIsListed = sql`(party.hidden_at is null or party.balance_paisa <> 0)`
 
@@ -51,8 +51,8 @@ const searchedText = sql`party.names || ' ' || party.places || ' ' || party.digi
 const maxWords = 8
 
 /**
- * Lists the parties that match a search, the latest dealing first. Open khatas are sorted by their balance instead. Names that
- * only sound like the typed words come last: without them, a user who doesn't find a customer would enter him a second time.
+ * Lists the parties that match a search, the latest dealing first, or with `with_balance` the largest balance first. Includes
+ * names that only sound like the typed words, so that nobody enters a customer a second time.
  */
 async function listParties(
   tx: Transaction,
@@ -83,8 +83,8 @@ export const partyMayBeMeant = (q: string) =>
   canNamePlace(q) ? holdsWords(searchedText, q, '', searchSound) : partyIsCalled(q)
 
 /**
- * Ranks the matches of a search. Names that contain the typed words in this order come first: "M. Ali" before every other name
- * with an m and an ali. A match by spelling comes before a match by sound.
+ * Ranks the matches of a search. Names that contain the typed words in the same order come first: "m ali" finds "M. Ali" before
+ * "Ali Muhammad". Names that only sound like the typed words come last.
  */
 function matchRank(q: string): Sql {
   const words = searchWords(q)
@@ -133,8 +133,8 @@ export async function changeParty(
   const party = await readKhata(tx, asker.shop, id)
   const isThisParty = sql`shop_id = ${asker.shop} and id = ${id}`
   const before = await readParty(tx, isThisParty)
-  // If the number didn't change, keep the format in which it is saved. Two old khatas can have one number in different formats,
-  // and in the same format the number would be refused as a duplicate.
+  // Keep the stored format of an unchanged phone number: if two old khatas have the same number in different formats, a new
+  // format could be refused as a duplicate.
   if (party.phone && changes.phone === phoneForApi(party.phone)) changes.phone = party.phone
   if (changes.phone !== party.phone) await refuseTakenPhone(tx, asker.shop, changes.phone)
   const name = changes.name ?? party.name
@@ -148,7 +148,7 @@ export async function changeParty(
     action: 'update',
     entity: 'party',
     ref: name,
-    // Log the balance, too: exchanging the names of two parties exchanges their debts.
+    // Log the balance of a renamed party: under the new name, its debt looks like somebody else's.
     ...(owes && { amount_paisa: party.balance_paisa, renamed: { from: party.name, to: name } }),
   })
   const after = await readParty(tx, isThisParty)

@@ -34,7 +34,7 @@ async function cancelJob(
   if (blockers.length) throw new Refusal('blocked', { no: job.no }, { blockers })
 
   const why = { cause: 'void', reason } as const
-  // A phone of the shop that couldn't be fixed is back on the shelf already, or has been moved on from there.
+  // Skip a phone of the shop that was returned unrepaired: it went back on the shelf at that time.
   if (job.status !== 'returned_unrepaired') await undoUnitMoves(tx, asker, id, why)
   await reverseEntries(tx, asker, id, why)
   await deleteDebt(tx, asker, id)
@@ -60,7 +60,7 @@ async function listBlockers(tx: Transaction, shop: string, job: Job): Promise<De
       rupees(greatest(final_cost_paisa, paid_now_paisa)) as amount, '/parties/' || lab.id as "to"
     from ${tripsWithLab} where trip.shop_id = ${shop} and job_id = ${job.id} and final_cost_paisa + paid_now_paisa > 0
     union all
-    -- An advance that was paid back through the khata must not be paid out a second time.
+    -- Refuse to cancel if the advance was already paid back through the khata: cancelling would pay it out a second time.
     select 'later_payment', no, null, rupees(whole_paisa), '/payments?id=' || payment_id from ${laterPayments} later
     where shop_id = ${shop} and document_id = ${job.id} and not is_credit
     union all
@@ -69,8 +69,8 @@ async function listBlockers(tx: Transaction, shop: string, job: Job): Promise<De
 }
 
 /**
- * Finds the payments with which the customer got his advance back when the repair was closed. After the repair was opened again,
- * no debt refers to them. So calculate which free money would pay the advance if the shop still owed it.
+ * Finds the payments that gave the customer his advance back when the repair was closed. Since the repair was opened again, no
+ * debt refers to them, so this function replays the khata as if the shop still owed the advance.
  */
 async function listPaidBack(tx: Transaction, shop: string, { id, party_id, advance_paisa }: Job) {
   const wasGivenBack = await tx.find(sql`

@@ -88,9 +88,8 @@ async function giveBack(
 }
 
 /**
- * Applies the rules for low prices, as a sale does. Checks only the total of the bill, because labour has no lowest price and its
- * share of the total is arbitrary. A free part under warranty is the customer's right, so the owner's PIN allows it even if the
- * shop's settings let only managers sell below the lowest price.
+ * Applies the rules for low prices, as a sale does, but only to the total of the bill, because labour has no lowest price. The
+ * owner's PIN allows any total, for example 0 for a repair under warranty.
  */
 async function judgeBill(
   tx: Transaction,
@@ -205,8 +204,8 @@ async function shelveUnit(
 }
 
 /**
- * Records an event of a unit. "Back from repair" also closes the unit's open repair: as delivered if it was ready, else as not
- * repaired.
+ * Records an event of a unit. If the unit is in repair, the event "back from repair" closes the repair instead: as delivered if
+ * it was ready, otherwise as not repaired.
  */
 async function addEventOrCloseJob(
   tx: Transaction,

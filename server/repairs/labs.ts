@@ -6,7 +6,7 @@ import { within } from '../core/periods.ts'
 import { partyIsListed } from '../parties/parties.ts'
 import { isLate, ofJob, tripColumns, tripsWithLab } from './job-sql.ts'
 
-/** Lists labs with their results. What the shop owes a lab is on that party's khata. */
+/** Lists the labs, with how many phones each has fixed. What the shop owes a lab is on that party's khata. */
 export const labs = defineRoutes((on) => {
   on.get('/repairs/labs', { who: shopStaff }, (tx, asker) => listLabs(tx, asker))
   on.get('/repairs/labs/:id', { who: shopStaff }, async (tx, asker, { id }) => {

@@ -25,7 +25,7 @@ export interface Job {
   party_id: string | null
   device_id: string | null
   device_desc: string
-  /** The phone couldn't be fixed and waits for its owner. */
+  /** True if the phone couldn't be fixed and waits for its owner. */
   unfixed: boolean
   created_at: string
   advance_paisa: Paisa
@@ -117,9 +117,8 @@ export const lostBill = async (tx: Transaction, shop: string, job: Job) =>
     : {}
 
 /**
- * Parts that are built into a phone still count as stock while the repair is open, so a stock count may have written them off as
- * missing. Puts such pieces back into the stock. `found_part` stores how many: they are written off again if they are taken off
- * the bill, or if the phone can't be fixed.
+ * Corrects the stock if a stock count has written off parts as missing that are built into this phone. `found_part` stores how
+ * many pieces came back into the stock, so that they are written off again if they are taken off the bill.
  */
 export async function findFittedParts(
   tx: Transaction,
@@ -149,8 +148,8 @@ export async function findFittedParts(
 }
 
 /**
- * If pieces are reserved for the phone's owner, uses these for his repair first, and reduces his reservations. `kept_part` also
- * stores how many of the used pieces weren't reserved, so that they don't reduce what is reserved for him later.
+ * If the phone's owner has reserved parts that are now built into it, takes them out of his reservations. `kept_part` stores
+ * which reservations they came from, so that they can be given back.
  */
 async function takeKeptParts(tx: Transaction, shop: string, id: string, owner: string) {
   const parts = await tx.list<

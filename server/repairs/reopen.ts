@@ -53,9 +53,8 @@ async function reopenJob(
 }
 
 /**
- * SQL for the journal entries that closed the repair, without those for the advance and the labs' charges. For a customer's
- * phone, only closing posts to repair income and to `repairs` on the khata. For a phone of the shop, the entries for labs name a
- * party and the closing doesn't.
+ * SQL for the journal entries that closed the repair. For a customer's phone, they are the only ones that post to repair income
+ * or to `repairs` on the khata. For a phone of the shop, they are the only ones without a party.
  */
 const ofClosing = ({ party_id }: Job) =>
   party_id

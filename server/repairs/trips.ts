@@ -12,10 +12,7 @@ import { readUnit } from '../stock/units.ts'
 import { tripsWithLab } from './job-sql.ts'
 import { documentOf, entryOf, type Job, readJob, readOpenJob, refuseAtLab, setJobStatus } from './progress.ts'
 
-/**
- * Sends phones to outside labs and takes them back. The lab's quote isn't posted; its charge is, whether the phone was fixed or
- * not.
- */
+/** Sends phones to outside labs and takes them back. Only the lab's final charge is posted, not its quote. */
 export const trips = defineRoutes((on) => {
   on.post('/repairs/:id/lab', { who: shopStaff, once: true }, sendToLab)
   on.post('/repairs/:id/lab/:trip_id/back', { who: shopStaff, once: true }, takeBackFromLab)
@@ -115,7 +112,7 @@ async function cancelTrip(
   const trip = await readOpenTrip(tx, asker.shop, id, trip_id)
   await tx.run(sql`
     update lab_trip set status = 'cancelled', cancel_reason = ${reason} where shop_id = ${asker.shop} and id = ${trip_id}`)
-  // If the phone was waiting for its owner before this trip because it couldn't be fixed, it waits for him again.
+  // Restore the status from before the trip.
   await setJobStatus(tx, asker, job, trip.job_status_before, noteOf(trip.lab_name, reason), {
     unfixed: trip.unfixed_before,
   })
