@@ -109,7 +109,7 @@ export interface Corrected {
    * True if the old or the new version of the record is on a closed day. Both the cash of the reversal and that of the new entry
    * are then booked today, so that only the difference changes today's cash.
    */
-  money_stays: boolean
+  cash_counts_today: boolean
   /** The day on which the record was first entered. The day on which it counts can be earlier. */
   entered_on: Day
 }
@@ -145,12 +145,12 @@ export async function reverseEntries(
 ): Promise<Corrected> {
   const { entered_on, dayOfUndoing } = await readReversalDays(tx, asker, documentId, why)
   const entries = await tx.list<
-    Omit<Required<NewEntry>, 'replaces'> & { id: string; has_stayed: boolean; mirror: Row[] }
+    Omit<Required<NewEntry>, 'replaces'> & { id: string; cash_was_moved: boolean; mirror: Row[] }
   >(sql`
     select id, type, day, party_id as party, memo, json_build_object('id', document_id, 'no', document_no) as document, exists (
       select from journal_line where shop_id = entry.shop_id and entry_id = entry.id and account = 'suspense'
       having sum(debit_paisa) = sum(credit_paisa)
-    ) as has_stayed, (
+    ) as cash_was_moved, (
       select json_agg(json_build_object(
         'account', account, 'amount', amount, 'cash', cash_account_id, 'reason', 'reversal_of_' || money_reason,
         'party', line.party_id, 'movement', khata_movement, 'unit', device_id, 'item', item_id
@@ -169,16 +169,16 @@ export async function reverseEntries(
     where shop_id = ${asker.shop} and document_id = ${documentId} and not reversed ${only}
     order by at, id`)
   const days = [...entries.map(({ day }) => day), why.other_day ?? asker.day].sort()
-  const money_stays =
+  const cash_counts_today =
     why.cause === 'correction' &&
-    (entries.some(({ has_stayed }) => has_stayed) || !(await isDayOpen(tx, asker.shop, days[0]!)))
-  for (const { id, mirror, has_stayed, ...entry } of entries) {
+    (entries.some(({ cash_was_moved }) => cash_was_moved) || !(await isDayOpen(tx, asker.shop, days[0]!)))
+  for (const { id, mirror, cash_was_moved, ...entry } of entries) {
     const day = dayOfUndoing(entry.day)
     const counter = {
       ...entry,
       type: typeWhenReversed(entry.type),
       day,
-      replaces: { money_stays: money_stays || (has_stayed && day !== asker.day), entered_on },
+      replaces: { cash_counts_today: cash_counts_today || (cash_was_moved && day !== asker.day), entered_on },
       memo: why.replaced_by ? `Edited, replaced by ${why.replaced_by}` : entry.memo,
     }
     await saveEntries(tx, asker, [{ ...counter, rows: mirror }], { ...why, id })
@@ -194,7 +194,7 @@ export async function reverseEntries(
         order by line.day desc, line.id desc limit 1
       )
       where shop_id = ${asker.shop} and id = any(${parties}::uuid[])`)
-  return { money_stays, entered_on }
+  return { cash_counts_today, entered_on }
 }
 
 export const typeWhenReversed = (type: EntryType): EntryType =>
@@ -223,7 +223,7 @@ async function saveEntries(
   const today = shopDay(new Date())
   const openFrom = dated.some(({ day }) => day < today) ? await firstOpenDay(tx, shop) : today
   const lines = dated.flatMap((entry) => {
-    const movesCash = entry.money_stays || entry.day < openFrom
+    const movesCash = entry.cash_counts_today || entry.day < openFrom
     const rows = movesCash ? moveCashToToday(entry.rows, today) : entry.rows
     return rows.map((row) => ({ day: entry.day, ...row, entry_id: entry.id, at: entry.at }))
   })
