@@ -48,9 +48,8 @@ async function afterBill(tx: Transaction, asker: Asker, kind: BillKind, bill: Bo
 }
 
 /**
- * Saves which goods an edit has changed: `goods_before` are only on the replaced bill, `goods_after` only on the new one. They
- * are saved now, because returned goods move to a later bill if this one is edited again. Goods that were returned before the
- * edit don't count as changed.
+ * Saves which goods an edit has changed: `goods_before` are on the old bill only, `goods_after` on the new one only. Ignores
+ * goods that had been returned before the edit.
  */
 const keepChangedGoods = (tx: Transaction, shop: string, table: BillKind, id: string) => {
   const goodsOf = (bill: string) => sql`

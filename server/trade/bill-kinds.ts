@@ -1,6 +1,6 @@
 /**
- * The names and columns in which a sale and a purchase differ. Names that only contain the other kind, such as `sale_line` and
- * `purchase_line`, are built from the kind itself.
+ * The names and columns that differ between sales and purchases. Names such as `sale_line` and `purchase_line` aren't listed
+ * here, because they are built from the kind.
  */
 export const billKinds = {
   sale: {

@@ -20,7 +20,7 @@ import { listPlans, onKhata } from './installments/plans.ts'
 
 interface Told {
   no: string
-  /** The bill's total without returned goods, which `lines` leaves out too. */
+  /** The bill's total without returned goods. `lines` doesn't contain these either. */
   total_paisa: Paisa
   due_paisa: Paisa
   /** The part of `due_paisa` that isn't covered by free money on the khata. */

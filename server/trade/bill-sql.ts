@@ -9,8 +9,8 @@ import { type BillKind, billKinds } from './bill-kinds.ts'
 export const isLive = (bill: BillKind) => rawSql(`${bill}.voided_at is null`)
 
 /**
- * Joins the debt of each bill. Deleted bills and those without a customer have none. A debt has the same day as its bill, so if
- * all bills of a period are read, pass that period: the database can then read their debts at once instead of one by one.
+ * Joins the debt of each bill. Deleted bills and those without a customer have none. If the query reads all bills of a period,
+ * pass that period, because this makes the join faster.
  */
 export const withDebt = (bill: BillKind, period?: Period) =>
   sql`left join debt on debt.shop_id = ${rawSql(bill)}.shop_id and debt.document_id = ${rawSql(bill)}.id

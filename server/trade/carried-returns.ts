@@ -71,8 +71,8 @@ export async function carryGoods(
     where shop_id = ${shop} and ${rawSql(table)}_id = ${old} and voided_at is null order by at, no`)
 
   const units = lines.flatMap((line) => line.device_id ?? [])
-  // Move only those events of a returned unit to the new bill that are older than the return. If an earlier edit put the unit on
-  // the old bill again, that later event is reversed with the old bill.
+  // Move only events from before the return. A later event comes from an edit that put the unit on the old bill again, and is
+  // reversed with the old bill.
   const isCarried = sql`document_id = ${old} and exists (
     select from device_event back where back.shop_id = device_event.shop_id and back.device_id = device_event.device_id
       and back.document_id = any(${returns.map(({ id }) => id)}::uuid[]) and back.seq > device_event.seq)`
@@ -145,8 +145,8 @@ async function carryCleared(tx: Transaction, shop: string, { returns }: Carried,
 }
 
 /**
- * Moves the lines and their returns to the new bill. The deleted bill keeps a copy as text, so that its lines still add up to its
- * total.
+ * Moves the returned lines and their returns to the new bill. The deleted bill keeps copies without links to the goods, so that
+ * its lines still add up to its total.
  */
 export async function carryLines(tx: Transaction, shop: string, table: BillKind, old: string, next: string) {
   const bill = rawSql(`${table}_id`)

@@ -9,9 +9,9 @@ import { listDebtors, writeLetter } from './reminders.ts'
 const pause = 3
 
 /**
- * Every day, sends one reminder to each party that owes the shop money that is due. Installments and len-den are reminded of
- * every few days, and the rest of the khata once it has been unpaid for as many days as the owner has set. A message that is sent
- * anyway includes that rest too.
+ * Checks every day which parties owe money that is due, and sends each of them at most one reminder. Late installments and
+ * len-den are repeated every few days. The rest of the khata is included once it has been unpaid for as many days as the owner
+ * has set.
  */
 export const remindersWorker = dailyWorker(
   'khata_reminders',

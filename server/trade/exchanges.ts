@@ -48,7 +48,7 @@ async function bookExchange(tx: Transaction, asker: Asker, request: RequestTo<'P
     values (${shop}, ${no}, ${party_id}, ${asker.day}, ${asker.user.id}) returning id`)
   const exchange = { id, set_off_paisa: toPaisa(Math.min(trade_in[0]!.cost, devices[0]!.price)) }
 
-  // Book the purchase first. If the sale came first, the same phone could be sold and taken in as the old phone in one exchange.
+  // Book the purchase first. Otherwise one phone could be both the new and the old phone of an exchange.
   const buying = PurchaseRequest.parse({ kind: 'walk_in', party_id, paid: refund, payment })
   const purchase = await bookPurchase(
     tx,

@@ -53,7 +53,7 @@ export type Debtor = Owing & Claims
 
 /**
  * Lists the parties that owe the shop money, those without a payment for longest first. Only money that is due counts: an
- * installment from the day before, a promised payment once its day is over, and everything without a date at any time.
+ * installment from the day before its due date, a promised payment from the day after, and amounts without a date always.
  */
 export async function listDebtors(
   tx: Transaction,
@@ -106,12 +106,12 @@ export async function listDebtors(
     return Object.assign(debtor, {
       promised_on: [debtor.promised_on ?? [], next ?? []].flat().sort()[0] ?? null,
       plans: his.filter((plan) => plan.next_due && plan.next_due <= tomorrow),
-      // Don't ask for more than the khata's balance, because free money on it hasn't paid any bill yet.
+      // Don't ask for more than the khata's balance: free money that hasn't paid a bill yet lowers the balance.
       lending_paisa: Math.min(lent_paisa, owed),
       khata_paisa: Math.max(
         0,
         owed - dated_paisa - sumOf(his, (plan) => plan.khata_paisa),
-        // Credit on the khata reduces what is due on bills, never len-den.
+        // Claim len-den without a due date in full. Credit on the khata reduces only what is claimed for bills.
         Math.min(undated_paisa, owed - lent_paisa),
       ),
     })
@@ -122,7 +122,7 @@ export async function listDebtors(
 const isStillTime = (day: Day) => sql`due_date >= ${day}`
 
 interface Dated {
-  /** Udhaar and len-den with a due date. Udhaar no longer counts here once its due date is over; len-den still does. */
+  /** Udhaar whose due date isn't over yet, and all len-den with a due date. */
   dated_paisa: Paisa
   lent_paisa: Paisa
   /** Len-den without a due date. */

@@ -50,9 +50,8 @@ export const promisedPaisa = (today: Day) => {
     else 0 end::bigint`
 }
 /**
- * For each open bill of a party, the part that isn't covered by free money on the khata. Nobody is asked for more. Free money
- * first covers what is already due, oldest bill first, and then what is promised for later, as in the ageing of khatas. Len-den
- * is subtracted from the balance first, because it belongs to no bill.
+ * SQL for the part of each open bill that free money on the khata doesn't cover. Free money first covers what is already due,
+ * oldest bill first, and then what is promised for later.
  */
 const khataByBill = () => sql`(
   select document_id, sum(greatest(0, least(paisa, case debt.direction when 'in' then balance_paisa else -balance_paisa end - (

@@ -101,9 +101,9 @@ async function checkPurchase(
 }
 
 /**
- * Returns the amount that counts as paid with an edited purchase. The screen sends at most the bill's total as `paid`. If a price
- * was lowered after the payment, more than that was paid, and the supplier owes the shop the difference. Keep this difference, so
- * that it pays first if the edit raises the total again.
+ * Returns the amount that counts as paid with an edited purchase. If a price was lowered after the payment, more than the total
+ * was paid, but the screen sends only the total as `paid`. Include the rest, so that it pays first if the edit raises the total
+ * again.
  */
 function keepPaidAbove(total: Paisa, paid: Paisa, replaces: BillOptions['replaces']): Paisa {
   const above = replaces ? replaces.paid_paisa - replaces.total_paisa : 0
@@ -119,15 +119,14 @@ interface LineSums {
 }
 
 /**
- * If an edit changes no amount, keeps each line's share of discount and freight, even if a price was corrected before: correcting
- * a price doesn't change the shares.
+ * Keeps each line's share of discount and freight if the edit changes no amount. Newly calculated shares can differ, if a price
+ * was corrected before.
  */
 async function keepShares(tx: Transaction, shop: string, edited: string, lines: LineSums[]) {
   const before = await tx.list<LineSums>(sql`
     select qty, unit_cost_paisa as price, net_cost_paisa as net, landed_cost_paisa as landed from purchase_line
     where shop_id = ${shop} and purchase_id = ${edited} and return_id is null
-    -- Units come first, as in the request. Sorting by position isn't enough: if a return was undone after an edit, its unit has a
-    -- position after the items.
+    -- Sort units first, as in the request: a unit whose return was undone can have a position after the items.
     order by device_id is null, position`)
   const amountsOf = (sums: LineSums[]) =>
     JSON.stringify([

@@ -60,7 +60,7 @@ const pages: Record<string, (id: string | null) => string> = {
   branch_transfer: (id) => `/transfers/${id}`,
 }
 
-/** Lists why a unit can't be removed with the document that brought it. */
+/** Lists why a unit can't leave the stock again, when the document that brought it in is deleted. */
 export function listUnitBlockers({ unit, moved_on }: MovedUnit): DeleteBlocker[] {
   const about = { phone: nameOf(unit), to: `/stock/${unit.id}` }
   if (!moved_on)

@@ -31,8 +31,7 @@ export const listReturnRecords = (tx: Transaction, shop: string, which: Sql) =>
     select back.id, back.kind, case when back.voided_at is null then 'posted' else 'voided' end as status, back.no, back.day as date,
       back.day - bill.day as days_after, bill.id as bill_id, bill.id as document_id, bill.no as bill_no, bill.day as bill_date,
       rupees(coalesce((
-        -- What would be due on the bill without this return. Money that the return turned into a credit would count on this bill,
-        -- even if it has paid other bills since.
+        -- What would be due on the bill without this return.
         select greatest(amount_paisa - ${paidLaterPaisa} + case when back.voided_at is null then back.to_khata_paisa else 0 end, 0)
         from debt where shop_id = back.shop_id and document_id = bill.id
       ), 0)) as due_without,

@@ -77,7 +77,7 @@ async function listBills(tx: Transaction, shop: string, q: string): Promise<Sql>
   const meant = await findSaleOf(tx, shop, q)
   const bill = (rank: number) => sql`
     union all select ${rank}::int, sale.id, null, ${goodsOf('sale')}, null, total_paisa - returned_paisa from sale`
-  // A few digits are compared with phone numbers only if no IMEI matches.
+  // Compare a few digits with the buyers' phone numbers only if no IMEI matches.
   const buyers = sql`select id from buyer ${canNamePerson(q) ? emptySql : sql`where not exists (select from phone)`}`
   // Leave out bills that are too old to fit into the list. The ids are passed as an array, so that the database can use an index.
   return sql`

@@ -129,8 +129,8 @@ async function checkMoney(tx: Transaction, asker: Asker, bill: LiveBill, value: 
   const mayTry = await knowsPrices(tx, asker, bill.id)
   if (refund > 0 && !mayTry) throw new Refusal('return_money_needs_manager')
   const mayOwe = canManage(asker) || (await isFromDealer(tx, asker.shop, bill.id))
-  // Refuse this even if the shop hasn't paid for the goods yet, so that nothing has to be paid back: the seller's khata would
-  // change by their price, and so reveal it to the salesman.
+  // Refuse the return even if the shop hasn't paid for the goods yet: the seller's khata would change by their price, and so
+  // reveal it to the salesman.
   if (!mayOwe && !mayTry) throw new Refusal('unpaid_return_needs_manager')
   if (refund + cut > value) throw new Refusal('return_above_value', { value: formatRupees(value) })
   const most = Math.max(0, value - cut - (await findDebt(tx, asker.shop, bill.id))!.due_paisa)

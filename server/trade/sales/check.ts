@@ -248,7 +248,7 @@ async function checkPrices(
   const ofRevision =
     revised >= 0 ? await approvePrice(tx, asker, 'asking_change', judged[revised]!, pinOf) : null
   const ofPrice = cheap ? await approvePrice(tx, asker, 'below_asking', cheap, pinOf) : null
-  // Check the cost last: a user learns something about it only if he may sell at this price at all.
+  // Check the cost last, so that only a user who may sell at this price learns that it is below cost.
   const atLoss = judged.find((line) => line.paisa < line.cost_paisa)
   if (atLoss) throw priceRefusal(atLoss)
   return { ofRevision, ofBill: ofPrice ?? ofRevision }
@@ -271,9 +271,8 @@ function checkMoney(sale: NewSale, totals: SaleTotals, setOff: Paisa) {
 function checkOtherMoney(sale: NewSale, toPay: Paisa, paid: Paisa) {
   const { party_id, payment } = sale
   if (paid < toPay && !party_id) throw new Refusal('udhaar_needs_customer')
-  // `khata_adjust` is change that the customer has left in the shop to pay his old udhaar. Don't compare it with his udhaar: he
-  // may have paid that since an offline device took this money. The money is in the drawer, so the part that exceeds the udhaar
-  // becomes his advance.
+  // `khata_adjust` is change that the customer has left to pay his old udhaar. Don't compare it with the udhaar, which may have
+  // been paid before this offline sale arrived. What the change exceeds it by becomes the customer's advance.
   const kept = toPaisa(sale.khata_adjust ?? 0)
   if (kept && (!party_id || kept > toPaisa(sale.cash_tendered ?? 0) - paid))
     throw new Refusal('change_too_small')

@@ -36,7 +36,7 @@ async function changeCustomer(
   const { day, paid_paisa: paid } = await tx.one<{ day: Day; paid_paisa: Paisa }>(sql`
     update sale set party_id = ${right.id} where shop_id = ${shop} and id = ${id} returning day, paid_paisa`)
   const document = { type: 'invoice', id, no: sale.no } as const
-  // Posts only on khatas, on the bill's own day, as if the bill had always belonged to this customer.
+  // Post only on the khatas, on the bill's own day, as if the bill had always belonged to this customer.
   const onKhata = (party: string, sign: 1 | -1) => [
     debit({ party, movement: 'udhaar_given' }, sign * sale.total_paisa),
     credit({ party, movement: 'udhaar_given' }, sign * paid),

@@ -102,8 +102,8 @@ export async function saveSale(
 }
 
 /**
- * Returns the cash that the customer gave. If an edit doesn't mention it, the old amount stays, provided that the bill is still
- * paid in cash and the amount still covers it.
+ * Returns the cash that the customer gave. An edit without this amount keeps the old one, if the bill is still paid in cash and
+ * the amount still covers it.
  */
 function tenderedOf({ request, edited, open, paid }: CheckedSale, carried: Paisa): Paisa | null {
   const { cash_tendered: typed, payment } = request

@@ -86,7 +86,7 @@ async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, 
     )
   }
   const lines = linesToSubmit(bill)
-  // Keep `left_at`: the authority may have the bill, even if it is deleted here.
+  // Keep `left_at`, the time of sending: the authority may have the bill, even if the bill is deleted here.
   const leaveUnclear = async () => {
     await database.transaction((tx) =>
       tx.run(
