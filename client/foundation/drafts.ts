@@ -7,18 +7,15 @@ import { useOutbox } from './connection/outbox.ts'
 import { useSession } from './connection/session.ts'
 
 /*
- * Saves what the user enters in long forms as drafts, so that he finds it again after a reload or after going back. Each opening
- * of a form is a *visit* with its own drafts. A form that is opened anew is empty, because the next bill is for another customer.
- * Only a form for a certain record or list continues its last draft. Drafts also belong to one user and shop, because they may
- * contain costs that the next user of this device must not see.
+ * Saves what the user enters in long forms as drafts, so that a reload or "back" doesn't lose it. Each time a form is opened, it
+ * is a new *visit* with empty drafts, because the next bill is for another customer. Only a form for one certain record continues
+ * its last draft. Drafts belong to one user and shop, because they may contain costs that the next user of this device must not
+ * see.
  */
 
 const longestRest = 30 * 60_000
 
-/**
- * Identifies the form that the user sees now, because each opening of a form has its own drafts. The value is the key of the
- * browser's history entry on which the form was opened.
- */
+/** The present visit: the key of the browser's history entry on which the form was opened, or the `record` of the form. */
 let visit = ''
 const ofUser = () => `draft:${useSession.getState().me?.user.id}/`
 const place = (key: string) => `${ofUser()}${useSession.getState().activeShopId}/${visit}/${key}`
@@ -31,9 +28,8 @@ const saved = new Set<string>()
 const presets = new Map<string, unknown>()
 
 /**
- * Returns the React `key` for a screen with a long form. Each opening of the screen gets a new form, but a reload or "back"
- * returns to the same one. A form for one `record` (a phone's ID check, the shop's old stock) always has the same key, whichever
- * link leads to it.
+ * Returns the React `key` for a screen with a long form: a new key for each visit, and the same key after a reload or "back". A
+ * form for one certain `record`, such as a phone's ID check, always has the same key.
  */
 export function useFormKey(record?: string): string {
   const { key: entry, search } = useLocation()
@@ -42,8 +38,8 @@ export function useFormKey(record?: string): string {
   const [last, setLast] = useState(() => ({ entry, edited, visit: visitOf(entry) }))
   let now = last
   if (last.entry !== entry) {
-    // The next step of a wizard continues with the same drafts, and so does a tap on the menu if the form is already open. During
-    // an edit, the menu starts a new bill instead.
+    // The visit changes after "back", or when a link leads from an edit to a new bill. The next step of a wizard belongs to the
+    // same visit.
     const isOther = move === 'POP' || (move === 'PUSH' && last.edited !== edited)
     now = { entry, edited, visit: isOther ? visitOf(entry) : last.visit }
     if (now.visit !== entry) write(`visit:${entry}`, now.visit)
@@ -119,8 +115,8 @@ export function useDraftedEntry(prefix: string): DraftedEntry {
   const [entry] = useState(() => {
     const name = `${prefix}key`
     const at = place(name)
-    // Save the key only when the entry is first sent. If the user duplicates the tab before that, the copy gets another key, and
-    // its entry isn't taken for a repetition of this one.
+    // Save the key only when the entry is sent. If the user duplicates the tab before that, the copy must get another key,
+    // because it contains another entry.
     let key = openDraft<string | null>(name, newUuid) ?? newUuid()
     const keep = (value: string | null) => keepDraft(name, at, value)
     return {

@@ -18,8 +18,8 @@ export const mergeFields = <Fields extends object>(typed: Fields, before: Fields
 })
 
 /**
- * An edited document is a new record, whose rows have new keys. Gives each row the key of the row that it replaces, so that
- * `mergeRows` can compare them.
+ * Gives each row of an edited document the key of the row that it replaces, so that `mergeRows` can compare them. This is needed
+ * because every edit saves new rows with new keys.
  */
 export function restoreRowKeys<Row extends { key: string }>(
   now: Row[],

@@ -3,8 +3,8 @@ import { useLocation } from 'react-router'
 import { type DateRange, presetOfRange, useCurrentPeriod } from './periods.tsx'
 
 /**
- * Returns the period in the URL. Reports link to lists with it, so that the list shows the same days as the report. A period such
- * as "today" stays "today" if the page is still open after midnight.
+ * Returns the period in the URL, so that a list opened from a report shows the same days as the report. A period such as "today"
+ * stays "today" if the page is still open after midnight.
  */
 export function usePeriodFromUrl(): DateRange | undefined {
   const { key, search } = useLocation()

@@ -30,8 +30,7 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
     const isEnd = to === 0 || to === done
     furthest.current = to === done ? 0 : Math.max(furthest.current, to)
     setStep(to)
-    // If the URL already has this step, leave it unchanged. Otherwise each scan would change the history entry, by which a reload
-    // finds the drafts.
+    // If the step is unchanged, keep the history entry: a reload finds the drafts by it.
     if (!isEnd) return inAddress === to ? undefined : write(to, to <= step)
     const clean = () =>
       forgets ? setParams({}, { replace: true, state: { behind: 0 } }) : write(to, true, 0)
@@ -39,8 +38,7 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
     tidy.current = clean
   }
 
-  // On the first and the done step, "back" must leave the wizard, so go back over the history entries that the wizard has added.
-  // Do this only after the new step is rendered, because the page is then scrolled back up to the beginning of this step.
+  // On the first and the last step, "back" must leave the wizard, so go back over the history entries that the wizard has added.
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each step
   useLayoutEffect(() => {
     const clean = tidy.current
@@ -80,10 +78,7 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
   return { go, finish, back: step > 0 && step !== done ? back : undefined }
 }
 
-/**
- * Starts the next entry if the user opens the wizard again, from the menu or by a scan, while it shows the result of the last
- * one.
- */
+/** Starts the next entry if the user opens the wizard again while it still shows the result of the last one. */
 export function useRestartOnNewVisit(isDone: boolean, onNext: () => void) {
   const { key: visit, state } = useLocation()
   const move = useNavigationType()

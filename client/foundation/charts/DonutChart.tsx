@@ -19,9 +19,12 @@ interface Slice {
   label: string
   value: number
   key?: string
-  /** The CSS colour, if the value has a certain one. Default: the next of `chartColours`. */
+  /** A CSS colour. Default: the next of `chartColours`. */
   color?: string | undefined
-  /** The value isn't a part of the whole, for example a debt. It is only shown in the legend, without a percentage. */
+  /**
+   * True for a value that isn't part of the total, such as a debt. The legend shows it without a percentage, and the ring leaves
+   * it out.
+   */
   isApart?: boolean
 }
 

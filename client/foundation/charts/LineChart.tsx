@@ -148,7 +148,7 @@ function LineCaption({ labels, series, selected }: Pick<Props, 'labels' | 'serie
   )
 }
 
-/** Reserves the width of the longest text, so that nothing moves when another one is selected. */
+/** Reserves the width of the longest text, so that nothing moves when the user selects another label. */
 function Reserved({ texts, shown, className }: { texts: string[]; shown?: number; className: string }) {
   const longest = texts.reduce((a, b) => (b.length > a.length ? b : a), '')
   return (

@@ -114,7 +114,10 @@ function PlotLabels({ labels, stretches }: Pick<Props, 'labels' | 'stretches'>) 
     text: labels[index]!,
     ...stretches[index]!,
   }))
-  /** The distance from a label to the nearer of its neighbours `places` positions away, in percent of the width. */
+  /**
+   * Returns how far a label is from the nearer of the two labels that are `places` positions before and after it, in percent of
+   * the width.
+   */
   const distance = (i: number, places: number) =>
     Math.min(
       ...[shown[i - places], shown[i + places]].map((next) =>
@@ -125,8 +128,8 @@ function PlotLabels({ labels, stretches }: Pick<Props, 'labels' | 'stretches'>) 
     ...shown.map(({ text }, i) => ((text.length * signWidth + 0.25) * 100) / distance(i, 1)),
   )
   const row = ur ? 1.5 : 1
-  // How far every second label moves down: 0 if all labels fit side by side, otherwise most of a row. CSS calculates this, so it
-  // is right at any width, also when printed.
+  // How far every second label moves down: 0 if all labels fit side by side. CSS calculates this, because the chart has another
+  // width on paper.
   const stepDown = `clamp(0px, (${oneRow.toFixed(2)}rem - 100cqw) * 1000, ${row * 0.75}rem)`
   return (
     <div aria-hidden className="@container">

@@ -10,8 +10,8 @@ import { clearLateResults, type LateResult, recordPagePath, useLateResults } fro
 import { useSession } from './session.ts'
 
 /**
- * How long the success of an entry is shown, in milliseconds. The customer may wait for his receipt. A refusal is shown until the
- * user has read it.
+ * How long a success is shown, in milliseconds: long enough to open the record and print a receipt. A refusal is shown until the
+ * user closes it.
  */
 const longEnough = 120_000
 
@@ -24,7 +24,7 @@ export function LateResultsBar() {
   const isRefused = news.some(({ error }) => error)
   function wordsOf({ label, error }: LateResult) {
     const why = error && (ur ? error.messageUr : error.messageEn)
-    // The server didn't answer, so nobody knows whether the entry was saved. Don't say that it wasn't.
+    // Without an answer, the entry may have been saved. So show only the error, and don't say that the entry was refused.
     if (isRetryable(error)) return [label, why].filter(Boolean).join(': ')
     if (!label) return fill(pick('offline.refusedChange'), { why: why! })
     return why

@@ -61,7 +61,7 @@ export function OfflineBanner() {
 }
 
 /**
- * Announces each state to the screen reader only once, because sending is retried every half minute. Every newly saved write is
+ * Announces a text to the screen reader once, and not again each time that sending is retried. A newly queued write is always
  * announced.
  */
 function useTold(text: string | undefined, justQueued: boolean) {
@@ -88,10 +88,7 @@ function useMessage(waiting: OutboxItem[], justQueued: boolean): { text: string;
   return { text: fill(pick('offline.pendingN'), { n: waiting.length }), tone: 'neutral' }
 }
 
-/**
- * The waiting writes that concern the signed-in user: his own and those of his shops. He may not see those of other users on this
- * device.
- */
+/** The waiting writes that the signed-in user may see: his own and those of his shops. */
 function useWaiting(): OutboxItem[] {
   const queue = useOutbox((outbox) => outbox.queue)
   const me = useSession((session) => session.me)

@@ -20,15 +20,15 @@ import { addUnconfirmed, findUnconfirmed, removeUnconfirmed } from './unconfirme
 
 /** What one form saves. */
 export interface Entry {
-  /** The idempotency key. It stays the same for all tries, even if the user changes something in between. */
+  /** Called once the entry is saved or queued. The form's next entry then gets a new key. */
   key: string
   /** Ends the entry once it is saved or queued: what the form sends next is a new entry. */
   end: () => void
-  /** The form's draft stores the key, so a reload doesn't lose it. */
+  /** True if the form's draft stores the key, so that a reload doesn't lose it. */
   isDraft?: true
   /**
-   * The user had typed the same content before, in a form whose result he never saw, so this entry has the same key. He is asked
-   * whether he means the same entry.
+   * True if the user typed the same content before and never saw the result. The entry then uses the earlier key, and if the
+   * earlier one was saved, the user is asked whether this is another entry.
    */
   isTypedAnew?: boolean
 }
@@ -47,8 +47,8 @@ function newEntry(): Entry {
 export const useEntry = () => useState(newEntry)[0]
 
 /**
- * Returns a function that finds the entry for each thing that a screen saves, by its `name`. For the change of a record, also
- * pass its content as `change`: other content starts a new entry.
+ * For a screen that saves several things. Returns a function that finds or creates the entry with a `name`. To change a record,
+ * also pass the new content as `change`: different content gets a new entry.
  */
 export function useEntries() {
   const entries = useRef(new Map<string, { entry: Entry; change: string | undefined }>())
@@ -70,8 +70,8 @@ interface Write {
 }
 
 /**
- * Whether a write changes the state of an existing record instead of creating one. If the content of such a write differs from
- * the last try, it is a new write and not a retry.
+ * Whether a write changes an existing record instead of creating one. With other content, such a write is a new entry and not a
+ * retry.
  */
 const isChange = ({ method, path }: Write) => method !== 'POST' || path.endsWith('/status')
 export const fingerprintOfChange = (write: Write) => (isChange(write) ? contentOf(write) : undefined)
@@ -94,15 +94,9 @@ export function useIsMounted(): MountedRef {
 
 interface Ways<Answer> {
   isMounted?: MountedRef
-  /**
-   * A step that must be finished before the form shows the entry as saved. If the user leaves before that, he hasn't seen the
-   * result.
-   */
+  /** A step that must be finished before the form shows that the entry was saved. */
   until?: (() => Promise<unknown>) | undefined
-  /**
-   * The name of the entry in the notice about its result, which is shown if the form was closed before the answer. New entries
-   * have a name by default.
-   */
+  /** What was saved, for the notice that appears if the form was closed before the answer. New records have a default text. */
   label?: string
   /** Handles a failed write in another way, for example by adding it to the outbox. */
   orElse?: (error: unknown, key: string) => Promise<Answer>
@@ -120,8 +114,8 @@ interface UnderWay {
 const underWay = new Map<string, UnderWay>()
 
 /**
- * Whether the entry is being sent. This is true from the tap on. The form is rendered as locked only later: on a slow phone,
- * another scan can come first.
+ * Whether the entry is being sent. Scan handlers check this, because on a slow phone a scan can arrive before the form is
+ * rendered as locked.
  */
 export const isBeingSent = ({ key }: Entry) => underWay.has(key)
 
@@ -144,13 +138,13 @@ export async function sendEntry<Answer>(
     orElse,
   }: Ways<Answer> = {},
 ): Promise<Answer> {
-  // Recognize a repeated entry by its content only if it creates a record and its form has no draft. Two drafts are always two
-  // entries, because the next customer may buy the same cable. And a user may make the same change of a record twice within
-  // minutes.
+  // Find out whether the user has typed the same content before. Skip this for changes of a record, which may be repeated on
+  // purpose, and for forms with a draft, because the next customer may buy the same cable.
   const content = label && !entry.isDraft ? contentOf(write) : undefined
   const key = (content && findUnconfirmed(content)) ?? entry.key
   if (key !== entry.key) entry.isTypedAnew = true
-  // Set the key even if it is unchanged: setting it makes a form with a draft save the key (`useDraftedEntry`).
+  // An earlier entry with the same content still waits in the outbox. Ask the user whether he means another one: with the same
+  // key, the server would save only one of them.
   entry.key = key
   // The form was filled in again while its earlier entry still waits in the outbox. Ask the user whether this is another entry:
   // under the same key it would be reported as saved, although the outbox sends only the earlier one.
@@ -165,8 +159,8 @@ export async function sendEntry<Answer>(
     const user = useSession.getState().me?.user.id
     const isRead = () => [...readers].some(({ current: isMounted }) => isMounted)
     const tellUnread = (news: Pick<LateResult, 'saved' | 'error'>) => {
-      // Report a success only if the entry has a name: other changes, such as a price, are visible on their page. Always report a
-      // refusal.
+      // Always report a refusal, but report a success only for new records: the result of a change, such as a new price, is
+      // visible on the record's page.
       if (!isRead() && (label || news.error)) addLateResult({ key, label, path, shopId, ...news }, user)
     }
     if (content) addUnconfirmed(content, key)
@@ -193,8 +187,7 @@ export async function sendEntry<Answer>(
     }
     const answer = send().then(
       (answer) => {
-        // The user sees this result. He has also seen the late results of earlier entries, because he went on with this one, so
-        // remove those.
+        // The user sees this result on the form, so remove the notices about earlier entries that were saved.
         if (isRead()) {
           removeUnconfirmed(key)
           clearSavedResults()
@@ -269,8 +262,8 @@ export class AlreadySavedError extends ApiError {
 }
 
 /**
- * Returns a hash that identifies an entry's content without revealing names or costs. PINs are left out, because a few digits
- * could be found from the hash.
+ * Returns a hash that identifies an entry's content without revealing names or costs. PINs are left out, because a short PIN
+ * could be guessed from the hash.
  */
 function contentOf({ method, path, body, shopId }: Write): string {
   const user = useSession.getState().me?.user.id

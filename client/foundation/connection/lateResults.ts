@@ -14,7 +14,7 @@ export interface SavedRecord {
 /** The result of an entry whose form was closed before the answer came. */
 export interface LateResult {
   key: string
-  /** The name of the entry, as in the outbox. */
+  /** What was saved, for the notice. `undefined`: a change of an existing record. */
   label: string | undefined
   shopId: string | null
   /** The path of the request. */
@@ -31,11 +31,11 @@ const userNow = () => useSession.getState().me?.user.id
 export const addLateResult = (one: LateResult, user = userNow()) =>
   user === userNow() &&
   useLateResults.setState(({ news }) => ({ news: [...news.filter(({ key }) => key !== one.key), one] }))
-/** Removes all results, because the user has read them. If he enters the same content again, it is a new entry. */
+/** Removes all results after the user has read them. */
 export function clearLateResults() {
   clearSavedResults()
-  // Entries without an answer stay in `unconfirmed.ts`. If the user enters their content again, it still counts as the same
-  // entry.
+  // Don't call `removeUnconfirmed` for entries without an answer: they may have been saved, so the same content typed again must
+  // still count as the same entry.
   if (useLateResults.getState().news.length) useLateResults.setState({ news: [] })
 }
 
@@ -55,8 +55,8 @@ useSession.subscribe(({ me }, before) => {
 })
 
 /**
- * The names of new entries, by the request's path without ids. Only entries that would count twice if the user entered them again
- * have a name. Sales, purchases, payments and expenses get theirs from their forms.
+ * What the notice calls a new record, by the path of the request without ids. Sales, purchases, payments and expenses get their
+ * label from their forms.
  */
 const names: Record<string, TextKey> = {
   accessories: 'acc.new',

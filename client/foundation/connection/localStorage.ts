@@ -26,7 +26,7 @@ export function readText(key: string): string | null {
   }
 }
 
-/** Returns false if the storage is full, even after the cached answers were removed. */
+/** Stores a record. If there is no room, deletes cached answers first. Returns false if there is still no room. */
 export function writeRecord(key: string, record: unknown): boolean {
   if (write(key, record)) return true
   const saved = readRecord<SavedAnswers>(savedAnswersKey)

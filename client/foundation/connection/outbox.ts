@@ -88,8 +88,8 @@ const list = createPersistentList<OutboxItem, Written>('veltora.outbox', {
 })
 
 /**
- * Converts the format of release 1.0.0, whose tabs can stay open for weeks. On the disk, that release stores each write
- * separately. In local storage, its list doesn't say which writes were sent or deleted.
+ * Converts the format of release 1.0.0, because its tabs can stay open for weeks. In IndexedDB, it stores each write separately.
+ * In local storage, it stores only the waiting writes.
  */
 function fromEarlier(
   written: Written | Pick<Written, 'queue'> | OutboxItem | Gone,
@@ -99,8 +99,8 @@ function fromEarlier(
   if ('goneAt' in written) return { queue: [], gone: [written] }
   if ('id' in written) return { queue: [written], gone: [] }
   const left = new Set(written.queue.map(({ id }) => id))
-  // If a write is missing in the old tab's list, that tab has sent or deleted it. Except writes of the last two seconds, which
-  // the old tab can't have seen yet.
+  // If a write is missing in the old tab's list, that tab has sent or deleted it. Ignore writes of the last two seconds, because
+  // the old tab may not have seen them yet.
   const gone = before.filter(({ id, at, value }) => value && !left.has(id) && at < Date.now() - 2_000)
   return { ...written, gone: gone.map(({ id, at }) => ({ id, goneAt: at + 1 })) }
 }

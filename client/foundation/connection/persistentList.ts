@@ -4,8 +4,8 @@ import { onStorageChange, readRecord, readText, writeRecord } from './localStora
 /*
  * A list that exists only on this device, such as the outbox or a running stock count. It is stored in local storage, which all
  * tabs share, and in IndexedDB, which survives a power cut. Each tab also has its own copy, because two tabs that write at the
- * same moment can overwrite each other. The copies are merged whenever one of them may know more. Deleted entries stay in the
- * list as such, or merging would bring them back.
+ * same moment can overwrite each other. These copies are merged. A deleted entry stays in the list with the value `null`, because
+ * otherwise merging would restore it.
  */
 
 export interface ListEntry<Value> {
@@ -28,7 +28,7 @@ interface Form<Value, Written> {
   write: (kept: Kept<Value>) => Written
 }
 
-/** In milliseconds. After a month, deleted entries are forgotten, because no old copy contains them any more. */
+/** How long deleted entries stay in the list, in milliseconds. After a month, no copy contains their old values any more. */
 const month = 30 * 24 * 3_600_000
 
 /** Merges copies of the list. The result has the order of the first copy, followed by the entries that are only in the others. */
@@ -70,7 +70,7 @@ export function createPersistentList<Value, Written extends object>(
   function takeIn(saved: Kept<Value>[] = []) {
     const kept = readKept(known.entries)
     know(join(kept, known, ...saved))
-    // Write only if something is missing in local storage, because another tab may be writing, too.
+    // Write only if an entry is missing in local storage, because another tab may be writing at the same time.
     const isLacking = known.entries.some((entry, index) => entry !== kept.entries[index])
     if (isLacking || known.begun !== kept.begun) keep()
   }
@@ -87,19 +87,16 @@ export function createPersistentList<Value, Written extends object>(
     )
   }
   /**
-   * Merge only if local storage has changed: merging a whole shop's stock count at every scan would make a cheap phone stutter.
+   * Returns the newest list. Merges only if another tab has changed local storage, because merging hundreds of entries at every
+   * scan would make a cheap phone stutter.
    */
   const latest = () => (readText(listKey) === written ? known : join(readKept(known.entries), known))
 
   return {
-    /**
-     * Adds, changes or deletes an entry. `to` gets the present value and returns the new one; `null` means that there is no
-     * entry. Returns false if the device had no room: then only this tab knows the change.
-     */
     values: () => values,
     /**
-     * Adds, changes or deletes an entry. `null` stands for a missing entry, before and after. Returns false if the device had no
-     * room: then only this tab knows the change.
+     * Adds, changes or deletes an entry. `to` gets the present value and returns the new one; `null` means that there is no
+     * entry. Returns false if the device has no room: then only this tab knows the change.
      */
     change(id: string, to: (value: Value | null) => Value | null, at = Date.now()) {
       const { begun, entries } = latest()

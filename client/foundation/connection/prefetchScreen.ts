@@ -3,14 +3,11 @@ import { readRecord, writeRecord } from './localStorage.ts'
 import { activeShopKey, prefetch } from './queries.ts'
 import { queryCache } from './queryCache.ts'
 
-/*
- * Remembers what each screen reads. When a page opens, it requests the same data while its scripts are still loading. Otherwise
- * the connection of a slow phone would be idle until the screen is drawn.
- */
+/* Remembers which data each screen reads, and requests it already while the page's scripts are loading. */
 
 const place = 'veltora.firstReads'
 const mostAddresses = 12
-/** Replaces today's date in the stored paths, so that tomorrow they request tomorrow's data. */
+/** Stored in the paths instead of today's date, so that tomorrow they request tomorrow's data. */
 const today = '{today}'
 
 type FirstReads = Record<string, string[]>
@@ -21,8 +18,8 @@ export function prefetchScreen(address: string) {
 }
 
 /**
- * Saves what the present screen has read. Leaves out reads that are always fresh, because they would be requested twice, and
- * records that may be missing, because the prefetched error would reach the screen.
+ * Saves which paths the present screen has read. Leaves out data that is always read anew, because it would be requested twice,
+ * and records that may be missing, because a prefetch doesn't handle a 404.
  */
 export function rememberScreenReads(address: string) {
   const paths = queryCache

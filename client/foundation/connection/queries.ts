@@ -107,8 +107,8 @@ window.addEventListener('pagehide', () => (isBeingLeft = true))
 window.addEventListener('pageshow', () => (isBeingLeft = false))
 
 /**
- * Reads the shop's cached answers again. Resolves when those on the screen have arrived. `gone` is the id of a deleted record:
- * the answers about it are not requested, although its page may still be open.
+ * Reads the shop's cached answers again, and resolves when the screen is up to date. If a record was deleted, pass its id as
+ * `gone`: answers about it are not requested, because they would be errors.
  */
 export async function refreshShop(shop = activeShopKey(), gone?: string) {
   const isThere = ({ queryKey: [, path] }: { queryKey: readonly unknown[] }) =>
@@ -116,13 +116,13 @@ export async function refreshShop(shop = activeShopKey(), gone?: string) {
   if (gone) void queryCache.invalidateQueries({ queryKey: [shop], refetchType: 'none' })
   const reading = refetchQueries({ queryKey: [shop], predicate: isThere })
   if (!isOnline()) return
-  // Stop waiting if the connection breaks or takes longer than ten seconds. The entry is saved, so the form should not seem to
-  // hang. The lists follow later.
+  // Wait at most ten seconds, and only while there is a connection: the entry is saved, so the form must not seem to hang.
   await new Promise<void>((resolve) => {
     const longEnough = setTimeout(end, 10_000)
     const leave = useOnline.subscribe((online) => online || end())
     function end() {
-      // Don't report a result if the user reloads the page: he hasn't seen it, so if he types the entry again, he must be asked.
+      // Don't resolve while the page is being reloaded. Otherwise the entry would count as seen, and the user could enter it a
+      // second time without a warning.
       if (isBeingLeft) return
       clearTimeout(longEnough)
       leave()
@@ -142,8 +142,8 @@ const deletes = among(writes.deletes)
 
 let refreshing = Promise.resolve()
 
-// After every write, reads all answers again and announces the result to the screen reader. So a screen needn't know what else a
-// write changes (a balance, a report, another list).
+// After every write, reads all cached answers again, so that no screen has to know what else a write changes: a balance, a
+// report, another list.
 onWriteSent(({ method, path, shopId, answer }) => {
   const write = `${method} ${path.split('?')[0]}`
   if (asks.test(write)) return

@@ -33,8 +33,7 @@ export const queryCache = new QueryClient({
 })
 
 /**
- * Reads cached answers again. An answer that is still loading may be older than the last write, so its read is repeated. If there
- * is no data yet, or its screen was left, the running read finishes first.
+ * Reads cached answers again. A request that is already running may return data from before the last write, so it is repeated.
  */
 export async function refetchQueries(filters: InvalidateQueryFilters = {}, cache = queryCache) {
   const coming = cache
@@ -53,8 +52,8 @@ export async function refetchQueries(filters: InvalidateQueryFilters = {}, cache
   await Promise.all([cache.invalidateQueries(filters), ...coming])
 }
 
-// Checks every few seconds whether the shop server is reachable again, because reads are paused until then. The browser's own
-// online state isn't enough: if the shop's router fails, a server on this machine still answers.
+// While the server is unreachable, reads are paused, so check every few seconds whether it answers again. `navigator.onLine`
+// isn't enough: a server on this machine answers even without a network.
 onlineManager.setEventListener((follow) => {
   let asking: ReturnType<typeof setInterval> | undefined
   const ask = () =>

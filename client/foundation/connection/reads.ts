@@ -52,7 +52,8 @@ export const usePartiesQuery = (filters: PartyFilter | null = {}) =>
     readPlaceholder: () => (isOnline() || !filters ? undefined : findCachedParties(filters)),
   })
 /**
- * Whether the list belongs to the present filters, and not to the earlier ones. Offline, the cached parties are the final result.
+ * Whether the list matches the present filters. Until the answer arrives, it is still the list of the earlier ones. Offline, the
+ * cached parties are the final result.
  */
 export const arePartiesLoaded = ({ isPlaceholderData, fetchStatus }: ReturnType<typeof usePartiesQuery>) =>
   !isPlaceholderData || fetchStatus === 'paused'
@@ -62,12 +63,12 @@ export const usePartyQuery = (id?: string | null, options = {}) =>
     ...options,
   })
 /**
- * Returns a party for forms that calculate with his balance. `party` is `undefined` until he has been loaded again. Offline, the
- * cached data is used.
+ * Returns a party with his newest balance, for forms that calculate with it. `party` is `undefined` while it is loading. Offline,
+ * the cached balance is used.
  */
 export function useFreshParty(id: string | null) {
   const { data, isFetchedAfterMount, fetchStatus, error, refetch } = usePartyQuery(id, { staleTime: 0 })
-  // Once the form is shown, it stays, even if the party is read again because the connection returned.
+  // Once the form is shown, don't hide it again while the party is read another time.
   const [isThere, setThere] = useState(false)
   if (!isThere && data && (isFetchedAfterMount || fetchStatus === 'paused')) setThere(true)
   return { party: isThere ? data : undefined, error, refetch }

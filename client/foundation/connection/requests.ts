@@ -50,8 +50,8 @@ interface RequestOptions {
   /** In milliseconds. Default: `defaultTimeout`. */
   timeout?: number | undefined
   /**
-   * Don't refresh the screens after this write, because another one follows. The caller must call `refreshShop` if it turns out
-   * to be the last.
+   * Set this if another write follows, so that the screens are refreshed only once. If it doesn't follow after all, call
+   * `refreshShop`.
    */
   skipRefresh?: boolean
 }
@@ -107,9 +107,8 @@ export async function rawRequest<Answer>(
 const longestStandstill = 20_000
 
 /**
- * Aborts a read that receives no more data. A long list can take minutes on a slow line, but if nothing arrives any more, the
- * user must see an error instead of grey rows. This doesn't mean that the server is unreachable: other requests may still be
- * answered.
+ * Aborts a read that receives no more data, so that the user sees an error instead of an endless loading state. There is no limit
+ * for the whole read, because a long list can take minutes on a slow line.
  */
 export function createIdleTimeout(longest = longestStandstill) {
   const request = new AbortController()
@@ -188,7 +187,7 @@ export function sendRequest<Answer>(
   body?: unknown,
   { auth = true, skipRefresh, ...options }: RequestOptions = {},
 ): Promise<Answer> {
-  // Fix the shop now: a retry must reach the same shop, even if the user has switched since.
+  // Choose the shop before sending: a retry must reach the same shop, even if the user has switched to another one since.
   const shopId = options.shopId ?? useSession.getState().activeShopId
   const send = () => rawRequest<Answer>(method, path, body, auth, { ...options, shopId })
   return followed({ method, path, shopId, answer: auth ? withFreshToken(send) : send() }, skipRefresh)
@@ -330,8 +329,8 @@ function refusalOf({ status, statusText }: Response, answer: unknown, failure?: 
 }
 
 /**
- * Creates the error for a request without an answer. If the write had an idempotency key, the message says that the user can
- * safely try again. Only a device that is offline is told that there is no internet: otherwise the shop's own server may be off.
+ * Creates the error for a request without an answer. If the write had an idempotency key, the message says that it is safe to try
+ * again.
  */
 export function createNoAnswerError(idempotencyKey?: string, code = 'offline') {
   const [en, ur] = !navigator.onLine

@@ -53,8 +53,7 @@ async function sendWaiting(cache: QueryClient, chosen?: Chosen) {
 
 /**
  * What the signed-in user may do with a waiting write. Owners and managers may also send the writes of others, but only an owner
- * may send those of an owner. `inShop` is false if he may not work in the write's shop: the write then waits for somebody who
- * may.
+ * may send those of an owner. `inShop` is true if he works in the write's shop.
  */
 export function permissionsFor({ shopId, userId, byOwner }: OutboxItem, me = useSession.getState().me) {
   const inShop = me !== null && (shopId === null || me.shops.some(({ id }) => id === shopId))

@@ -48,8 +48,7 @@ function keepShopOfTab({ me, activeShopId }: Kept) {
   try {
     sessionStorage.setItem(tabPlace, JSON.stringify([me?.user.id, activeShopId]))
   } catch {
-    // Ignore an error of the browser's storage: the tab then only forgets its shop, and opens the user's last shop after a
-    // reload.
+    // Ignore the error: without this storage, a reloaded tab opens the shop that the user chose last.
   }
 }
 
@@ -127,8 +126,8 @@ export function syncWithOtherTabs() {
 onStorageChange(place, syncWithOtherTabs)
 
 /**
- * Restores the newest session from IndexedDB after a power cut. Local storage may then contain an older state, with used tokens,
- * or with a user who has signed out since.
+ * Restores the newest session from IndexedDB after a power cut. Local storage may then contain an older one, with used tokens or
+ * another user.
  */
 async function recall() {
   const { accessToken, activeShopId } = useSession.getState()

@@ -8,9 +8,9 @@ import { ApiError } from './requests.ts'
 import { useSession } from './session.ts'
 
 interface Options {
-  /** For a form that has a draft or saves to several URLs. Default: an entry of its own. */
+  /** Pass the entry if the form has a draft or saves to several URLs. Otherwise the mutation creates one. */
   entry?: Entry | undefined
-  /** The form shows a receipt, so it doesn't wait until the lists are refreshed, which takes seconds on a slow line. */
+  /** The form shows a receipt after saving, so it doesn't wait until the lists are refreshed. */
   hasReceipt?: true
   /** In milliseconds, for a route that takes longer than the usual timeout. */
   timeout?: number

@@ -14,7 +14,7 @@ interface Props {
   pv?: ChangePreview
   loading?: boolean
   error?: unknown
-  /** The records have changed since the last preview, and this is a new one. */
+  /** True if this preview replaces an earlier one, because the records have changed in the meantime. */
   changed?: boolean
 }
 
@@ -72,7 +72,7 @@ function Blocked({ pv }: { pv: ChangePreview }) {
     >
       <div className="flex items-center gap-2">
         <TriangleAlert size={18} className="shrink-0 text-gold" />
-        {/* Only for a return to a seller, say that the goods can't go back to him. */}
+        {/* The second title is for a return to a seller: "This cannot go back to the seller". */}
         <Text text={pv.undo || pv.kind === 'sale' ? 'delchk.title' : 'ret.pv.wrongKind'} bold />
       </div>
       {describeBlockers(pv.blockers ?? [], pv.undo ? ['undo'] : ['back']).map(({ blocker, text }, i) => (
@@ -232,10 +232,7 @@ function Books({ pv }: { pv: ChangePreview }) {
 
 const exact = new Intl.NumberFormat('en-US', { maximumFractionDigits: 3 })
 
-/**
- * Returns the name of a ledger account. The account of a khata contains the party's id, which is removed. Money accounts have
- * names of their own.
- */
+/** Returns the name of a ledger account. Removes the party's id, which is part of the account of a khata. */
 function lineName(account: string): TextValue {
   const name = account.replace(/^expense:|:[0-9a-f-]{36}$/gi, '')
   return translator.has(`books.line.${name}`) ? builtInAccountName(name) : accountName(name)

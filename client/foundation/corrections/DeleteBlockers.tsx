@@ -83,7 +83,7 @@ export function RefusalBlockers({ error }: { error: unknown }) {
   ))
 }
 
-/** Describes each blocker. Fifty phones on one bill are a single blocker, because the bill is undone once. */
+/** Describes the blockers. Combines those that are about the same document: fifty phones on one bill give one text. */
 export function describeBlockers(blockers: DeleteBlocker[], ownWords?: OwnWords) {
   const alike = new Map<string, { blocker: DeleteBlocker; others: number }>()
   for (const blocker of blockers) {
@@ -103,8 +103,7 @@ export function describeBlockers(blockers: DeleteBlocker[], ownWords?: OwnWords)
 type OwnWords = ('edit' | 'undo' | 'back')[]
 
 /**
- * Describes a blocker. `ownWords` are groups of texts to try before the general ones. The group `back`, for example, is for a
- * return, which only requires that the unit is in the shop again.
+ * Describes a blocker. Pass groups of texts in `ownWords` to use them before the general texts, for example `back` for a return.
  */
 export function blockerText(
   { code, phone, who, ref, amount }: DeleteBlocker,

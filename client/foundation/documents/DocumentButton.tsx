@@ -11,7 +11,7 @@ const looks = {
 
 interface Props {
   does: keyof typeof looks
-  /** The full description of the button, if its text is shorter. */
+  /** The full name of the action, for screen readers. */
   label?: TextKey
   compact?: boolean
   disabled?: boolean

@@ -17,9 +17,8 @@ export async function readPage(path: FilePath): Promise<Document> {
 }
 
 /**
- * Shows a page in a window or frame. Such a window has the same access to the session as the app, and the page contains text that
- * customers and suppliers typed. So its content security policy is set before the page is inserted: it allows no scripts and no
- * requests.
+ * Shows a page in a window or frame. First blocks all scripts and requests with a content security policy, because the page
+ * contains text that customers typed, and the window can access the session.
  */
 export function showPage(target: Window, page: Document): void {
   openSealed(target)

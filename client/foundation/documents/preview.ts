@@ -4,8 +4,8 @@ import { useDocumentLanguage, withDocumentLanguage } from './language.ts'
 import { readPage, showPage } from './page.ts'
 
 /**
- * Shows a document in an `<iframe ref={frame} sandbox="allow-same-origin">`. Several changes in quick succession cause one
- * request, and the last preview stays until the new one arrives. Another `version` loads it again.
+ * Shows a document in an `<iframe ref={frame} sandbox="allow-same-origin">`. Requests are debounced, and the last preview stays
+ * until the new one arrives. Pass a new `version` to load the document again.
  */
 export function usePagePreview(path: FilePath | null, version?: string) {
   const { chosen, shops } = useDocumentLanguage()

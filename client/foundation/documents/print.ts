@@ -79,7 +79,8 @@ function PrintOverlay(page: Document) {
 }
 
 /**
- * Opens the document in the phone's own browser, with a link that contains its own token. That browser prints or downloads it.
+ * Opens the document in the phone's own browser, which prints or downloads it. The link contains a token, because that browser
+ * isn't signed in.
  */
 async function openWithAuthLink(path: FilePath, autoprint: boolean) {
   const { url } = await apiPost('/api/v1/auth/link', {

@@ -195,7 +195,7 @@ function HomeSearch() {
   )
 }
 
-/** Questions that only the owner can answer. */
+/** Links to requests that only the owner can decide: new devices, and access to the stock tally. */
 function OwnerAsks() {
   const { pick, cls } = useUiLanguage()
   const isOwner = useSession((session) => session.me?.user.role === 'owner')

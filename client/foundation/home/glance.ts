@@ -46,13 +46,16 @@ export const glanceFigure = ({ figure, negative, plain }: GlanceItem) =>
 
 export const dayLink = (range: DateRange) => withPeriod('/hisaab', range)
 
-/** The audit defines "week" and "month" differently, so only single days are passed by name. */
+/**
+ * Builds the period for a link to the audit. Passes only "today" and "yesterday" by name, because the audit counts weeks and
+ * months differently.
+ */
 function namedOr(range: DateRange, days: string) {
   const preset = presetOfRange(range)
   return preset === 'today' || preset === 'yesterday' ? `preset=${preset}` : `preset=custom&${days}`
 }
 
-/** The period in the format of the audit's URLs. */
+/** Returns the period as the query of a link to the audit. */
 export const auditLinkPeriod = (range: DateRange) => namedOr(range, `from=${range.from}&to=${range.to}`)
 
 /** The value of all goods: at cost for managers, at the asking price for others. */

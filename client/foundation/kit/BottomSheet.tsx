@@ -75,7 +75,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
     return () => clearTimeout(timer)
   }, [keeping])
 
-  // React also passes on events from sheets that this one has opened. Only events inside this panel count.
+  // Ignore events from outside this panel: React also passes on those of the sheets that this one has opened.
   const noteInput = ({ target }: SyntheticEvent) => {
     if (panel.current?.contains(target as Node)) touched.current = true
   }
@@ -166,8 +166,7 @@ function useOnTop(layer: Box, panel: Box, ways: { close: () => void; back: () =>
   const [began] = useState(findBeginning)
   const [rank] = useState(() => ++sheetsDrawn)
   const leave = useRef<() => void>(undefined)
-  // Use a layout effect, so that the page is accessible again before it shows an alert. A screen reader wouldn't read an alert
-  // under an open sheet.
+  // Use a layout effect: the page must be accessible again before it shows an alert, or screen readers wouldn't read the alert.
   useLayoutEffect(() => () => leave.current?.(), [])
   useEffect(() => {
     leave.current = stackSheet({

@@ -15,7 +15,7 @@ interface Choice<Value> {
   value: Value
   text: TextValue
   icon?: ReactNode
-  /** The number of entries behind this choice. */
+  /** The number of entries that match this choice. */
   count?: number
   /** The help term that the "?" button after this choice explains. */
   help?: HelpTerm | undefined

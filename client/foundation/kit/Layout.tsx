@@ -24,8 +24,8 @@ export const Columns = ({
 )
 
 /**
- * A column of a page. `stays`: a short column that remains visible while the other one scrolls. On a phone, its contents are laid
- * out as if they were directly on the page, so that its search field can stay at the top while the page scrolls.
+ * A column of a page. `stays`: a short column that remains visible while the other one scrolls. On a phone, only its search field
+ * stays visible.
  */
 export const Column = ({ stays = false, children }: { stays?: boolean; children: ReactNode }) => (
   <div
@@ -35,11 +35,7 @@ export const Column = ({ stays = false, children }: { stays?: boolean; children:
   </div>
 )
 
-/**
- * A bar that keeps buttons visible at the bottom, however long the page, wizard or sheet is. On a phone's page, the bar is above
- * the navigation. Use it as the last child. In the middle of a page, it stays at the lower edge until the user has scrolled to
- * its position.
- */
+/** A bar that keeps buttons visible at the bottom of a long page, wizard or sheet. Use it as the last child. */
 export function BottomBar({ onCard = false, children }: { onCard?: boolean; children: ReactNode }) {
   const bar = useRef<HTMLDivElement>(null)
   const stays = useRoomFor(bar)

@@ -23,7 +23,10 @@ interface Props {
   whole?: boolean | 'title'
   /** On a phone, `sub` also uses the space under the amount. Use it if `sub` contains badges. */
   across?: boolean
-  /** The entry was deleted but stays in the list. A text is read by screen readers if the row itself doesn't say so. */
+  /**
+   * The entry was deleted but stays in the list. Pass a text for screen readers if the row doesn't say itself that it was
+   * deleted.
+   */
   voided?: boolean | TextKey
   /** For rows that a tap selects instead of opening: whether the row is selected. */
   pressed?: boolean

@@ -122,9 +122,7 @@ function ErrorWords({ error }: { error: unknown }) {
   )
 }
 
-/**
- * Links to the record that an earlier try has saved. Only the user knows whether the form contains the same entry or a new one.
- */
+/** Links to the record that an earlier try has saved. A second button lets the user say that the form contains another entry. */
 function WhatWasSaved({ error: { path, saved, treatAsNew: isAnother } }: { error: AlreadySavedError }) {
   const navigate = useNavigate()
   const [isTold, setTold] = useState(false)

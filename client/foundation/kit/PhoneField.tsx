@@ -124,8 +124,8 @@ export function PhoneField({
 }
 
 /**
- * The selected country. It changes with a value from outside, except between countries that share a calling code, such as Canada
- * and the United States.
+ * The selected country. A new value selects its own country, unless both have the same calling code, such as Canada and the
+ * United States.
  */
 function useCountry(value: string) {
   const [country, setCountry] = useState(() => countryOfNumber(value))
@@ -139,10 +139,7 @@ function useCountry(value: string) {
 }
 
 interface ChoiceProps {
-  /**
-   * The id of the phone field's label. The list of countries is named after this label, because a form may contain several phone
-   * numbers.
-   */
+  /** The id of the phone field's label, which also names the list of countries for screen readers. */
   of: string
   country: Country
   onChange: (country: Country) => void

@@ -178,10 +178,7 @@ function DrawnRows<Row>({ rows, keyOf, children, first, guess, ahead, between }:
   )
 }
 
-/**
- * Returns the indexes of the rows to render: `overscan` rows from the first visible one, and a third as many before it. Both ends
- * change together, because the browser lays out the page again for each change.
- */
+/** Returns the indexes of the rows to render: `overscan` rows from the first visible one, and a third as many before it. */
 function nearSight({ startIndex, endIndex, overscan: ready, count }: Range): number[] {
   const first = Math.max(0, startIndex - Math.floor(ready / 3))
   const end = Math.min(count, Math.max(endIndex + 1, startIndex + ready))

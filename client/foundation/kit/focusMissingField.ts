@@ -3,8 +3,8 @@ import { announceToScreenReader } from '../text/screenReader.ts'
 const fields = 'input:not([type=file], [readonly]), textarea, select'
 
 /**
- * Moves to a field that still needs a value, by its label or by the `data-part` of its section, and focuses the first one that is
- * empty or wrong.
+ * Finds the field with this label, or the section with this `data-part`, and focuses the first field in it that is empty or
+ * wrong.
  */
 export function focusMissingField(part: string) {
   const scope = topmostScope()

@@ -40,7 +40,7 @@ function addNotes(language: Language, path: string, notes: unknown) {
   for (const [key, value] of Object.entries(notes as object)) addNotes(language, `${path}.${key}`, value)
 }
 
-// Amounts, phone numbers, codes to dial and calculations, which run from left to right inside Urdu sentences.
+// Matches amounts, phone numbers, codes to dial and calculations, because they run from left to right even in Urdu sentences.
 const figures =
   /\*#\d+#|(?:Rs\. )?\d[\d,.]*(?: [+−×] (?:Rs\. )?\d[\d,.]*)+ = −?(?:Rs\. )?\d[\d,.]*|[+−]?Rs\. \d(?:[\d,.]*\d)?|\d+(?:[ -]\d{3,})+(?:-\d)?|[+−]\d[\d,]*/g
 

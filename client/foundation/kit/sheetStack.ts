@@ -11,7 +11,7 @@ interface Sheet {
 
 const sheets: Sheet[] = []
 let page: Element[] = []
-/** Removes the event listeners when the last sheet closes. */
+/** Aborted when the last sheet closes, which removes all event listeners of this file. */
 let listening = new AbortController()
 
 /** While a sheet is open, the page's own keyboard shortcuts and scans are ignored. */
@@ -166,9 +166,8 @@ function markHistory() {
 }
 
 /**
- * Lets the browser's back button close the topmost sheet. It undoes the step before the router notices, so call this before the
- * router starts. Sheets have no history entries of their own, because every screen that closes a sheet and navigates would have
- * to remove them. Steps that the app itself has started (`isOwnStep`) are ignored.
+ * Lets the browser's back button close the topmost sheet, and stay on the page. Call this before the router starts, because the
+ * router must not notice the step back. Steps that the app has started itself (`isOwnStep`) are ignored.
  */
 export function handleBrowserBack(isOwnStep: () => boolean) {
   let isReturning = false

@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef } from 'react'
 
 /**
  * Adds the text next to an icon button to its name for screen readers, such as "What is this? Udhaar left", if the page has many
- * identical buttons. The text is set as `title`, because a label would also name the field next to it.
+ * identical buttons. Sets `title` and not `aria-label`, which would also become part of the name of the field beside it.
  */
 export function useTitleFromNeighbour(does: string) {
   const ref = useRef<HTMLButtonElement>(null)

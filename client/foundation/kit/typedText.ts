@@ -2,7 +2,7 @@ import { useRef, useState } from 'react'
 
 /**
  * Shows the typed text unchanged while a field has the focus, for fields that format their value. Changing the text during typing
- * confuses the keyboards of many phones, and hides misunderstandings.
+ * confuses the keyboards of many phones.
  */
 export function useTypedText(value: string) {
   const isTapped = useRef(false)

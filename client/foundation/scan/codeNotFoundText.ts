@@ -5,8 +5,7 @@ export const codeNotFoundText = (branch: string | undefined): TextValue =>
   branch ? withValues('barcode.ofBranch', { shop: branch }) : 'barcode.notFound'
 
 /**
- * Whether the user can add a phone with this code. A code from another branch's receipt or repair slip contains a URL or a dot,
- * and can't be added. The phone of another branch can be added: somebody may have bought it there and now sells it here, or its
- * transfer was never recorded.
+ * Whether the user can add a phone with this code. A phone of another branch can be added, because its transfer may never have
+ * been recorded. A code with other characters belongs to a receipt or repair slip of that branch.
  */
 export const canAddCode = (code: string, branch: string | undefined) => !branch || /^\w+$/.test(code)

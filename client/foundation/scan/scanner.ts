@@ -81,8 +81,8 @@ function listen(event: KeyboardEvent) {
 }
 
 /**
- * Whether the user may be typing a password or PIN, which can be as fast as a scanner. If the focus isn't in a form, the open
- * sheet counts, and before the sign-in the whole page. Secret fields that show their text are marked with `data-secret`.
+ * Whether the user may be typing a password or PIN, which can be as fast as a scanner. Checks the form with the focus, or else
+ * the open sheet, or before the sign-in the whole page.
  */
 function asksForSecret(target: EventTarget | null) {
   const form = target instanceof Element && target.closest('form')
@@ -100,8 +100,8 @@ function asksForSecret(target: EventTarget | null) {
 const surelyScanned = 8
 
 /**
- * The values of the fields before the scan. There can be several, if the result of the last code moves the focus while the next
- * one is being scanned.
+ * The value of each field before the scan, to remove the scanned code from it. There can be several fields, because the focus may
+ * move during a scan.
  */
 const beforeScan = new Map<HTMLInputElement | HTMLSelectElement, string>()
 

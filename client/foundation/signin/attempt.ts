@@ -40,7 +40,7 @@ export function useAttempt(otherwise: TextValue) {
 /** Whether a one-time code, or its confirmation, has expired, so that a new code must be sent. */
 export const isCodeExpired = (error: unknown) => error instanceof ApiError && error.code === 'code_over'
 
-/** Signs the user in and remembers him on this device. The sign-in screens then lead him on. */
+/** Signs the user in, and remembers him on this device for the login screen. */
 export function completeSignIn({ tokens, me }: SignInAnswer) {
   saveLastLogin(me)
   useSession.getState().setSession(tokens, me)

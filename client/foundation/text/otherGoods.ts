@@ -21,7 +21,7 @@ const notesOfPhones =
 const phoneModel =
   /iPhone|Redmi|Galaxy|Samsung|Tecno|Infinix|Oppo|Vivo|Spark|\bA\d\d\b|آئی ?فون|ریڈ ?می|سام ?سنگ|گلیکسی|انفنکس|ٹیکنو|اوپو|ویوو/i
 
-/** Texts about phones that a shop selling only accessories sees if it had phones earlier. These texts keep the word "phone". */
+/** Texts that always keep the word "phone". A shop that sells only accessories sees them if it had phones earlier. */
 const ofFormerPhones =
   /^(audit|counter|ov|ret\.t)\.phones(Sold|Bought)?$|^audit\.(journey\.|(stock|udhaar\.phones)$)|^ret\.(ovN|t\.soldAndReturned)$|^unit\.|^help\.ov\.alerts\.|^help\.party\.(units|other\.|j\.(soldTo|boughtFrom|profitOnSourced)\.)|^help\.sale\.(fixCustomer|fixReason|returnReason)\.|^help\.audit\.(overview\.(alert|att\.idChecks|stock)\.|trade\.(bought|purchaseSeries|bySupplier)|udhaar\.phones|reports\.s\.suppliers)\./
 

@@ -30,7 +30,7 @@ const unsaid = new Map<string, HTMLElement>()
 
 /**
  * Announces to the screen reader what others see: something was saved, nothing was found. Announcements at the same time are
- * combined, and each is made once. `shown` resolves when the screen shows the result, too.
+ * combined. `shown` is a promise to wait for, until the screen shows the result.
  */
 export async function announceToScreenReader(text: TextValue, shown?: Promise<unknown>) {
   const place = createLiveRegion()

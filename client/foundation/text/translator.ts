@@ -19,8 +19,7 @@ export const languageTags: Record<Language, string> = { ur: 'ur', roman: 'ur-Lat
 
 const isLanguage = (value: unknown): value is Language => uiLanguages.includes(value as Language)
 
-// The language before the user has chosen one. Most phones in Pakistan are set to English, so only a phone in Urdu shows what its
-// owner reads.
+// The language before the user has chosen one: Urdu if the device is set to Urdu, otherwise English.
 const firstGuess = (): Language => (navigator.language?.startsWith('ur') ? 'ur' : 'en')
 
 const stored = readText('locale')
