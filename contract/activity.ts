@@ -1,6 +1,9 @@
 import type { Day } from './days.ts'
 
-/* The names of actions and record types in the activity log. Each has its text in `client/texts/audit.json`, under `a` or `e`. */
+/*
+ * The names of actions and record types in the activity log. `client/texts/audit.json` has the text of each action under `a`, and
+ * of each record type under `e`.
+ */
 
 // biome-ignore format: a list of words
 export const activityActions = [
@@ -32,16 +35,16 @@ export type Activity = ActivityAbout & {
   amount_paisa?: number
   /** The amount before it was corrected. The owner's security list shows both. */
   before_paisa?: number
-  /** A changed name or owner, before and after. For corrections that change no amount. */
+  /** The old and the new text, if a name, a customer or another text was corrected. */
   renamed?: { from: string; to: string } | undefined
-  /** The date that the user gave a new record. */
+  /** The day of a new record, if the user entered one. The log shows days before today. */
   day?: Day
-  /** A second user: the one whose price the owner approved, or in whose name a late write was sent. */
+  /** A second user whom the entry concerns: the salesman whose price the owner approved, or the maker of a late write. */
   of_user?: string | undefined
 }
 
 type Paper = 'expense' | 'invoice' | 'purchase' | 'repair'
 
-/** Bills, expenses and repairs also pass their id, so that the owner's security list can open them. */
+/** For bills, expenses and repairs, `paper` is the record's id, with which the owner's security list opens it. */
 export type ActivityAbout =
   { entity: Paper; paper: string } | { entity: Exclude<ActivityEntity, Paper>; paper?: undefined }

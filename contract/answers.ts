@@ -83,16 +83,13 @@ export const openTo = <Schema extends z.ZodType>(
 export const noSecret = <Schema extends z.ZodType>(schema: Schema, why: string) =>
   mark(schema, { whyOpen: why })
 
-/**
- * Returns the mark that `secret` has set on a schema. It may be inside `.optional()` or `.nullable()`, so the order of these
- * calls doesn't matter.
- */
+/** Returns the mark that `secret` has set on a schema, even if `.optional()` or `.nullable()` was called after it. */
 export function findSecretMark(schema: z.core.$ZodType): ((parent: unknown) => boolean) | undefined {
   const { innerType } = schema._zod.def as { innerType?: z.core.$ZodType }
   return marks.get(schema)?.secretWhen ?? (innerType && findSecretMark(innerType))
 }
 
-/** Returns the schemas inside a schema. For a union that means all of its options: a secret in one of them is a secret. */
+/** Returns the schemas inside a schema, including every option of a union. */
 export function partsOf(schema: z.core.$ZodType): z.core.$ZodType[] {
   const { innerType, element, valueType, options, left, right, out } = schema._zod.def as unknown as Record<
     string,

@@ -65,8 +65,8 @@ import { staffApi } from './users/staff.ts'
 import { usersApi } from './users/users.ts'
 
 /**
- * All routes below `/api/v1`, with their requests and answers. The type check allows the server no other route, and screens no
- * other request (`paths.ts`).
+ * All routes below `/api/v1`, with their requests and answers. The type check refuses any other route on the server, and any
+ * other request on a screen (`paths.ts`).
  */
 export const api = {
   ...documentsApi,

@@ -32,7 +32,7 @@ export type BulkPreviewRow = z.output<typeof BulkPreviewRow>
 
 export const BulkPreview = record({
   file_name: z.string(),
-  /** The tabs that were read: those that have the columns of this kind. */
+  /** The tabs that have all required columns. Other tabs are ignored. */
   tabs: z.array(z.string()),
   counts,
   already_imported_at: timestamp.nullable(),

@@ -16,7 +16,7 @@ export const CustomerShop = record({
   deleted_at: timestamp.nullable(),
   deleted_reason: z.string().nullable(),
   modules: z.array(z.string()).nullable(),
-  /** The customer has his own list of trade lines. An empty list means that he trades only mobiles. */
+  /** True if `modules` limits what the customer's shops sell. An empty list: only mobiles. */
   modules_custom: z.boolean(),
 })
 export type CustomerShop = z.output<typeof CustomerShop>

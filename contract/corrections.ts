@@ -59,9 +59,7 @@ export const DeleteCheck = record({
   blockers: z.array(DeleteBlocker),
 })
 
-/**
- * The query for what prevents the deletion of a sale or purchase. With `to_edit`, the answer lists what prevents an edit instead.
- */
+/** With `to_edit`, the answer lists what prevents an edit. Otherwise it lists what prevents the deletion. */
 export const EditCheckQuery = z.object({ to_edit: queryFlag })
 
 /** What a return, a reversal or a replacement would change, calculated without saving anything. */
@@ -109,7 +107,9 @@ export const ChangePreview = record({
   stock_count: z.number().optional(),
   /** The money that would move now, by account. */
   cash: z.array(record({ change: money, account: z.string() })).optional(),
-  /** The part of the value that isn't paid back. The shop keeps it or, for a purchase from a dealer, the dealer does. */
+  /**
+   * The part of the returned goods' value that isn't paid back. The shop keeps it or, if the shop returns goods, the seller does.
+   */
   kept: money.optional(),
   /** Positive: the party owes the shop. */
   khata: z.array(record({ party_id: z.string(), name: z.string(), before: money, after: money })).optional(),

@@ -11,7 +11,6 @@ export type DocumentFormat = 'thermal' | 'a4' | 'pdf' | 'xlsx' | 'csv'
 
 const lang = z.enum(['en', 'ur']).default('en')
 
-/** The query of every page to print. */
 export const PrintQuery = z.object({
   format: z.enum(['thermal', 'a4']).default('thermal'),
   lang,
@@ -39,7 +38,7 @@ export const StickerQuery = z.object({
   size: z.enum(stickerSizes).default('50x30'),
   w: z.coerce.number().min(20).max(110).optional(),
   h: z.coerce.number().min(10).max(110).optional(),
-  /** Without the sheet around the sticker, for a preview in a small frame. */
+  /** Returns the stickers without the A4 sheet around them, for a small preview. */
   preview: z.literal('1').optional(),
   lang,
 })

@@ -71,8 +71,8 @@ export const reason = text(2000, minReasonLength)
 export const fixReason = text(300, minFixReasonLength)
 
 /**
- * Turns the fields of a new record into those of a change, in which a missing field keeps its value. `.partial()` would still
- * apply the defaults, and so clear missing fields.
+ * Makes all fields of a new record optional, for a request that changes a record: a missing field keeps its value. `.partial()`
+ * would still fill missing fields with their defaults.
  */
 export const optionalFields = <Shape extends z.ZodRawShape>(shape: Shape) =>
   Object.fromEntries(

@@ -24,8 +24,8 @@ export const remainingRupees = (amount: Rupees, taken: Rupees): Rupees =>
   toRupees(Math.max(0, toPaisa(amount) - toPaisa(taken)))
 
 /**
- * The whole rupees of an amount: nobody has paisa in cash. What the shop takes is rounded up, and what it gives back down, so that
- * no customer is asked for paisa later.
+ * Rounds an amount to whole rupees, because nobody has paisa in cash: up for money that the shop takes, down for money that it
+ * gives back.
  */
 export const rupeesToTake = (amount: Rupees): Rupees => Math.ceil(toRupees(toPaisa(amount)))
 export const rupeesToGive = (amount: Rupees): Rupees => Math.floor(toRupees(toPaisa(amount)))

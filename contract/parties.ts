@@ -117,7 +117,7 @@ const OpeningBalanceItem = z.object({
 })
 export type OpeningBalanceItem = z.input<typeof OpeningBalanceItem>
 
-/** Contains either the open `amount`, or the `items` that were sold and the amount that was `settled` before. */
+/** Either `amount`, which is still owed, or the sold `items` with the part of their price that was already paid (`settled`). */
 export const OpeningBalanceRequest = z
   .object({
     party_owes: z.boolean(),

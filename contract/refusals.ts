@@ -16,18 +16,15 @@ import { returnRefusals } from './refusals/returns.ts'
 import { unitChangeRefusals } from './refusals/unit-changes.ts'
 import { userRefusals } from './refusals/users.ts'
 
-/**
- * In these texts "phone" means the shop's goods, so they are adapted for shops that trade no phones. In the other texts it is a
- * phone number, or something that only a mobile has.
- */
+/** Refusals in which "phone" means the shop's goods. The word is replaced in shops that sell no phones. */
 export const refusalsOfGoods = { ...awayRefusals, ...repairRefusals, ...buyingRefusals }
 
 /**
  * All refusals of the server: the HTTP status and the message, in English (also for Roman Urdu) and in Urdu. `{{name}}` is
  * replaced by a value.
  *
- * The status is below 500, unless the server can save nothing at all: after a 500, an outbox stops sending. 401 only means an
- * expired sign-in or a wrong password or PIN. A missing right is 403, a record of another shop 404.
+ * Use a status of 500 or above only if the server can save nothing at all, because an outbox then stops sending. 401 means only
+ * an expired sign-in or a wrong password or PIN. A missing right is 403, a record of another shop 404.
  */
 export const refusals = {
   ...requestRefusals,

@@ -85,13 +85,16 @@ export function searchSound(word: string): string | undefined {
 }
 
 /**
- * Returns the sound of a word, with which a search for goods also finds people whose names are spelled differently. Only words in
- * Urdu letters have one, so that "iphone" doesn't find a party called Affan.
+ * In a search for goods, returns the sound by which people are found. Only words in Urdu letters have one, so that "iphone"
+ * doesn't find a party called Affan.
  */
 export const goodsSearchSound = (word: string) =>
   /[\u0600-\u06ff]/.test(word) ? searchSound(word) : undefined
 
-/** One or two letters can only begin a person's name. They would match almost every town or street. */
+/**
+ * Whether a typed text is also searched in towns and streets. One or two letters are in almost all of them, so they are searched
+ * only in names and numbers.
+ */
 export const canNamePlace = (typed: string) => folded(typed).length > 2
 
 interface Named {
@@ -130,7 +133,7 @@ export const goodsText = (name: string) =>
     .replace(/([^\d ])(?=\d)/g, '$1 ')
     .replace(/ (\d+)\n/g, '\n$1 ')
 
-/** Other words that the trade uses for a thing. Each of them is written as one word. */
+/** Synonyms for the words of the trade. Synonyms of two words are written as one. */
 const otherNames = {
   iphone: 'آئیفون',
   phone: 'mobile موبائل فون',
@@ -187,9 +190,9 @@ const marks = [...deviceCategories, ...deviceConditions, ...ptaStatuses, 'faulty
 /** One word of a search for goods. A row matches if it contains one of `texts` or one of `codes`. */
 export interface GoodsWord {
   typed: string
-  /** Looked up in the searched text. */
+  /** Texts that are searched in the row's `words`. */
   texts: string[]
-  /** Texts that are searched in IMEIs and barcodes. */
+  /** Texts that are searched in the row's IMEIs and barcodes. */
   codes: string[]
 }
 

@@ -1,9 +1,8 @@
 import type { Api } from './api.ts'
 
 /**
- * The writes that change a record which the user has looked at, each with the field of its state token. If the record has changed
- * since, the write is refused as `preview_stale`, so that nobody undoes another user's work. All other writes create something
- * new, or change only the fields that they name.
+ * The writes that change a record which the user has seen, each with the field of its state token. All other writes create
+ * something new, or change only the fields that they name.
  */
 export const stateTokenFields = {
   'POST /sales/:id/replace': 'bill_token',

@@ -4,7 +4,7 @@ import { fixReason, maxPieces, maxRupees, optionalText, reason, rupees } from '.
 import { AccessoryItem, ItemChanges } from './items.ts'
 import { bulkPriceFields, packUnits } from './values.ts'
 
-/* Changes of an item's details, count and prices, and its history. */
+/* Requests that change an item's details, count or prices, and the item's history. */
 
 const word = z.string().nullable()
 
@@ -32,12 +32,12 @@ const PriceChange = record({
   new: changedPrice,
 })
 
-/** Staff may see what customers paid and owe, but not the amounts of other documents. */
+/** All users may see the amount of a sale. The amounts of all other documents are secret, because they reveal costs. */
 const billed = secret(money.nullable(), ({ document_type }) => document_type !== 'invoice')
 const ItemMovement = record({
   kind: z.literal('move'),
   at: timestamp,
-  /** `null` for an adjustment that can't be undone by itself, for example a transfer to a branch. */
+  /** `null`: an adjustment that the user can't undo here, for example a transfer to a branch. */
   id: word,
   reason: z.enum(['purchase', 'sale', 'return', 'adjust', 'void', 'repair']),
   qty_delta: z.number(),
@@ -45,7 +45,7 @@ const ItemMovement = record({
   unit_cost: secret(money.nullable()),
   party_name: word,
   doc_no: word,
-  /** For `adjust_undo`, the document is the movement that was undone. */
+  /** For `adjust_undo`, `document_id` is the id of the movement that was undone. */
   document_type: word,
   document_id: word,
   amount: billed,
@@ -64,7 +64,7 @@ const AdjustRequest = z.object({
   note: fixReason,
 })
 
-/** Changes many prices: first by `pct`, then by `amount`. Negative values lower them. */
+/** Changes the prices of many items: first by `pct` percent, then by `amount` rupees. Negative values lower them. */
 const BulkPriceRequest = z.object({
   field: z.enum(bulkPriceFields),
   pct: z.number().min(-100).max(1000).nullish(),

@@ -21,7 +21,7 @@ export const ItemRow = record({
   location: word,
   /** Negative if the shop sold more pieces than it had. */
   qty: z.number(),
-  /** The pieces in `qty` that are built into repaired phones which their owners haven't fetched yet. */
+  /** Pieces in repaired phones that haven't been fetched yet. They still count in `qty`. */
   fitted: z.number(),
   low_stock: z.boolean(),
   price: money,
@@ -31,8 +31,8 @@ export const ItemRow = record({
   /** The pack sizes that apply: the item's own, otherwise the shop's. */
   units: packSizes,
   /**
-   * The fields from here on let a device scan and sell the item offline. `codes` are the item's codes at dealers and in other
-   * branches.
+   * The following fields let a device scan and sell the item offline. `codes` are the codes that dealers and other branches use
+   * for it.
    */
   barcode: z.string(),
   codes: z.array(z.string()).nullable(),
@@ -40,7 +40,7 @@ export const ItemRow = record({
   tax_inclusive: z.boolean().nullable(),
   min_price: noSecret(money.nullable(), 'the sale warns whoever goes under it, also without a connection'),
   show_in_sale: z.boolean(),
-  /** The searched text (`search.ts`). */
+  /** The text in which a search looks for the typed words (`search.ts`). */
   words: z.string(),
 })
 export type ItemRow = z.output<typeof ItemRow>

@@ -1,6 +1,6 @@
 /* The fixed values of items, for screens and server. Screens load this file, so it must not import schemas. */
 
-/** Offered until the server has returned the shop's own kinds. */
+/** The kinds that screens offer until the server has returned the shop's own kinds. */
 export const defaultItemKinds = [
   'watch',
   'charger',

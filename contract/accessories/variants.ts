@@ -25,7 +25,7 @@ export const VariantsRequest = z.object({
     .max(100),
 })
 
-/** An entry of the built-in library. It fills in the item form. */
+/** A product of the built-in library. Picking one fills in the item form. */
 export const LibraryItem = record({
   name: z.string(),
   kind: z.string(),

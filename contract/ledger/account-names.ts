@@ -1,7 +1,7 @@
 import type { SecurityEvent } from '../reports/audit-staff.ts'
 import type { CashAccountKind } from './accounts.ts'
 
-/** The names of the money accounts that the server opens, until the shop renames them. */
+/** The names of the money accounts that the server opens. The shop can rename them. */
 export const givenNames: Record<CashAccountKind, { en: string; ur: string }> = {
   cash: { en: 'Cash (galla)', ur: 'گلہ' },
   bank: { en: 'Bank', ur: 'بینک' },
@@ -19,8 +19,8 @@ const inUrdu = new Map(Object.values(givenNames).map(({ en, ur }) => [en, ur]))
  */
 export function accountName(text: string) {
   const names = text.split(' → ').map((name) => inUrdu.get(name) ?? name)
-  // Turn the arrow and isolate the names. Otherwise two names in Latin letters would be read from left to right, and the money
-  // would seem to have moved the other way.
+  // Reverse the arrow for Urdu, which is read from right to left. Isolate each name, because two names in Latin letters would
+  // otherwise be read from left to right.
   const ur =
     names.length > 1 ? `\u2067${names.map((name) => `\u2068${name}\u2069`).join(' ← ')}\u2069` : names[0]!
   return { en: text, ur }
@@ -33,8 +33,8 @@ export const loggedName = ({ action, entity }: { action: string; entity: string 
     : { en: ref, ur: ref }
 
 /**
- * Translates the name in an entry of the owner's security list if it is the name of a money account. Such entries have no link to
- * a person.
+ * Translates the name in an entry of the owner's security list if it names money accounts. The kinds below name accounts if the
+ * entry has no link to a record.
  */
 export function concernedName({ kind, label, link, logged }: SecurityEvent) {
   if (logged) return loggedName(logged, label)

@@ -24,8 +24,8 @@ export type EntryType = (typeof entryTypes)[number]
 export type DocumentType = Exclude<EntryType, `${string}_void`>
 
 /**
- * Why money came into or left an account. A reversing line has `reversal_of_` before the reason of the reversed line. If a line
- * has a reason of the other direction, it corrects an earlier amount.
+ * Why money came into or left an account. If a document is reversed, the lines that move its money back have the prefix
+ * `reversal_of_` before the original reason.
  */
 export const reasonsIn = [
   'sales_now',
@@ -65,13 +65,12 @@ export type KhataMovement =
 /** The kinds of parties, in the order in which screens offer them. */
 export const partyKinds = ['customer', 'supplier', 'shop', 'technician'] as const
 
-/** The accounts that every sum counts as banks. */
+/** The kinds of accounts that reports add up as bank money. */
 export const bankKinds = ['bank', 'easypaisa', 'jazzcash'] as const
-/** Cheques, and money from abroad, are in no bank until they arrive. Only the server opens these accounts. */
+/** Accounts for money that hasn't arrived yet: uncleared cheques, and money sent from abroad. Only the server opens them. */
 export const onItsWayKinds = ['cheque', 'remittance'] as const
 /** The accounts that a shop can open. */
 export const openedAccountKinds = ['cash', ...bankKinds] as const
-/** All kinds of money accounts. */
 export const cashAccountKinds = [...openedAccountKinds, ...onItsWayKinds] as const
 
 /** The status of money from abroad. */

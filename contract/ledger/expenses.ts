@@ -21,7 +21,7 @@ export const ExpenseCategory = record({
   name_ur: z.string().nullable(),
   /** A built-in category. Every shop has it, and none can change it. */
   is_global: z.boolean(),
-  /** Not offered for new expenses. For example, nobody pays for lost stock, and some shops owe no sales tax. */
+  /** Not offered for new expenses, for example lost stock, for which nobody pays money. */
   is_hidden: z.boolean(),
 })
 export type ExpenseCategory = z.output<typeof ExpenseCategory>
@@ -86,11 +86,14 @@ const Drawer = record({
   /** Cash that came in since midnight. It lies in the drawer, but belongs to the next day. Negative: more went out. */
   since_midnight: money,
   expected: money,
-  /** The difference that all recent counts had, and since when. `null` once somebody has corrected it. */
+  /**
+   * The difference that all recent counts had, and the day of the first one. `null` if there is none, or if it seems to be
+   * corrected.
+   */
   old_difference: CashDifference.nullable(),
   /**
-   * The difference of an earlier count, if it seems to be corrected: an entry of exactly that amount was made since. If the new
-   * count still has the difference, that entry was for something else, and nothing was corrected.
+   * Set instead of `old_difference` if an entry of exactly that amount was made since. If today's count still has the same
+   * difference, the entry was for something else.
    */
   corrected_difference: CashDifference.nullable(),
 })

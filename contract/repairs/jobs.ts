@@ -75,16 +75,15 @@ export const RepairJob = RepairRow.extend({
   /** Everything that was paid: the advance, the payment when the phone was given back, and later payments on the khata. */
   paid: money,
   /**
-   * Only for an open repair: the customer's money on his khata that will pay it automatically. Negative: he already owes that
-   * much.
+   * Only for an open repair: free money on the customer's khata, which will pay the repair. Negative: he already owes that much.
    */
   khata: money,
-  /** If the repair was opened again after the phone had been given back: what the customer had paid when he got the phone. */
+  /** Only for a repair that was opened again: what the customer had paid when he got the phone back. */
   taken_before: money.nullable(),
   /** Only for a closed repair: `due` is still owed by the customer, `credit` is still owed to him. */
   due: money,
   credit: money,
-  /** The part of his credit that the customer got in cash since the repair was closed. */
+  /** The part of the credit that the shop has paid out since the repair was closed. */
   handed_back: money,
   warranty_days: z.number().nullable(),
   trips: z.array(LabTrip),
@@ -171,7 +170,7 @@ export const repairsApi = {
       .max(100)
       .transform((parts) => ({ parts })),
   },
-  /** Changes the fields that are sent: either all of them or none. */
+  /** Changes all sent fields or, if one of them is refused, none. */
   'PATCH /repairs/:id': {
     body: z.object({
       parts: z.array(PartRequest).max(100).optional(),
@@ -199,7 +198,7 @@ export const repairsApi = {
       warranty_days: z.number().int().min(0).max(3650).nullish(),
       outside_cost: rupees.nullish(),
       bill_token: stateToken,
-      /** The owner's PIN, for a bill below the limit for salesmen. */
+      /** The owner's PIN, for a bill below the cost or the lowest prices of its parts. */
       approval_pin: optionalText(20),
     }),
   },

@@ -17,7 +17,7 @@ const cutAt = (most: number) => z.string().transform((text) => text.trim().slice
 
 const AssistantQuestion = z.object({
   question: cutAt(1000).pipe(z.string().min(1)),
-  /** The earlier messages, oldest first. Only the user and the assistant can have sent them. */
+  /** The earlier messages, oldest first. Only the last eight of the user and the assistant are used. */
   history: z
     .array(z.object({ role: z.string(), content: cutAt(2000) }))
     .default([])

@@ -32,7 +32,7 @@ export const AuditInvoices = record({
       due: money,
     }),
   ),
-  /** `voids`: the documents of this user that are voided now, whoever voided them. */
+  /** `voids`: how many of this user's documents are voided now, whoever voided them. */
   by_user: z.array(
     record({
       user_name: z.string(),

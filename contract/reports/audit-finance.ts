@@ -40,7 +40,7 @@ export type AuditPnl = z.output<typeof AuditPnl>
 
 const byReason = z.record(z.string(), money)
 
-/** Money that moved between the shop's own accounts counts as both in and out, except in `by_kind`. */
+/** Money that moved between the shop's own accounts counts as money in and as money out, except in `by_kind`. */
 export const AuditCash = record({
   opening: money,
   in_total: money,

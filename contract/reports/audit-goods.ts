@@ -67,7 +67,7 @@ const agedUnit = { ...unit, days: count, cost, margin_pct: marginPct, supplier: 
 export const AuditAgeing = record({
   band_edges: z.array(count),
   bands: z.array(record({ band: StockAgeBand, count, cost, asking: money })),
-  /** Most serious first. `times`: how often customers returned the unit, for alerts about that. */
+  /** Most serious first. `times`: how often customers returned the unit. 0 in alerts about anything else. */
   alerts: z.array(record({ kind: AuditAlertKind, ...agedUnit, times: count })),
   /** Oldest first. */
   rows: z.array(

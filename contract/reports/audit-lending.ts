@@ -21,7 +21,7 @@ export const AuditLending = OpenLending.extend({
     previous_lent: money,
     borrowed_count: count,
     previous_borrowed: money,
-    /** The part of all len-den since the shop began that has paid bills. */
+    /** The len-den money that was used to pay bills, since the shop began. */
     adjusted_on_bills: money,
     voided: count,
   }),

@@ -14,13 +14,13 @@ const onFourDays = <Figure extends z.ZodType>(figure: Figure) => ({
   current: figure,
 })
 
-/** The total of all khatas that owe the shop, or of all that the shop owes. `parties`: their number on the `as_of` day. */
+/** What all parties together owe the shop, or what the shop owes them. `parties`: their number on the `as_of` day. */
 export const KhataSide = record({ ...onFourDays(money), parties: count })
 export type KhataSide = z.output<typeof KhataSide>
 
 /**
- * The first page of the audit. The home screen also reads some of its figures. Sales and purchases are counted by book
- * (`docs/figures.md`).
+ * The first page of the audit. The home screen also reads some of its figures. In its amounts, a return counts on the day on
+ * which it was made (`docs/figures.md`).
  */
 export const AuditOverview = record({
   period: record({ date_from: date, date_to: date }),

@@ -44,7 +44,7 @@ export const AuditRankings = openTo(
       }),
     ),
   }),
-  // Purchase totals are secret: if a party sold the shop a single phone, they are that phone's cost.
+  // Purchase totals are secret: if the shop bought a single phone from a party, the total is the cost of that phone.
   ({ metric }) => metric !== 'suppliers_purchases' && !metric.endsWith('_profit'),
 )
 export type AuditRankings = z.output<typeof AuditRankings>
@@ -66,7 +66,7 @@ const Debtors = z.array(
   }),
 )
 
-/** The two balances and `movement` belong to the period. Everything else shows the khatas as they are today. */
+/** `receivable`, `payable` and `movement` belong to the period. Everything else shows the khatas as they are today. */
 export const AuditUdhaar = record({
   receivable: KhataSide,
   payable: secret(KhataSide),

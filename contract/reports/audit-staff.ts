@@ -69,7 +69,7 @@ export const AuditSecurity = record({
 })
 export type AuditSecurity = z.output<typeof AuditSecurity>
 
-/** What one user entered in the period, without deleted records. Parts without entries are left out. */
+/** What one user entered in the period, without deleted records. A field is missing if it would have no entries. */
 export const AuditStaffRow = record({
   user_id: z.string(),
   user_name: z.string(),

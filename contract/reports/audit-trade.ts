@@ -83,8 +83,8 @@ export const AuditPurchases = record({
   totals: record({
     ...paid,
     /**
-     * The part of `at_counter` that went to customers whose old phone was worth more than the new one. In the reports on money
-     * this is a refund.
+     * The part of `at_counter` that the shop paid to customers in exchanges, because their old phone was worth more than the new
+     * one. Reports on money call it a refund.
      */
     to_exchangers: money,
     total: money,

@@ -24,8 +24,8 @@ const returned = { count, phones: count }
 export const BusinessOverview = record({
   show_cost: noSecret(z.boolean(), 'it only says whether they are there'),
   /**
-   * `total` is the sum of `paid` (with money), `exchanged` (with another phone) and `credit` (on udhaar), as the bills of the
-   * period are today.
+   * `total` is the sum of `paid` (with money), `exchanged` (with another phone) and `credit` (on udhaar). Later returns and
+   * payments are included.
    */
   sales: record({
     total: money,

@@ -86,7 +86,7 @@ export const PartyUnitRow = record({
 })
 export type PartyUnitRow = z.output<typeof PartyUnitRow>
 
-/** The number of phones of one model that the party ever bought or sold. */
+/** The phones of one model that the party bought or sold: their number and their money. */
 export const PartyModel = record({
   role,
   brand_id: z.string(),

@@ -33,8 +33,8 @@ const besideCode = z.string().regex(/^\S{0,8}$/)
 const allDiffer = (signs: string[]) => new Set(signs).size === signs.length
 
 /**
- * The shop's own signs for prices on stickers. To keep them readable, two digits can't have the same sign, nor can two sizes. A
- * digit and a size can.
+ * The shop's own signs for prices on stickers: one for each digit, and one for each of lakh, thousand and hundred. Two digits
+ * can't have the same sign, nor can two of the others.
  */
 export const PriceCode = z
   .object({

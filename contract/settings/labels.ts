@@ -32,7 +32,7 @@ export type BarcodeSettings = z.output<typeof BarcodeSettings>
 
 const PriceCodePreview = record({
   codes: z.array(record({ amount: z.number(), code: z.string() })),
-  /** The characters that the shop's price code uses in two meanings: for a digit, and for a unit such as thousand. */
+  /** Signs that the shop's price code uses twice: for a digit, and for lakh, thousand or hundred. */
   overlap: z.array(z.string()),
 })
 export type PriceCodePreview = z.output<typeof PriceCodePreview>

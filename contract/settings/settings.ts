@@ -103,7 +103,7 @@ export interface LabelPrefs {
 }
 
 interface AuditPrefs {
-  /** The ages in days at which stock stops being fresh, normal and slow, and needs attention. */
+  /** The four limits, in days, between the five age bands of the stock. */
   age_bands: number[]
   high_value: number
   low_margin_pct: number

@@ -44,8 +44,7 @@ export const DeviceChanges = z.object({
 export type DeviceChanges = z.input<typeof DeviceChanges>
 
 /**
- * An event that a screen adds to the history of a unit by itself. All other events are created together with a document, such as
- * a sale.
+ * An event that a screen adds to the history of a unit without a document. Events such as a sale are added with their document.
  */
 const DeviceEventRequest = z.object({
   type: z.string().max(40),

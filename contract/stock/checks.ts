@@ -4,7 +4,10 @@ import { id, optionalText } from '../fields.ts'
 import { Device } from './devices.ts'
 import { deviceConditions, lockAnswers, ptaCheckResults } from './values.ts'
 
-/** The prices at which the shop sold a model in the last six months, and its asking prices for those on the shelf. */
+/**
+ * What a model costs in this shop: the prices at which it was sold in the last six months, and the asking prices of the units on
+ * the shelf.
+ */
 export const PriceHint = record({
   /**
    * How similar the sold phones were: same storage and condition (`exact`), same condition, or only the same model. `stock`: none

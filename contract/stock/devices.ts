@@ -219,7 +219,7 @@ export const ImeiLookup = record({
   /** Whether the check digit is right. `null` for a serial number. */
   luhn_ok: z.boolean().nullable(),
   times_bought: z.number(),
-  /** The unit with this number, or else the last one that had it. */
+  /** The unit that has this number now or, if none has it, the last one that had it. */
   device: Device.nullable(),
   /** The other branch that has a unit with this number in stock. */
   in_branch: z.string().optional(),
@@ -236,7 +236,7 @@ export const DeviceOptions = record({
 })
 export type DeviceOptions = z.output<typeof DeviceOptions>
 
-/** Filters units. All given filters must match. Lists and exports use the same ones. */
+/** Filters units: a unit must match all given filters. Lists and exports use the same filters. */
 export const DeviceFilter = z.object({
   q: optionalText(200),
   status: z.enum([...deviceStatuses, 'all']).optional(),
@@ -254,7 +254,7 @@ export const DeviceFilter = z.object({
   supplier_id: id.optional(),
   price_min: queryNumber,
   price_max: queryNumber,
-  /** The limits for the cost. They only have an effect for owners and managers. */
+  /** The limits for the cost. Ignored for salesmen and technicians. */
   cost_min: queryNumber,
   cost_max: queryNumber,
   age_min: queryNumber,
@@ -282,7 +282,7 @@ export const StockStatus = record({
     available: z.number(),
     reserved: z.number(),
     approval: z.number(),
-    /** Units on amanat. They are not part of `on_hand`, but of the value. */
+    /** Units on amanat. They count in the value of the stock, but not in `on_hand`. */
     on_loan: z.number(),
     inspection: z.number(),
     in_repair: z.number(),

@@ -24,8 +24,8 @@ export type PendingBoxItem = z.output<typeof PendingBoxItem>
 export const fromItemsApi = {
   'GET /accessories/pending': { answer: z.array(PendingBoxItem) },
   /**
-   * `pending_from`: who has delivered the accessory, the seller (`vendor`) or the shop. Default: whoever still owes it, or the
-   * seller if both do.
+   * `pending_from`: who has now delivered the box item, the seller (`vendor`) or the shop. Default: the one who owes it. If both
+   * do, the seller.
    */
   'POST /accessories/pending/:id/deliver': {
     body: z.object({ pending_from: z.enum(['vendor', 'shop']).optional() }),

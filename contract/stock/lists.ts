@@ -79,10 +79,10 @@ export function sortRowsBy<Row>(
 /** The sizes of stickers in millimetres, or a whole A4 sheet. */
 export const stickerSizes = ['38x25', '40x30', '50x25', '50x30', '58x40', '60x40', '70x40', 'a4'] as const
 
-/** The maximum number of units or items in one print: their ids are part of the URL. */
+/** The maximum number of units or items in one print. Limited, because the URL contains their ids. */
 export const maxStickers = 500
 
-/** Sorts by asking price. Units without a price are last. */
+/** The value by which units are sorted by asking price. `null`: no price, sorted last. */
 export const priceSortKey = (unit: { asking_price: number | null }) => unit.asking_price || null
 
 /** The categories into which a unit can be changed. */

@@ -8,7 +8,7 @@ import { deviceStatuses } from './values.ts'
 
 /* Actions on many units: stickers, lists, stock value, stock count, change of category. */
 
-/** `sort=oldest` sorts by the latest event. Default: newest first. */
+/** `sort=oldest`: the unit that has been in stock longest is first. Default: newest first. */
 const StockExportQuery = DeviceFilter.extend({
   ...ExportQuery.shape,
   cols: queryList(z.enum(['name', ...stockColumnKeys])),
@@ -95,17 +95,14 @@ export const StockCountResult = record({
       device_id: z.string().nullable(),
     }),
   ),
-  /** If at least one item was scanned, this also lists the items in stock of which no piece was scanned. */
+  /** The scanned items. If there is at least one, the list also contains all other items in stock. */
   found_items: z.array(
     record({
       id: z.string(),
       name: z.string(),
       sku: z.string(),
       scanned: z.number(),
-      /**
-       * The number of pieces in the books when the last piece of the item was scanned. If none was scanned, the number at the end
-       * of the count.
-       */
+      /** The pieces in the books when the item's last piece was scanned. If none was scanned: at the end of the count. */
       qty: z.number(),
       /** The part of `qty` that is built into repaired phones, so it isn't on the shelf. */
       fitted: z.number(),
@@ -137,7 +134,7 @@ export const shelfApi = {
   'POST /barcodes/count': {
     body: z.object({
       codes: z.array(z.string().max(4000)).max(50_000),
-      /** How many seconds ago each code was scanned. The shop may have sold goods since. */
+      /** How many seconds ago each code was scanned. The server compares each scan with the stock at that time. */
       ages: z.array(z.number().int().min(0)).max(50_000).default([]),
     }),
     answer: StockCountResult,

@@ -4,7 +4,7 @@
 export const deviceCategories = ['phone', 'tablet', 'watch', 'laptop'] as const
 export type DeviceCategory = (typeof deviceCategories)[number]
 
-/** The categories that a shop with these trade lines sells. */
+/** The categories of units that a shop sells. */
 export const tradedCategories = ({ mobiles, laptops }: { mobiles: boolean; laptops: boolean }) =>
   deviceCategories.filter((category) => (category === 'laptop' ? laptops : mobiles))
 
@@ -49,8 +49,8 @@ export const goneStatuses = ['sold', 'returned_to_supplier', 'transferred'] as c
 export const isOnShelf = (status: string) => (shelfStatuses as readonly string[]).includes(status)
 export const isOnHand = (status: string) => (onHandStatuses as readonly string[]).includes(status)
 /**
- * Whether a unit was written off as lost. The status is the same as for units that were taken apart, but those always have a
- * lock: only phones that were bought locked are taken apart. A lost unit gets its lock back when it is found.
+ * Whether a unit was written off as lost. Units that were taken apart have the same status, but always have a `lock_type`: only
+ * phones that were bought locked are taken apart.
  */
 export const isWrittenOff = ({ status, lock_type }: { status: string; lock_type: LockType | null }) =>
   status === 'used_for_parts' && !lock_type

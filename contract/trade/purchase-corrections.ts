@@ -18,7 +18,7 @@ export type PurchaseReplacement = z.input<typeof PurchaseReplacement>
 
 export const PurchasePaidInfo = record({
   paid_at_purchase: money,
-  /** The paid amount at which nothing remains to be paid. */
+  /** The most that can be recorded as paid with the purchase: with this amount, nothing remains to be paid. */
   max_at_purchase: money,
   paid_later: money,
 })

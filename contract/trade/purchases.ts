@@ -87,7 +87,7 @@ export const PurchaseRow = record({
 })
 export type PurchaseRow = z.output<typeof PurchaseRow>
 
-/** A salesman sees the prices of purchases that he entered himself. Of all others he sees only what changed a khata. */
+/** A salesman sees all prices of the purchases that he entered himself, but no secret prices of other purchases. */
 export const Purchase = openTo(
   PurchaseRow.extend({
     /** Sent back with an edit, which is refused if the bill has changed since. */
@@ -96,7 +96,7 @@ export const Purchase = openTo(
     created_by: z.string(),
     created_by_name: z.string(),
     edited_by_name: word,
-    /** The user who sent the purchase, if it waited on a device and its maker was no longer signed in there. */
+    /** For a late write that another user sent: the user who was signed in on the device. */
     sent_by_name: word,
     lines: z.array(PurchaseLine),
     discount: secret(money),
@@ -106,7 +106,10 @@ export const Purchase = openTo(
     paid: money,
     /** The cost of the goods that were returned to the seller. */
     returned_total: secret(money),
-    /** How much of the money paid with the purchase belongs to goods that weren't returned. An edit starts with this amount. */
+    /**
+     * The part of the money paid with the purchase that belongs to goods which weren't returned. The edit form is prefilled with
+     * it.
+     */
     paid_for_rest: secret(money),
     payment: PaymentDetails.nullable(),
     reference: word,

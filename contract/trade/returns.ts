@@ -98,7 +98,7 @@ export const ReturnRecord = record({
   bill_no: z.string(),
   bill_date: date,
   document_id: z.string(),
-  /** What the bill would still owe without this return. A correction of the return starts with this amount. */
+  /** What the bill would still owe without this return. The form for correcting the return needs it. */
   due_without: amountOfKind,
   lines: z.array(record({ invoice_line_id: z.string() })),
   party_id: word,

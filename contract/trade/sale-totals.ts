@@ -96,13 +96,12 @@ export function saleTotals(sale: SaleSums, shop: Partial<TaxSettings> = {}): Sal
 }
 
 /**
- * If an edit changes no amount, the saved amounts of each line are kept. A new calculation would leave out the returned goods,
- * and so round discount and tax differently.
+ * Keeps the saved amounts of each line if an edit changes no amount. Calculating them again without the returned goods would
+ * round discount and tax differently.
  */
 function keepSums(edited: EditedSale | undefined, totals: SaleTotals): SaleTotals {
   if (!edited) return totals
-  // Put units before items, as on the new bill. The saved lines can have another order: if a return was undone after an edit, its
-  // unit comes after the items.
+  // Put units before items, as on the new bill. Saved lines can have another order.
   const unitsFirst = [...edited.lines].sort((one, other) => Number(isOther(one)) - Number(isOther(other)))
   const before = sumUpLines(
     unitsFirst.map(({ line_total: amount, tax_rate: rate, tax_inclusive: inclusive, ...line }) => ({
@@ -154,11 +153,12 @@ function listTaxedLines(sale: SaleSums, shop: Partial<TaxSettings>): TaxedLine[]
 
 const noTax: Tax = { rate: 0, inclusive: false }
 
-/** Finds the tax with which an unchanged line was sold. Today's settings of the shop and the item apply only to new lines. */
+/**
+ * Finds the tax with which a line of the edited bill was sold. Today's settings of the shop and the item apply only to new lines.
+ */
 function findSoldTax({ misc, tax_rate, edited }: SaleSums, line: Goods): Tax | undefined {
   const sold = edited && (edited.lines.find((sold) => isSame(line, sold)) ?? findRenamed(line, misc, edited))
-  // If the old bill has no tax, today's settings decide, because its lines don't say which tax they would have. Exception: a line
-  // that was returned before the tax was removed, and put on the bill again later, still has its own rate.
+  // If neither the old bill nor the line had a tax rate, today's settings decide: the line doesn't say which tax it would have.
   if (!sold || !(edited.tax_rate || sold.tax_rate)) return
   if (edited.tax_rate && !tax_rate) return noTax
   // If the user has changed the bill's tax rate, the new rate also applies to every line that had the old one.
@@ -175,7 +175,10 @@ const isSame = (line: Goods, sold: Goods) =>
     ? isTyped(sold) && line.description?.trim() === sold.description
     : (line.device_id ?? line.accessory_id) === (sold.device_id ?? sold.accessory_id)
 
-/** Matches typed lines whose text was corrected with the saved ones, by their order. Lines without a match are new. */
+/**
+ * Finds the saved line of a typed line whose text was corrected: the first renamed line belongs to the first saved line that is
+ * left, and so on. Returns undefined for a new line.
+ */
 function findRenamed(line: Goods, misc: Goods[], { lines }: EditedSale) {
   const left = lines.filter(isTyped)
   const renamed = misc.filter(isTyped).filter((one) => {

@@ -128,10 +128,10 @@ export const Sale = SaleRow.extend({
   /** Sent back with an edit, which is refused if the bill has changed since. */
   bill_token: z.string(),
   at: timestamp,
-  /** `created_by_name` sold the goods. An edit only changes `edited_by_name`. */
+  /** The user who sold the goods. An edit by another user doesn't change it, but sets `edited_by_name`. */
   created_by_name: z.string(),
   edited_by_name: word,
-  /** The user who sent the sale, if it waited on a device and its maker was no longer signed in there. */
+  /** For a late write that another user sent: the user who was signed in on the device. */
   sent_by_name: word,
   payment: PaymentDetails.nullable(),
   lines: z.array(SaleLine),
@@ -142,7 +142,9 @@ export const Sale = SaleRow.extend({
   /** Everything that the customer has paid for the sale, immediately and later. */
   paid: money,
   returned_total: money,
-  /** How much of the money paid with the sale belongs to goods that weren't returned. An edit starts with this amount. */
+  /**
+   * The part of the money paid with the sale that belongs to goods which weren't returned. The edit form is prefilled with it.
+   */
   paid_for_rest: money,
   due_date: date.nullable(),
   /** Free money of the customer that covers a part of `due`. The printed bill asks only for the rest. */

@@ -54,7 +54,7 @@ export const countSpellings: [text: string, count: number | undefined][] = [
   ['2-3', undefined],
 ]
 
-/** Days with their year, or refused. Today is 28 December 2026. */
+/** Days with their year. `undefined`: must be refused. Today is 28 December 2026. */
 // biome-ignore format: a table
 export const daySpellings: [text: string, day: Day | undefined][] = [
   ['2027-02-15', '2027-02-15'],
@@ -71,7 +71,7 @@ export const daySpellings: [text: string, day: Day | undefined][] = [
   ['Feb 2027', undefined],
   ['agle hafte', undefined],
 ]
-/** Days without their year: the next such day counts. */
+/** Days without their year. The result is the next such day. */
 // biome-ignore format: a table
 export const nearDaySpellings: [text: string, day: Day | undefined][] = [
   ['15th Feb', '2027-02-15'],

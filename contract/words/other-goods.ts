@@ -97,7 +97,7 @@ export function adaptToGoods<T extends Texts>(texts: T, goods: OtherGoods | unde
 }
 
 /**
- * Adapts a text next to a number of units. In a shop that sells only accessories the text stays: if such a shop has units, they
+ * Adapts a text next to a number of units. It stays unchanged in a shop that sells only accessories: if that shop has units, they
  * are phones from earlier.
  */
 export const adaptDeviceCount = <T extends Texts>(texts: T, goods: OtherGoods | undefined): T =>
