@@ -9,8 +9,7 @@ const patience = 1000
  * without this queue, "back" would also close a page that was opened in the meantime, for example with a function key.
  */
 export function openBrowserHistory() {
-  // Give a freshly loaded page a key, as the router does for later pages. After a reload, the key finds the drafts that were
-  // started on this page, and no others.
+  // Give a freshly loaded page a key, as the router does for later pages: the drafts of the page are stored under it.
   if (!window.history.state?.key) window.history.replaceState({ ...window.history.state, key: newUuid() }, '')
   const history = createBrowserHistory({ v5Compat: true })
   const { push, replace, go, listen } = history
@@ -36,8 +35,7 @@ export function openBrowserHistory() {
     push: inTurn(push),
     replace: inTurn(replace),
     go: inTurn((by: number) => {
-      // Don't wait for the event if going back beyond the first entry leaves the app. Entries of links within a page have no
-      // `idx`: wait there.
+      // Don't wait for the browser's event if this step leaves the app.
       const leaves = window.history.state?.idx + by < 0
       if (!leaves) underWay = setTimeout(arrive, patience)
       go(by)

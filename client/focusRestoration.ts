@@ -27,14 +27,14 @@ function placeOf(way: Element): Place {
 
 function findPlace({ row, at, name }: Place, main: Element) {
   if (!row) return waysIn(main).find((way) => nameOf(way) === name)
-  // Two lists of a page may have rows with the same key, so prefer the element with the same name.
+  // Two lists of a page may have rows with the same key, so prefer the element that has the remembered name.
   const found = [...main.querySelectorAll(`[data-key="${CSS.escape(row)}"]`)].map((one) => waysIn(one)[at])
   return found.find((way) => way && nameOf(way) === name) ?? found[0]
 }
 
 /**
- * Sets the focus after a navigation, for users of screen readers and keyboards. On a new page, the heading gets the focus, unless
- * a field has it already. After going back, the element that had opened the other page gets it.
+ * Sets the focus after a navigation, for users of screen readers and keyboards: on a new page to its heading, unless a field has
+ * the focus already, and after "back" to the element that the user tapped on that page.
  */
 export function useFocusRestoration() {
   const { key, pathname } = useLocation()

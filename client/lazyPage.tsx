@@ -49,8 +49,8 @@ function waitForPage(file: ScreenFile, page: string): ComponentType {
 const neededAhead = [...(Object.keys(shopScreens) as ScreenFile[]), 'signin', 'site', 'guides'] as const
 
 /**
- * Loads all pages in the background, so that they open quickly and work offline. For a signed-in user (`leaving` is given), then
- * also loads the lists needed for offline entries, until he signs out. Files that fail to load are tried again.
+ * Loads all pages in the background, so that they open quickly and work offline. For a signed-in user, pass `leaving`: the lists
+ * for offline entries are then loaded, too, until the signal is aborted.
  */
 export async function preloadApp(leaving?: AbortSignal) {
   const load = async (bring: () => Promise<unknown>) => {

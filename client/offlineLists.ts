@@ -11,8 +11,8 @@ import { sleep, waitUntilIdle } from './foundation/connection/waitUntilIdle.ts'
 import { shelfPath } from './trade/sale/cart/cachedStock.ts'
 
 /*
- * Loads the lists that are needed to enter sales, purchases, payments and expenses offline. They work even on a device that has
- * never opened these pages, because the lists are cached under the same URLs that the pages use.
+ * Loads the lists that are needed to enter sales, purchases, payments and expenses offline. They are cached under the URLs that
+ * the forms use, so the forms find them even if they were never opened on this device.
  */
 
 interface Reading {
@@ -64,8 +64,8 @@ export async function keepOfflineListsFresh(leaving: AbortSignal) {
     for (const { path, minutes } of shop === 'none' ? [] : readings()) {
       const queryKey = [shop, path]
       const { dataUpdatedAt = 0, errorUpdatedAt = 0, error } = queryCache.getQueryState(queryKey) ?? {}
-      // If the server has refused a request, it would do so again, so wait as long as after a success. Requests that got lost are
-      // repeated in the next round.
+      // Wait just as long after a refusal as after a success, because the server would refuse the request again. Repeat a request
+      // that got lost in the next round.
       const last = isRetryable(error) ? dataUpdatedAt : Math.max(dataUpdatedAt, errorUpdatedAt)
       if (Date.now() - last < minutes * 60_000) continue
       await waitUntilIdle()

@@ -20,8 +20,8 @@ export function useScrollRestoration() {
     if (move === 'REPLACE') window.scrollTo(0, 0)
   }, [pathname])
 
-  // Use a layout effect, because its cleanup runs before the next page is rendered. A shorter page changes the scroll position,
-  // which would otherwise be saved for the page that the user has left.
+  // Use a layout effect, because its cleanup runs before the next page is rendered. Otherwise the next page's scroll position
+  // would be saved for this one.
   useLayoutEffect(() => {
     history.scrollRestoration = 'manual'
     const note = () => places.set(key, window.scrollY)

@@ -24,7 +24,8 @@ function firstFiles(): ScreenFile[] {
   return isSignedIn ? ['frame', file] : [location.pathname === '/' ? 'site' : 'signin']
 }
 
-// Restore the cached answers only after the session was imported, because the session reads which shop is active on this device.
+// Restores the cached answers for the first render. This needs the session, because only the answers of the signed-in user are
+// restored.
 cachePersister.restore()
 const app = Promise.all([
   importWithRetry(() => import('./main.tsx')),

@@ -18,7 +18,7 @@ export const faultOf = (code: string, known: FaultCode[] = []): FaultCode =>
 export const statusLabel = (status: RepairStatus): TextValue =>
   status === 'cancelled' ? 'sale.status.void' : `repair.status.${status}`
 
-/** Whether the repair can still be edited or deleted. This includes repairs that failed, because they can be deleted. */
+/** Whether the repair can still be edited or deleted. This includes repairs that failed. */
 export const isChangeable = ({ status }: RepairRow) => status !== 'delivered' && status !== 'cancelled'
 
 export function RepairStatusChip({

@@ -103,7 +103,8 @@ export function BalancesPage() {
 }
 
 /**
- * If the totals on the khata page are lower, explains why: that page offsets what a party owes against what the shop owes him.
+ * Explains why the totals on the khata page can be lower: that page subtracts what the shop owes a party from what the party
+ * owes.
  */
 function OnTheKhatas({ totals }: { totals: OpenBalances['totals'] }) {
   const { pick, cls } = useUiLanguage()

@@ -41,8 +41,8 @@ export function CnicPhotoReader({ onRead, onPhoto, hint = 'cnicScan.hint' }: Pro
       else if (card.expired) setNote('expired')
       onRead(card)
     },
-    // Show a text of its own if the text recognition fails, because another photo wouldn't help: without internet, it may not be
-    // loaded yet.
+    // The text recognition has failed, for example because it couldn't be loaded without internet. It gets a message of its own,
+    // because another photo wouldn't help.
     onError: () => setNote('failed'),
   })
   const photoChosen = ({ target }: ChangeEvent<HTMLInputElement>) => {

@@ -35,7 +35,7 @@ interface Props {
 export function DayCloseSheet({ counted, onCount, onClosed, onClose }: Props) {
   const { data: drawer, error, refetch } = useDrawerOfOneDay()
   const closeDay = useShopMutation('POST', () => '/api/v1/expenses/day-close')
-  /** The amount that was expected when the server refused the count, because another till had moved cash since. */
+  /** Set if another till has moved cash during the count, so that the server refused it: the amount that was expected before. */
   const [before, setBefore] = useState<number>()
   // A closed day shows the figures of its count. Cash that came in later is only shown on the page behind this sheet.
   const kept = drawer?.close ?? drawer

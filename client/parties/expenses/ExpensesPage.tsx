@@ -52,8 +52,7 @@ export function ExpensesPage() {
     setSheet({ name: 'form', edited })
   }, [])
   const close = () => {
-    // Keep what was typed for a new expense until the form is opened again. The values of an edited expense are cleared, because
-    // they would otherwise be saved as a second expense.
+    // Clear the form after an edit. Otherwise the old expense could be saved again as a new one.
     if (sheet?.name === 'form' && sheet.edited) setForm(emptyForm)
     setSheet(undefined)
   }

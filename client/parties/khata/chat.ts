@@ -42,9 +42,9 @@ export const chatLinkOf = ({ status, link }: NotificationMessage) =>
   status !== 'sent' && link?.startsWith('https://wa.me/') ? link : null
 
 /**
- * Opens the chat when the user taps the link of an unsent message. The khata may have changed since the list was loaded, so the
- * message is loaded again first. Returns false if the message must no longer be sent. Call this directly in the click handler:
- * later, the browser would block the window as a popup.
+ * Opens the chat when the user taps the link of an unsent message. Returns false if the message must no longer be sent, for
+ * example because the party has paid. Call this directly in the click handler: later, the browser would block the window as a
+ * popup.
  */
 export async function openUnsentMessage(tap: MouseEvent, { id }: NotificationMessage): Promise<boolean> {
   const page = isNativeApp() ? null : window.open('', '_blank')

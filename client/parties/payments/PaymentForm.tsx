@@ -85,14 +85,14 @@ export function PaymentForm({
   const bills = mergeTargets(allocations)
   const owed = sumRupees(bills.map(({ remaining }) => remaining))
   const isIn = direction === 'in'
-  // The part of the bills that is already covered on the khata, for example by an advance. The bills contain this figure, but the
-  // balance may be newer, and nobody has to pay more than his balance.
+  // The part of the bills that is already covered on the khata, for example by an advance. It is at least the amount by which the
+  // bills exceed the party's balance.
   const held = Math.max(
     sumRupees(allocations.map((bill) => bill.held ?? 0)),
     remainingRupees(owed, Math.max(0, isIn ? party.balance : -party.balance)),
   )
-  // Begin with the amount that isn't covered by free money. If free money covers the whole bill, the field stays empty, so that a
-  // single tap can't book the money a second time.
+  // Prefill the amount that isn't covered yet. If the whole bill is covered, leave the field empty, so that a single tap can't
+  // book the money a second time.
   const [amount, setAmount] = useState(() => {
     const asked = owed ? remainingRupees(owed, held) : (firstAmount ?? 0)
     return String((isIn ? rupeesToTake(asked) : rupeesToGive(asked)) || '')

@@ -24,7 +24,7 @@ export function PaymentsPage() {
   // Reports link to this page with their own period in the URL.
   const [address, setAddress] = useSearchParams()
   const period = usePeriodFromUrl()
-  // The id of a single payment to show. Such links come from the list of what prevents a document from being deleted.
+  // If a link leads to a single payment: its id.
   const id = address.get('id')
   const days = id ? {} : { date_from: period?.from, date_to: period?.to }
   const payments = usePaginatedList(`/api/v1/payments${queryString({ id, ...days })}`)

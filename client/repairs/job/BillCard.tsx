@@ -90,8 +90,8 @@ interface NoCostProps {
 }
 
 /**
- * For the shop's own phone, shows how much of the bill doesn't raise the phone's cost: typed parts and work. Only parts from
- * stock and payments to others raise it.
+ * For a repair of the shop's own phone, shows the amount of typed parts and work, because this amount isn't added to the phone's
+ * cost.
  */
 export function NoCost({ of: { party_id, parts, labour } }: NoCostProps) {
   const typed = parts.filter((part) => !part.accessory_id)

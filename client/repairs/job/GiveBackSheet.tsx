@@ -25,8 +25,7 @@ export const handOverText = ({ party_id }: RepairJob) =>
 export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () => void }) {
   const isOwn = job.party_id === null
   const left = leftOf(job, job.total)
-  // `undefined` until the user types an amount. Until then the field shows the open amount, even if a changed bill arrives only
-  // now.
+  // `undefined` until the user types an amount. Until then the field shows the open amount of the latest bill.
   const [typed, setTyped] = useState<string>()
   const taken = typed ?? String(job.taken_before ?? rupeesToTake(left))
   const [outside, setOutside] = useState('')

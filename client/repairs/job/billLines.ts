@@ -2,11 +2,11 @@ import type { ItemRow } from '../../../contract/accessories/items.ts'
 import type { RepairPart } from '../../../contract/repairs/jobs.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 
-/** Converts a part of the bill into a line with text fields. */
+/** Converts a spare part on the bill into the text fields of a form row. */
 export const lineOf = ({ description, accessory_id, qty, unit_price }: RepairPart) => ({
   key: newUuid(),
   description,
-  /** The name of the matching item from stock, as the item's record has it. */
+  /** The name of the matching item from stock. */
   title: undefined as string | undefined,
   accessory_id,
   qty: String(qty),
@@ -31,8 +31,8 @@ export const partOfItem = (item: ItemRow): RepairPart => ({
 })
 
 /**
- * Renames a line. If the new name is that of an item, the part is taken from stock, and the line gets the item's price unless the
- * user has typed one.
+ * Renames a row. If the new name is that of an item, the part is taken from stock, at the item's price unless the user has typed
+ * another one.
  */
 export function linkToItem(line: Line, description: string, items: ItemRow[]): Line {
   const item = items.find((one) => titleOf(one).toLowerCase() === description.trim().toLowerCase())
@@ -43,8 +43,8 @@ export function linkToItem(line: Line, description: string, items: ItemRow[]): L
 }
 
 /**
- * Merges the lines of a bill after two people have edited it. Lines that this user has changed stay as he typed them. All others
- * get the other person's version. `seen` is the bill that this user began with, `now` is the saved one.
+ * Merges the spare parts after two people have edited the same bill. Rows that this user has changed stay as he typed them, and
+ * all others come from the saved bill (`now`). `seen` is the bill as it was when this user opened it.
  */
 export function mergeParts(mine: RepairPart[], seen: RepairPart[], now: RepairPart[]): RepairPart[] {
   const [his, found, others] = [byName(mine), byName(seen), byName(now)]
@@ -54,7 +54,7 @@ export function mergeParts(mine: RepairPart[], seen: RepairPart[], now: RepairPa
   })
 }
 
-/** Returns the parts by item or name. If a part has several lines, each gets a key of its own. */
+/** Returns the spare parts by item or name. If two rows have the same name, the second gets another key. */
 function byName(parts: RepairPart[]) {
   const lines = new Map<string, RepairPart>()
   for (const part of parts) {
