@@ -18,8 +18,8 @@ export const adjustments = defineRoutes((on) => {
 })
 
 /**
- * SQL for whether a row of `item_movement movement` is a manual correction of the count. Transfers, and pieces that became units,
- * are saved with the same reason, but also with a document number.
+ * SQL that is true if a row `item_movement movement` is a manual correction of the count. Other movements with the reason
+ * `adjust`, such as transfers, have a document number.
  */
 export const isManualAdjustment = sql`(movement.reason = 'adjust' and movement.document_type = 'other' and movement.document_no is null)`
 
@@ -88,8 +88,8 @@ async function undoAdjustment(
 }
 
 /**
- * Undoes the correction of an item's count. The correction and its opposite both stay in the item's history, and the loss or gain
- * is removed from the ledger.
+ * Undoes the correction of an item's count, and reverses the booked loss or gain. The item's history shows both the correction
+ * and its undoing.
  */
 async function undoCount(
   tx: Transaction,
@@ -117,9 +117,8 @@ export async function writeOffPieces(
 }
 
 /**
- * Puts pieces back into stock that a stock count had written off, because they are built into a repaired phone. Otherwise the
- * shop would pay for them twice: as a loss, and as parts of the repair. Returns how many pieces were put back. If the count had
- * written off more, the others stay written off.
+ * Puts pieces back into stock that a stock count had written off, although they are built into a repaired phone. Otherwise the
+ * shop would pay for them twice: as a loss, and as parts of the repair. Returns how many pieces were put back.
  */
 export async function undoLosses(
   tx: Transaction,

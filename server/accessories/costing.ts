@@ -50,7 +50,7 @@ export interface Step {
    * had left or come in before.
    */
   returns: string | null
-  /** The moved pieces. Only used if they are new, or if the list of steps doesn't contain the step `returns`. */
+  /** The moved pieces. Used only for new pieces, and if the list of steps doesn't contain the step `returns`. */
   pieces?: Pieces
 }
 
@@ -110,7 +110,7 @@ function takeOut(
   const ofBatches = holding.value - sumOf(holding.batches, (batch) => batch.value)
   let value = valuation === 'fifo' ? ofBatches : partOf(holding.value, there, holding.qty)
   if (bought) {
-    // Use the original cost only if the remaining pieces keep a positive value. Otherwise use the prices of the batches.
+    // Use the original cost only if some pieces with a positive value remain. Otherwise use the prices of the batches.
     const isSound = holding.qty > qty && holding.value > bought.value && (valuation === 'avg' || !elsewhere)
     value = isSound ? bought.value : ofBatches
   }
@@ -126,8 +126,8 @@ function takeOut(
 }
 
 /**
- * Adds new or returned pieces to their batches. If pieces were sold before the shop had bought them, the new pieces count as
- * those that were sold, and decide their cost.
+ * Adds new or returned pieces to their batches. New pieces first replace those that were sold before the shop had bought them,
+ * and decide their cost.
  */
 function putIn(holding: Holding, came: Pieces, valuation: Valuation, missing: Missing[]) {
   let { value } = came

@@ -6,7 +6,7 @@ export const itemLabel = sql`concat_ws(' · ', item.name, item.variant)`
 
 export const isListed = sql`item.hidden_at is null`
 
-/** The columns in which a search for items looks, and the names for correcting a misspelled search. */
+/** The columns in which a search for items looks. `itemNames` are the names with which a misspelled search is corrected. */
 export const itemTexts = { words: sql`item.words`, codes: sql`item.search` }
 export const itemNames = (shop: string) =>
   sql`union all select coalesce(string_agg(concat_ws(' ', name, brand), ' '), ''), null from item where shop_id = ${shop} and ${isListed}`
@@ -19,9 +19,8 @@ export const ofItem = sql`part.shop_id = item.shop_id and part.item_id = item.id
 export const hasItsParts = sql`(job.closed_on is null and job.ready_on is not null and job.unfixed_on is null)`
 
 /**
- * The parts of repaired phones that their owners haven't fetched, even if the phone went to a lab since. These parts leave the
- * stock when the phone is given back. Until then they are not on the shelf, so they can't be sold, and a stock count doesn't find
- * them.
+ * The parts that are built into repaired phones which their owners haven't fetched. They leave the stock when the phone is given
+ * back, but aren't on the shelf anymore, so they can't be sold.
  */
 export const fittedParts = sql`${partsOfOpenJobs} and ${hasItsParts}`
 export const fittedPieces = sql`(select coalesce(sum(part.qty), 0)::int from ${fittedParts} where ${ofItem})`
@@ -37,8 +36,8 @@ export const fittedInList = (shop: string) => sql`coalesce((
 ) ->> item.id::text, '0')::int`
 
 /**
- * The number of pieces on the shelf, which decides when to buy more. Parts in repaired phones are subtracted, but this never
- * makes the number negative, because such a part may not be in the books.
+ * The number of pieces on the shelf, which decides when to buy more. Parts in repaired phones are subtracted, but never to below
+ * 0, because such a part may not be in the books.
  */
 export const shelfPieces = (shop: string) =>
   sql`greatest(item.qty - ${fittedInList(shop)}, least(item.qty, 0))`

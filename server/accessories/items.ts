@@ -213,9 +213,9 @@ async function listItems(tx: Transaction, { shop, day }: Asker, filter: RequestT
 const isCounterGoods = sql`category = any(${defaultItemKinds}::text[])`
 
 /**
- * SQL that ranks items by how likely the repair of this phone needs them. Parts with the phone's name come first. The name must
- * share a model, such as A54, X or SE, because all phones of a maker share the other words. Then come the parts that most repairs
- * of the last months used. In a new workshop these are parts that aren't sold at the counter.
+ * SQL that ranks items by how likely the repair of this phone needs them: first parts for its model, then the parts that most
+ * repairs of the last months used. A part must share the model, such as A54 or SE, because all phones of a maker share the other
+ * words.
  */
 const withRepairUse = (shop: string, today: Day, phone: string) => {
   const words = [...new Set(phone.toLowerCase().match(/[\p{L}\p{N}]+/gu))]

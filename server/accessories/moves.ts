@@ -67,8 +67,8 @@ export async function savePlannedMoves(
     prices,
   })
   const sent = await revalueSent(tx, asker, cause, plan)
-  // Post the differences between the real and the booked cost as separate entries: they stay true even if the document's own
-  // entry is reversed later.
+  // Post the difference between the real and the booked cost as a separate entry: it stays true even if the document's own entry
+  // is reversed later.
   await postEntries(
     tx,
     asker,
@@ -113,8 +113,7 @@ async function revalueSent(tx: Transaction, asker: Asker, cause: ItemCause, { se
       came.map((line) => entryOf(line, line.from_shop, line.there, -line.excess)),
     )
     const { no, day } = came[0]!
-    // Post this correction under its own document id, and not under that of the transfer: if the transfer is undone later, only
-    // its movements of pieces must be undone, and this correction moves none.
+    // Post this correction under a document id of its own, so that undoing the transfer doesn't undo the correction.
     const document = { type: 'branch_transfer', id: randomUUID(), no } as const
     const moves = [...new Set(came.map((line) => line.there))].map((item) => {
       const lines = came.filter((line) => line.there === item)
@@ -137,10 +136,7 @@ interface Revalued
   excess: Paisa
 }
 
-/**
- * Called after the cost of pieces has changed that were sent to another branch: writes their new cost into the transfers, oldest
- * first.
- */
+/** Writes the corrected cost of pieces that were sent to other branches into their transfers, oldest first. */
 const rewriteTransfers = (tx: Transaction, { shop, day }: Asker, cause: ItemCause, sent: MovePlan['sent']) =>
   tx.list<Revalued>(sql`
     with gone as (
@@ -185,7 +181,7 @@ const rewriteTransfers = (tx: Transaction, { shop, day }: Asker, cause: ItemCaus
     select revalued.*, home.name as from_shop, other.name as to_shop
     from revalued join shop home on home.id = ${shop} join shop other on other.id = branch order by day`)
 
-/** Assigns the movements to the lines of a document, which have the same order. */
+/** Assigns each movement to its line of a document. Both lists have the same order. */
 export const movesByLine = <Line>(lines: Line[], moved: MovedItem[]) =>
   new Map(lines.map((line, at) => [line, moved[at]!]))
 
@@ -207,8 +203,8 @@ async function settleReservations(
 }
 
 /**
- * Updates prices that follow the cost: after every purchase, and when incoming, returned or undone pieces change the cost. Pieces
- * that leave don't change a price. If the cost returns to an earlier value, so does the price. Returns the changed prices.
+ * Updates the prices that follow the cost: after every purchase, and when incoming pieces have changed the cost. If the cost
+ * returns to an earlier value, so does the price. Returns the changed prices.
  */
 function reprice({ items, before, moved }: MovePlan, isPurchase: boolean) {
   const came = new Set(moved.flatMap((move) => (move.qty_delta < 0 ? [] : move.item)))

@@ -21,11 +21,14 @@ export interface ItemCause {
   /** The party of the document. In a sale, he can have the pieces that are reserved for him. */
   party?: string | null
   note?: string | null
-  /** The bill that this one replaces. The new bill's pieces are valued as if they had moved at the time of that bill. */
+  /**
+   * The id of the old bill, if an edit replaces it. The new bill's pieces are valued as if they had moved at the time of the old
+   * bill.
+   */
   replaces?: string | undefined
   /**
-   * True while the old version of an edited document is undone. The cost of pieces in other branches isn't corrected at this
-   * step, but once, when the new version is saved.
+   * True while an edit undoes the old version of a document. The cost of pieces in other branches is then corrected only once,
+   * when the new version is saved.
    */
   isReplaced?: boolean
   /**
@@ -51,7 +54,7 @@ export type ItemMove =
   /** Adds a new batch. `value_paisa` is the value of all its pieces. */
   | ({ item: string; in: number; value_paisa: Paisa } & NewBatch)
   | { item: string; out: number }
-  /** Undoes an earlier movement, at the same value. */
+  /** Moves no pieces, but adds `value_paisa` to the item, because the cost of the earlier movements `revalued` was corrected. */
   | { undo: string }
   /** Moves no pieces, but adds value to the pieces of some earlier movements, whose own cost is already corrected. */
   | { item: string; revalued: string[]; value_paisa: Paisa }
@@ -166,8 +169,8 @@ function liveAgain({ stood, steps, undoings }: Life) {
 }
 
 /**
- * Finds pieces in other branches whose cost has changed. Only movements after the changed one count, so the correction ends even
- * if pieces go back and forth between branches.
+ * Finds pieces in other branches whose cost has changed. Checks only movements after the changed one, so that the correction ends
+ * even if pieces go back and forth between branches.
  */
 function listRevalued(past: Movement[], lives: Map<string, Life>, moved: PlannedMove[]) {
   const placeOf = (id: string | null) => past.find((movement) => movement.id === id)!.place
@@ -199,7 +202,9 @@ interface Rules {
   mayTakeKept: boolean
 }
 
-/** Refuses to undo incoming pieces that are no longer there. New pieces must still be in the batch with which they came. */
+/**
+ * Refuses to undo a movement if its pieces have left the stock since. New pieces must still be in the batch with which they came.
+ */
 function refuseGone(item: Item, { qty_delta, undoes, takings }: Movement, rules: Rules) {
   if (qty_delta < 0) return
   const own = item.batches.find(({ id }) => id === takings[0]?.batch)
@@ -394,9 +399,8 @@ async function listPast(tx: Transaction, shop: string, undoes: string[], replace
       select since.item_id, earlier.seq, since.seq from since cross join lateral (
         select min(least(movement.came_seq, undone.came_seq, undone.seq)) as seq from item_movement movement
         left join item_movement undone on undone.shop_id = movement.shop_id and undone.id = movement.undoes_id
-          -- A return can normally be replayed without its sale, because it stores its batches. Read the movements from the sale
-          -- on if pieces were missing, if other batches changed, or if the pieces came into other batches than they had left.
-          -- Release 1.0.1 caused the last case, because it didn't replay later movements after a deletion.
+          -- Normally, don't read the sale of a return, because the return stores its batches. Read it if pieces were missing, or
+          -- if the batches of the two don't match, as after some deletions in release 1.0.1.
           and (movement.reason <> 'return' or movement.came_seq is not null or movement.qty_after < movement.qty_delta
             or movement.takings @? '$[*] ? (@.qty < 0)' or undone.valuation is null and ${piecesIn('movement')} is distinct from ${piecesIn('undone')})
         where movement.shop_id = ${shop} and movement.item_id = since.item_id and movement.seq >= since.seq

@@ -5,9 +5,8 @@ import { isListed, itemLabel, ofItem, partsOfOpenJobs } from './item-sql.ts'
 import { isUndone } from './plan-moves.ts'
 
 /**
- * Returns the same items in another branch, for sending pieces there. An item that the branch doesn't have is created, with a
- * count of 0. If the branch has entered the item itself, under its own code, that item also gets the code on the sent pieces, so
- * that scanning them works.
+ * Returns the branch's items for the sent ones. An item that the branch doesn't have is created, with a count of 0. If the branch
+ * has the item under another code, adds the code on the sent pieces, so that scanning them works.
  */
 export async function addMissingItems(
   tx: Transaction,
@@ -51,8 +50,8 @@ export const hideUnused = (tx: Transaction, from: string, to: string, ids: strin
       )`)
 
 /**
- * Finds the branch's item with the same code: no code is used for two items of a business. Codes from other branches are saved as
- * supplier codes without a supplier. A listed item comes before a deleted one.
+ * Finds the branch's item with the code of the sent item. Codes from other branches are saved as supplier codes without a
+ * supplier. A listed item comes before a deleted one.
  */
 const findByCode = (tx: Transaction, from: string, to: string, id: string) =>
   tx.find<{ id: string; is_listed: boolean }>(sql`
@@ -94,8 +93,8 @@ async function listByName(tx: Transaction, from: string, to: string) {
 const namesOf = ({ name, name_ur }: Described) => new Set([name, name_ur].map(asRead).filter(Boolean))
 
 /**
- * Finds the branch's item with the same name and details. Returns undefined if several items match: if one shop has red and blue
- * covers, neither is certainly the "Cover" of the other shop.
+ * Finds the branch's item with the name and details of the sent item. Returns undefined if several items match: if one shop has
+ * red and blue covers, neither is certainly the "Cover" of the other shop.
  */
 function findByName(listed: Map<string, Described[]>, to: string, sent: Described) {
   const alike = listAlike(listed, sent)
@@ -110,8 +109,8 @@ function listAlike(listed: Map<string, Described[]>, item: Described) {
 }
 
 /**
- * Compares the names and details of two items. A detail that one of them lacks, such as the colour, makes no difference. A name
- * may also match the other item's Urdu name, because screens in Urdu show that one.
+ * Compares the names and details of two items. A detail that one of them lacks, such as the colour, is ignored. A name may also
+ * match the other item's Urdu name, because screens in Urdu show only that name.
  */
 function isAlike(one: Described, other: Described) {
   if (asRead(one.category) !== asRead(other.category) || asRead(one.variant) !== asRead(other.variant))

@@ -18,8 +18,8 @@ export const fromItem = defineRoutes((on) => {
 })
 
 /**
- * Turns one piece of a counted watch or tablet into a unit. If its cost differs from the piece's, the difference is booked as a
- * gain or loss.
+ * Turns one piece of an item, for example a watch, into a unit. If the typed cost differs from the piece's cost, the difference
+ * is booked as a gain or loss.
  */
 async function makeUnit(
   tx: Transaction,

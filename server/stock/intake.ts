@@ -42,7 +42,8 @@ export interface Source {
   at?: Date
   data?: object
   /**
-   * The purchase that this one replaces. It must be reversed already. Units on both keep their ID check and their accessories.
+   * The old purchase, if an edit replaces it. It must be reversed already. Units on both purchases keep their ID check and their
+   * accessories.
    */
   replaces?: string | undefined
 }
@@ -200,8 +201,8 @@ async function checkEntries(
 ): Promise<Entry[]> {
   const devices = arriving.map(({ device }) => cleanDetails(device))
   for (const device of devices) {
-    // A phone that was bought locked and has no IMEI yet shows its barcode as IMEI. Edited bills and transfers send it back like
-    // that, some without a `barcode`.
+    // Store the barcode of a locked phone without an IMEI only as `barcode`. Screens show it as the IMEI, too, so edited bills
+    // and transfers send it as `imei1`.
     const isBarcode =
       device.imei1 === device.barcode || (!device.barcode && /[A-Z]/i.test(device.imei1 ?? ''))
     if (isBarcode && !isImei(device.imei1)) Object.assign(device, { barcode: device.imei1, imei1: null })

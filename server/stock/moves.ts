@@ -75,7 +75,7 @@ const moves: Partial<Record<DeviceEventType, Move>> = {
   faulty_cleared: { from: ['faulty'], to: 'in_stock' },
   reserved: { from: ['in_stock'], to: 'in_stock', mustBeFree: true },
   returned_to_supplier: { from: shelfStatuses, to: 'returned_to_supplier', mustBeFree: true },
-  // Faulty units may be sent too, because their supplier may be a supplier of the other branch.
+  // Allow sending faulty units: their supplier may also be a supplier of the other branch.
   transferred_out: { from: shelfStatuses, to: 'transferred', mustBeFree: true },
   used_for_parts: { from: shelfStatuses, to: 'used_for_parts', mustBeFree: true },
 }
@@ -256,8 +256,8 @@ const keepNumbers = ({ imei1, imei2, serial }: Unit, then: Partial<UnitState>) =
   then.status === 'removed' && { imei1, imei2, serial }
 
 /**
- * Keeps the present flag: whether a phone is reported as stolen doesn't depend on any document. Undoing one neither removes the
- * flag nor restores one that was cleared.
+ * Keeps the flag for stolen phones when a document is undone, because the flag doesn't depend on documents. A flag that was
+ * cleared since isn't restored.
  */
 function keepFlag({ verification_status: now }: Unit, { verification_status: then }: Partial<UnitState>) {
   if (now === 'flagged') return { verification_status: now }

@@ -105,9 +105,8 @@ async function saveCheck(
 }
 
 /**
- * Returns the status of a unit that isn't flagged. An incomplete check doesn't hold back a unit that was cleared before or that
- * needed no check. A unit that was ever pending needs its check even if its condition is changed to box-packed, because anybody
- * can change the condition.
+ * Returns the status of a unit that isn't flagged. A unit that was ever pending needs its check, even if its condition was
+ * changed to box-packed since, because anybody can change the condition.
  */
 async function weighRound(tx: Transaction, home: Round): Promise<VerificationStatus> {
   const check = await findAnswers(tx, home)
@@ -135,8 +134,8 @@ async function findKind(tx: Transaction, home: Round) {
 }
 
 /**
- * Requires an ID check after a salesman has changed a unit that was bought as box-packed to used. Units that a customer has
- * returned need none, because he was the one who opened the box.
+ * Requires an ID check after a salesman has changed a unit's condition from box-packed to used. A unit that a customer has
+ * returned needs none, because the customer opened the box.
  */
 export async function askForCheck(tx: Transaction, unit: Unit, condition: Unit['condition']) {
   const home = await readRound(tx, unit)
@@ -247,9 +246,8 @@ function weigh(check: Verification): Omit<VerificationResult, 'override_reason'>
 }
 
 /**
- * Finds the round under which an ID check is saved: the unit's present check or, with `at`, the check that the event `at` in the
- * unit's history shows. If a purchase named the wrong seller, that seller's check is saved under the event that corrected the
- * name.
+ * Finds the round under which a unit's ID check is saved. With `at`, finds the check that this event in the unit's history shows,
+ * which can be an earlier one.
  */
 export async function readRound(tx: Transaction, { shop_id, id, round }: Unit, at?: number): Promise<Round> {
   if (!at) return findHomeRound(tx, { shop_id, device_id: id, round })
@@ -261,10 +259,7 @@ export async function readRound(tx: Transaction, { shop_id, id, round }: Unit, a
   return findHomeRound(tx, { shop_id, device_id: id, round: entry.round })
 }
 
-/**
- * Returns whether a shop of the business has since bought the unit from somebody else. The check then belongs to an earlier
- * purchase, unless the asker's shop has the unit on hand.
- */
+/** Returns true if the check belongs to an earlier purchase: a shop of the business has bought the unit again since. */
 async function isPast(tx: Transaction, { business }: Asker, unit: Unit, round: Round) {
   if (!isDeepStrictEqual(round, await readRound(tx, unit))) return true
   if (isOnHand(unit.status)) return false

@@ -4,9 +4,8 @@ import { isRound, type Round, roundsOf } from '../branch-rounds.ts'
 import type { Unit } from '../units.ts'
 
 /*
- * An ID check belongs to one person. When a purchase is entered again or its seller's name is corrected, the check moves along.
- * But if the CNIC on the check shows that it was another person's, the check stays in the history. It is used again if the
- * purchase names that person again.
+ * An ID check belongs to one person. When a purchase is edited or its seller is corrected, the check normally moves along. A
+ * check with the CNIC of another person stays in the history, and is used again if the purchase names that person again.
  */
 
 /**

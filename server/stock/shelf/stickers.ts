@@ -13,7 +13,10 @@ import { isKnown } from '../unit-sql.ts'
 import { conditionWords, lockWords, memoryText, modelText, ptaText } from '../unit-words.ts'
 import { askingOf, costOf, listForPaper } from './columns.ts'
 
-/** Prints stickers. Printing isn't recorded in a unit's history, because old stock with other events can't be removed anymore. */
+/**
+ * Prints stickers. Printing isn't recorded in a unit's history, because old stock can only be removed while its history has no
+ * other events.
+ */
 export const stickers = defineRoutes((on) => {
   on.get('/labels/devices', { who: shopStaff }, printUnitStickers)
   on.get('/labels/items', { who: shopStaff }, printItemStickers)

@@ -99,9 +99,8 @@ async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Pr
 type Returning = Map<Unit, { record: Unit; changes: Partial<Unit> }>
 
 /**
- * Finds units that the receiving branch had once sent away, and that nobody has bought since. Returns the record that this branch
- * already has of each unit, with the changes that other branches have made. Corrections that the branch itself made meanwhile
- * stay.
+ * Finds units that the receiving branch had once sent away, and that nobody has bought since. Returns this branch's own record of
+ * each unit, with the changes that other branches have made.
  */
 async function listReturning(tx: Transaction, from: Asker, to: Asker, units: Unit[]): Promise<Returning> {
   const found = await tx.list<{ id: string; there: string; stood: Partial<Unit> }>(sql`
@@ -263,8 +262,8 @@ export async function sendBack(
     select label, null as device_id, null as to_device_id, to_item_id as item_id, item_id as to_item_id, qty, cost_paisa
     from branch_transfer_line where shop_id = ${home.shop} and transfer_id = ${sent.id} and item_id is not null
     order by position`)
-  // If the transfer to undo was itself the undoing of an earlier one, its pieces can't return to their batches. Send them as a
-  // new movement, at their present cost.
+  // If this transfer was itself the undoing of an earlier one, send its pieces back as a new movement at their present cost,
+  // because they can't return to their batches.
   const cameBack = await tx.find(sql`
     select from item_movement where shop_id = ${home.shop} and document_id = ${sent.id} and undoes_id is not null limit 1`)
   if (cameBack) {
@@ -283,8 +282,8 @@ export async function sendBack(
     lines.flatMap(({ item_id }) => item_id ?? []),
   )
   const back = await endTransfer(tx, transfer, lines)
-  // If the branch had sold a unit, or returned it to its supplier, before the transfer brought it back, restore that status.
-  // Otherwise that sale or return could never be undone.
+  // If the branch had sold a unit, or returned it to its supplier, before the transfer brought it back, restore that status, so
+  // that the sale or return can still be undone.
   const gone = came
     .filter(({ before: { status } }) => status === 'sold' || status === 'returned_to_supplier')
     .map(({ unit }) => unit.id)
