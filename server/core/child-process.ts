@@ -36,7 +36,7 @@ export function runInChildProcess<Answer>(
     })
     // Keep both listeners until the end: an `error` event without a listener would end the server.
     child.on('error', reject)
-    // Wait for `close`, when the child's memory is free for the next one.
+    // `close` comes when the child's memory is free. Only then may the next child start.
     child.on('close', (code) => {
       if (answer) return resolve(answer.is)
       // Exit code 1 means an error in the script itself. With any other code, the process has exceeded its limits.

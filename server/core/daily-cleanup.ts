@@ -2,8 +2,8 @@ const minute = 60_000
 const day = 24 * 60 * minute
 
 /**
- * Runs a cleanup once a day, first half an hour after the start, because a PC may be off at night. Returns a function that stops
- * it.
+ * Runs a cleanup half an hour after the start, and then once a day. It has no fixed time, because a PC may be off at night.
+ * Returns a function that stops the cleanups.
  */
 export function scheduleDailyCleanup(clearUp: () => Promise<void>): () => void {
   let next = Date.now() + 30 * minute

@@ -57,7 +57,7 @@ const Settings = z.object({
   MESSAGE_GATEWAY_TOKEN: z.string().optional(),
   /**
    * The account for sending the shops' e-mail: `smtps://user:password@host`, or `smtp://…` for STARTTLS. The sender is the user,
-   * unless `?from=` names another address. Without it, e-mails wait in the shop's list.
+   * unless `?from=` names another address. If this variable isn't set, e-mails wait in the shop's list of messages.
    */
   SMTP_URL: z
     .url({ protocol: /^smtps?$/ })

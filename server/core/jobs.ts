@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { type Database, emptySql, sql, type Transaction } from './database/database.ts'
 
 /*
- * Work that is done later: a bill for the tax authority, a shop's evening report. A job is a database row, saved in the same
- * transaction as its cause, so neither can exist without the other.
+ * Work that is done later: a bill for the tax authority, a shop's evening report. A job is a database row. It is saved in the
+ * same transaction as the bill or setting that needs it, so neither can exist without the other.
  */
 
 export interface JobName {

@@ -17,13 +17,13 @@ export const reservedForBooks = 64 * 1024 * 1024
 export type CheckMachine = (tx: Transaction, business: string) => Promise<void>
 
 /**
- * Confirms that the clock is right, and that entries with a later time were saved while it was ahead. This applies only to those
- * entries: if the clock falls back another day, writes are refused again.
+ * Saves that the clock is right, and that entries with a later time were made while it was ahead. Later entries aren't covered:
+ * if the clock falls back another day, writes are refused again.
  */
 export const trustClock = (tx: Transaction, { business, at }: Pick<Asker, 'business' | 'at'>) =>
   tx.run(sql`
     update business set clock_trusted_at = ${at}, clock_trusted_until = (
-      -- Allow one more day, because a refused request may have had an even later time, but left no entry.
+      -- Allow one more day, because the latest time that this server has seen can be later than that of the last entry.
       select max(latest.at) + interval '1 day' from shop, lateral (
         select at from activity where shop_id = shop.id order by at desc limit 1
       ) latest

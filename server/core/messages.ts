@@ -20,8 +20,8 @@ export interface NewMessage {
   /** The message contains what this user paid for goods, so no other salesman may read it. */
   buyer?: string
   /**
-   * The party to whom the message is sent. If his number is corrected, the message goes to the new one. `cancelOutdatedMessages`
-   * updates it when his khata changes.
+   * The party to whom the message is sent. If his number is corrected, the message goes to the new one. If his khata changes,
+   * `cancelOutdatedMessages` corrects or deletes the message.
    */
   party?: string
   /**
@@ -96,8 +96,8 @@ export const listChannels = async (tx: Transaction) =>
   ).map((row) => row.channel)
 
 /**
- * Returns the owner's phone number and e-mail address, as far as he wants messages there. Use the result as the first fields of a
- * message.
+ * Returns the owner's phone number and e-mail address, but only those at which he wants these messages. Use the result as the
+ * first fields of a message.
  */
 export function ownerRecipients(
   wishes: NotificationSettings,
@@ -147,8 +147,8 @@ export async function updateRecipients(
 }
 
 /**
- * Deletes messages, except those that were sent without getting an answer. They may have arrived, so they are marked as sent, and
- * the next reminder waits long enough.
+ * Deletes messages. If a message was sent without getting an answer, it may have arrived: mark it as sent instead, so that the
+ * next reminder doesn't come too early.
  */
 const takeBack = (which: Sql) => sql`
   left_already as (update message set status = 'sent', error = null where ${which} and sent_at is not null)
@@ -161,8 +161,8 @@ const takeBack = (which: Sql) => sql`
 export const isStillRelevant = sql`(message.created_at > now() - case when ${isReminder} then interval '1 hour' else interval '1 day' end)`
 
 /**
- * Runs at every start and every few minutes. Creates the missing jobs of messages that were saved while no server seemed to send
- * them, because a clock was wrong or a PC was asleep. Deletes reminders of earlier days, whose due dates are out of date.
+ * Runs at every start and every few minutes. Creates jobs for messages that have none, because no server seemed to send messages
+ * when they were saved. Deletes reminders of earlier days, whose due dates are out of date.
  */
 export async function processMessages(tx: Transaction, channels: string[]) {
   await tx.run(sql`

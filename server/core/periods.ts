@@ -23,9 +23,8 @@ export const splitPeriod = (period: Period, days: number): Period[] =>
   })
 
 /**
- * Reads sums over a long period in parts, the latest first. The embedded database can let tills in only between two statements,
- * so no statement should read many years. Each statement also has a fixed cost: the first part is half a year, and while reading
- * is fast, the next part is twice as long.
+ * Reads sums over a long period in parts, the latest first, so that tills can work in between. Each statement has a fixed cost,
+ * so the parts get longer while reading is fast.
  */
 export async function readInChunks<Part>(
   period: Period,

@@ -14,8 +14,8 @@ export const createStateToken = (...state: unknown[]) =>
 export const stateTokenSql = (state: Sql) => sql`md5(${state}::text)`
 
 /**
- * Refuses changes of a voided record. If the record was edited, the refusal names the new one, so that the screen can load it.
- * The user may not know that his edit was saved, if the answer was lost.
+ * Refuses changes of a voided record. If the record was replaced by an edit, the refusal names the new one, so that the screen
+ * can load it.
  */
 export function checkNotVoided({ successor, is_void }: { successor: string | null; is_void: boolean }) {
   if (successor) throw new Refusal('already_replaced', { no: successor })

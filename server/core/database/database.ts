@@ -29,11 +29,11 @@ export interface Database {
   /** Saves everything, or nothing if the work fails. */
   transaction<Result>(work: (tx: Transaction) => Promise<Result>): Promise<Result>
   /**
-   * Runs reads that all see the same moment, whatever other tills save meanwhile.
+   * Runs reads that all see the data of the same moment.
    *
-   * On the embedded database, a long read lets the tills in between two statements, and starts again if they saved something
-   * (`letOthersIn`). So `work` can run twice, and an activity entry must be its last step. With `overMoments`, the read continues
-   * instead of starting again, so its figures can belong to different moments.
+   * On the embedded database, a long read pauses so that tills can save. If a till did, `work` runs again from the beginning, so
+   * an activity entry must be its last step. With `overMoments`, `work` continues instead, and its figures can belong to
+   * different moments.
    */
   snapshot<Result>(work: (tx: Transaction) => Promise<Result>, overMoments?: boolean): Promise<Result>
   /**
@@ -98,8 +98,8 @@ const longestAbsence = 10_000
 const ignore = () => {}
 
 /**
- * Lets the server read new requests. The embedded database runs in this process, so without a pause between long statements the
- * server wouldn't even notice a new sale.
+ * Lets the server read new requests. Call it between long statements: the embedded database runs in this process, so the server
+ * would otherwise not notice a new sale.
  */
 export const pauseForRequests = () => wait(2)
 
@@ -219,7 +219,7 @@ export function wrapPool(pool: pg.Pool, report: (error: unknown) => void): Datab
   ): Promise<Result> {
     const start = Date.now()
     let moves = 0
-    // A read that starts again keeps its place in the queue.
+    // A read that starts again doesn't go back to the end of the queue.
     let leave: (() => void) | undefined
     const takePlace = async () => {
       leave ??= await waitForPlace()
@@ -264,8 +264,8 @@ export async function listAsJson<Row extends object>(tx: Transaction, query: Sql
 }
 
 /**
- * Returns the rows as JSON texts for a `JsonAnswer`, without parsing them. Each text is a list of up to 250 rows, and none is
- * empty: a single text of many megabytes would be copied in memory again and again.
+ * Returns the rows as JSON texts for a `JsonAnswer`, without parsing them. Each text has up to 250 rows, because a single text of
+ * many megabytes would be copied in memory again and again.
  */
 export async function listJsonChunks(tx: Transaction, query: Sql): Promise<string[]> {
   const lists = await tx.list<{ text: string }>(sql`

@@ -7,9 +7,9 @@ import { type Database, sql, type Transaction } from './database.ts'
 const folder = new URL('../../migrations/', import.meta.url)
 
 /**
- * Runs the migrations that the data lacks, all in one transaction. If that is interrupted or fails, nothing has changed, and the
- * old release can continue with the data. `beforeChange` runs first if there is data. `docs/server.md` has the rules for
- * migrations.
+ * Runs all migrations that this database hasn't had yet, in one transaction. If that is interrupted or fails, nothing has
+ * changed, and the old release can continue with the data. `beforeChange` runs first if there is data. `docs/server.md` has the
+ * rules for migrations.
  */
 export async function migrate(database: Database, beforeChange?: (step: string) => Promise<void>) {
   const [first, hasData] = await database.transaction(async (tx) => {
@@ -83,8 +83,10 @@ const ours = sql`pg_class where relkind = 'r' and relnamespace = current_schema(
  * Locks all tables before the first change, so that a migration and a till can never wait for each other.
  *
  * `sign_in_token` comes first: every request reads it at the beginning, so once it is locked, running requests finish and no new
- * ones start. Requests wait ten seconds at most. Therefore this function gives up after five, and the caller waits for long
- * transactions without blocking others.
+ * ones start.
+ *
+ * Gives up after five seconds, because waiting requests fail after ten. The caller then waits for long transactions, and tries
+ * again.
  */
 async function takeTables(tx: Transaction) {
   const tables = await tx.list<{ name: string }>(
@@ -127,9 +129,8 @@ async function waitForLongest(database: Database) {
 }
 
 /**
- * Ends the connections of other servers that wait for a table. Their transactions still see the data from before the migration,
- * and would find rewritten tables empty. Their prepared statements would also fail on tables with new columns. None of them has
- * changed anything yet, and the servers reconnect and retry.
+ * Ends the connections of other servers that wait for a table, because their transactions would find rewritten tables empty.
+ * Nothing is lost: these transactions haven't changed anything yet, and the servers reconnect and retry.
  */
 async function sendOthersAway(tx: Transaction) {
   await tx.run(sql`

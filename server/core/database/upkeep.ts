@@ -6,9 +6,9 @@ import { splitIntoChunks } from '../pagination.ts'
 const everyFewMinutes = 5 * 60_000
 
 /**
- * Writes checkpoints, cleans up deleted rows and collects statistics. A PostgreSQL server has background processes for this, the
- * embedded database has none. Without it, the log of changes would fill the disk, and queries over years of data would use plans
- * made for empty tables.
+ * Writes checkpoints, cleans up deleted rows and collects statistics. A PostgreSQL server has background processes for this work,
+ * the embedded database has none. Otherwise the log of changes would fill the disk, and queries would be planned as if the tables
+ * were empty.
  */
 export function startUpkeep(pool: pg.Pool): () => Promise<void> {
   let underWay = Promise.resolve()

@@ -12,7 +12,7 @@ interface Values {
   text: Text
   /** An IMEI or document number: read from left to right, never wrapped, and stored as text in a workbook. */
   code: string
-  /** A phone number. The word "phone" in its heading isn't adapted to the shop's goods. */
+  /** A phone number. Its heading keeps the word "phone", which other headings replace in a shop that sells no phones. */
   call: string
   count: number
   /** 12.5 means 12.5 %. */
@@ -35,7 +35,7 @@ const cellOf = <K extends keyof Values>(kind: K, value: ValueOf<K>): Cell =>
   kind === 'rupees' && value != null ? toPaisa(value as Rupees) : value
 
 export interface Marks extends Secrecy {
-  /** A number of phones. Left out in a shop that sells only accessories, unless that shop still has phones from earlier. */
+  /** True if the figure is a number of phones. A shop that sells only accessories doesn't see such a figure if it is 0. */
   ofPhones?: boolean
 }
 export const ofPhones = { ofPhones: true } as const
@@ -81,7 +81,7 @@ export const figure = <K extends keyof Values>(
   more: Marks & { strong?: boolean; part?: boolean } = {},
 ): Figure => ({ kind: kindOf(kind), name: { en, ur }, value: cellOf(kind, value), ...more })
 
-/** `gone` rows are struck through. Also say so in words, because a CSV file has no formatting. */
+/** A `gone` row is struck through, because its record was voided. Also write that in a cell: a CSV file has no formatting. */
 type RowLook = 'gone' | 'strong'
 
 export interface Line {
@@ -226,7 +226,7 @@ export function filterVisible<Part extends Block | Section>(
 }
 
 /**
- * Replaces the word "phone" in a heading by the goods that the shop sells now. The word stays above phone numbers, and above
+ * Replaces the word "phone" in a heading by the goods that the shop sells. The word stays in headings of phone numbers, and of
  * phones that the shop sold earlier.
  */
 const inShopsWords = <One extends Heading>(paper: Paper, one: One): One =>

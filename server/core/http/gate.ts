@@ -292,8 +292,8 @@ const momentOf = (at: Date) => ({ at, day: shopDay(at) })
 
 /**
  * Assigns a late write to the user who made it, with his name and his rights, whoever is signed in when the device sends it. Only
- * an owner or manager may send another user's write, and only an owner that of an owner. Otherwise every manager could enter
- * payments in the owner's name.
+ * owners and managers may send the writes of other users. Only an owner may send those of an owner: otherwise every manager could
+ * enter payments in his name.
  */
 async function nameMaker(tx: Transaction, { findStaff }: House, asker: Asker, { headers }: FastifyRequest) {
   const id = headers['x-made-by']

@@ -62,8 +62,8 @@ export async function findSavedAnswer(
   const first = await tx.find<{ fingerprint: string; answer: unknown }>(sql`
     select fingerprint, answer from answered_request where shop_id = ${shop} and key = ${key}`)
   if (first && first.fingerprint !== fingerprint) throw new Refusal('key_reused', {}, nameOf(first.answer))
-  // The user has typed the content of a saved entry again. Ask him whether he means a new entry: if the first answer were
-  // returned, a new entry would be reported as saved without being booked.
+  // The user has typed an entry again that was already saved. Ask him whether he means a new one. With the first answer, a new
+  // entry would seem to be saved.
   if (first && isTypedAnew) throw new Refusal('saved_before', {}, nameOf(first.answer))
   return first && { answer: first.answer ?? undefined }
 }

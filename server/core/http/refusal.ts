@@ -17,8 +17,7 @@ type ValuesOf<Code extends RefusalCode> = Record<
 
 /**
  * An expected error, with a message for the user. If it is thrown, everything that the request has written is rolled back. If a
- * route's function returns it instead, the answer is the same, but the writes are saved: a counted wrong PIN, a device that now
- * waits for approval.
+ * route's function returns it instead, the writes are saved, for example the count of wrong PINs.
  */
 export class Refusal<Code extends RefusalCode = RefusalCode> extends Error {
   readonly status: number

@@ -39,8 +39,8 @@ interface Route<A extends Visitor, Request> {
   /** A write without an activity entry. All other writes must call `logActivity`, or they fail. */
   quiet?: true
   /**
-   * The route only shows what a write would change. It really writes, and the gate then rolls the transaction back. So the
-   * request waits for other writes, even if it is a GET.
+   * The route only shows what a write would change. It makes the write, and the gate then rolls it back. So the request waits for
+   * other writes, even if it is a GET.
    */
   preview?: true
   /**
