@@ -9,8 +9,8 @@ import { isReminder } from '../core/messages.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
 
 /*
- * Messages that are sent once a day. Each day is a job with the day as its key, and each job schedules the next one. A finished
- * job keeps its key, so no day is sent twice: not after a restart, by a second server, or after the time was changed.
+ * Messages that are sent once a day. Each is a job that also schedules the job of the next day. Its key is the day, and a
+ * finished job stays saved, so no message is sent twice on a day.
  */
 
 /** The time of day at which each message is sent. `false`: switched off. */
@@ -46,9 +46,8 @@ export async function scheduleDaily(
 const daily = Object.keys(times)
 
 /**
- * Repairs the schedule after this computer's clock was ahead and was corrected. Otherwise nothing would be sent until the wrong
- * date has come. Jobs that are due too far in the future run now. Daily messages are scheduled again, including those that were
- * sent too early. Runs at every start and every few minutes.
+ * Repairs the schedule after this computer's clock was ahead and was corrected. Jobs that are due too far in the future run now.
+ * Daily messages are scheduled again, including those that were sent too early. Runs at every start and every few minutes.
  */
 export async function rescheduleJobs(database: Database, checkMachine: CheckMachine) {
   const now = new Date()
@@ -56,8 +55,8 @@ export async function rescheduleJobs(database: Database, checkMachine: CheckMach
   const tomorrow = addDays(today, 1)
   const inTwoHours = new Date(+now + 2 * 3_600_000)
   const isTooFar = sql`due_at > ${inTwoHours} and claim is null and (kind <> all(${daily}) or key > ${tomorrow})`
-  // Find shops whose job for today ran too early, while the clock was ahead: today's job is finished, but tomorrow's is due in
-  // more than 24 hours, so today's time has not come yet.
+  // Find shops whose job for today ran too early, while the clock was ahead: it is finished, although tomorrow's job is due in
+  // more than 24 hours.
   const ranTooEarly = sql`key = ${tomorrow} and kind = any(${daily}) and due_at > ${new Date(+now + 24 * 3_600_000)} and exists (
     select from later_job past
     where past.shop_id = job.shop_id and past.kind = job.kind and past.key = ${today} and past.due_at is null)`
@@ -85,8 +84,8 @@ export async function rescheduleJobs(database: Database, checkMachine: CheckMach
       }
       await scheduleDaily(tx, shop, settings, settings)
     })
-    // Ignore the refusal of `checkMachine`. The clock may be behind, so that every correct job seems to be due too far in the
-    // future. The jobs must then stay as they are.
+    // If `checkMachine` refuses, leave the jobs unchanged: the clock is behind, so correct jobs only seem to be due too far in
+    // the future.
     await planned.catch((error) => {
       if (!(error instanceof Refusal)) throw error
     })

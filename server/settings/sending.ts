@@ -7,8 +7,8 @@ import { isStillRelevant, processMessages } from '../core/messages.ts'
 import { createGateway, type Sending } from '../users/gateway.ts'
 
 /*
- * Sends the shops' messages by WhatsApp and e-mail. The provider decides which of these channels the server has. Without a
- * channel, a message waits in the shop's list until a user sends it by hand.
+ * Sends the shops' messages by WhatsApp and e-mail, if the provider has set up these channels. Otherwise a message waits in the
+ * shop's list until a user sends it by hand.
  */
 
 interface Outgoing {
@@ -51,7 +51,7 @@ export const declareChannels = (database: Database, environment: Environment) =>
     await processMessages(tx, channels)
   })
 
-/** The workers for this server's channels. Jobs of other channels wait for another server. */
+/** The workers for the channels that this server has. Jobs of other channels wait for another server. */
 export const messageWorkers = (environment: Environment): Partial<Record<Channel, JobWorker>> =>
   Object.fromEntries(
     Object.entries(createChannels(environment)).map(([channel, send]) => [channel, messageWorker(send)]),
@@ -156,7 +156,7 @@ function createMailSender({ protocol, hostname, port, username, password, search
     const detectHandover = ({ tnx }: { tnx?: string }) => {
       if (tnx === 'message') isHandedOver = true
     }
-    // Detect that the whole message has reached the mail server: the mail library only logs this.
+    // The mail library reports only in its log that the whole message has reached the mail server.
     const logger = { info: detectHandover, debug() {}, trace() {}, warn() {}, error() {}, fatal() {} }
     try {
       await createTransport({ ...account, logger }).sendMail({

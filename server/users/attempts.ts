@@ -16,7 +16,7 @@ interface Limit {
 }
 
 /**
- * Counts an attempt before it is made, and refuses it while the user must wait after his last ones. The count is committed
+ * Counts an attempt before it is made. Refuses it if the user must still wait because of earlier ones. The count is committed
  * immediately, so a refusal later in the request doesn't remove it, and parallel attempts can't avoid it. Returns the ids that
  * `deleteAttempts` needs.
  */

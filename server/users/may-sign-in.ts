@@ -33,8 +33,8 @@ export async function findSignInRefusal(
 }
 
 /**
- * A PIN that is older than the password works only on a device that was signed in after the password changed: whoever knew the
- * old password may have set this PIN.
+ * Whether the user must sign in with his password before his PIN works on this device. True if the PIN is older than the password
+ * and the device wasn't signed in since the change: whoever knew the old password may have set this PIN.
  */
 async function needsPasswordFirst(tx: Transaction, userId: string, device: string | null) {
   const { needs } = await tx.one<{ needs: boolean }>(sql`

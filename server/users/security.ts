@@ -38,8 +38,8 @@ export const security = defineRoutes((on) => {
 const hasValidToken = sql`exists (select from sign_in_token where sign_in_id = sign_in.id and expires_at > now())`
 
 /**
- * Lists sign-ins that are open or ended in these last days. An open one is listed however long it was unused: a forgotten phone
- * is the one to sign out.
+ * Lists all open sign-ins, and those that ended in the last `days`. Open ones are listed even if they weren't used for months:
+ * the owner may have to sign out a forgotten phone.
  */
 function listSignIns(
   tx: Transaction,

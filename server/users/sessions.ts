@@ -54,10 +54,7 @@ async function issueTokens(tx: Transaction, signInId: string, replaces?: string)
   return tokens
 }
 
-/**
- * Deletes the old refresh token once the device has used a new token, which proves that it has received the new ones. Parallel
- * requests don't wait for each other.
- */
+/** Deletes the old refresh token once the device has used a new token: it has then received the new ones. */
 const deleteReplacedToken = (tx: Transaction, replaced: string) =>
   tx.run(sql`
     delete from sign_in_token

@@ -18,9 +18,8 @@ interface VerifiedSecret {
 }
 
 /**
- * Returns the user of a verified password or PIN, unless it was changed since. Verifying takes long on purpose, so call this
- * function in the transaction that signs the user in. It locks the user's row: a change that starts now has to wait, and then
- * also ends the new sign-in.
+ * Returns the user of a verified password or PIN, unless it was changed since. Call this function in the transaction that signs
+ * the user in. It locks the user's row, so that a change of the password waits, and then also ends the new sign-in.
  */
 export async function readVerifiedUser(
   tx: Transaction,
