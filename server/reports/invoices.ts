@@ -107,10 +107,7 @@ function goodsShown(shop: string) {
   end`
 }
 
-/**
- * SQL for the bills that match the search text. Without one, for the bills of the requested days. A search finds bills of any
- * day.
- */
+/** SQL for the bills that match the search text, on any day. Without a search text: the bills of the requested days. */
 function matchesFilter(table: Table, { q, ...days }: Filter): Sql {
   const bill = rawSql(table)
   if (!q) return within(days, `${table}.day`)

@@ -8,7 +8,7 @@ interface AskedDays {
    * The question mentions days, but not exactly one period that has begun: "31 February", "next Friday", "today and yesterday".
    */
   isUnclear: boolean
-  /** The words for "day", "week" and so on: in English, in Roman Urdu with its usual spellings, and in Urdu. */
+  /** The question without the words for its days. */
   rest: string
 }
 
@@ -65,8 +65,8 @@ const numberOf = (word: string) => Number(word) || indexOfWord(numbers, word) + 
 const unitOf = (word: string) => Object.keys(units)[indexOfWord(Object.values(units), word)] as Unit
 
 /**
- * A pattern for words that have a space on each side. `read` gets what the pattern's groups matched, and returns `undefined` if
- * this names no days.
+ * A pattern that matches whole words. `read` gets what the pattern's groups matched, and returns `undefined` if the words name no
+ * days.
  */
 const phrase = (words: string, read: (today: Day, ...told: string[]) => Period | undefined) => ({
   words: RegExp(` (?:${words})(?= )`, 'gu'),

@@ -18,10 +18,8 @@ export interface ParsedQuestion {
 }
 
 /**
- * Chooses the look-up for a question, and what it is about, by the words of the question. "And yesterday?" continues the previous
- * question. Words that the look-up can't answer are returned in `unread`. If there are too many of them, the question isn't
- * understood. If words are left over, the question is parsed a second time, with misspelt words replaced by words that sound
- * alike.
+ * Chooses the look-up for a question by its words. "And yesterday?" continues the previous question. Words that the look-up can't
+ * answer are returned in `unread`. If there are any, tries again with misspelt words corrected.
  */
 export function parseQuestion(
   question: string,
@@ -75,7 +73,7 @@ function read(text: string, today: Day, names: Names, before?: ParsedQuestion): 
   }
   const unread = words.filter((word) => !isRead(word))
   // If the question names no topic, the look-up is only a guess. Accept it only if at least as many words fit the guess as are
-  // left over. If the guess continues the previous question or is about people, one more word must fit.
+  // left over. A guess about a person, or one that continues the previous question, needs one word more.
   const isBoldGuess = continues || name === 'khata' || used.staff.length > 0
   if (!asksForIt && unread.length + Number(isBoldGuess) > used.words.length) return
   const isOfTrade = name === 'hisaab' || name === 'best_sellers'

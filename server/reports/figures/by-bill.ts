@@ -6,8 +6,8 @@ import { duePaisa, isLive, isSentBack, paidPaisa, saleStatus } from '../../trade
 import { bucketOf, fillBuckets, type Period, within } from './periods.ts'
 
 /*
- * The sums in this file count by bill: they include the live bills of the period, with tax. What was returned later is subtracted
- * from the bill that it came from.
+ * The sums in this file are sums of bills: the live bills of the period, with tax. What was returned later is subtracted from the
+ * bill that it came from.
  */
 
 /** SQL condition for the live bills of a period. */

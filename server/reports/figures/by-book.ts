@@ -5,8 +5,8 @@ import { type Asker, canManage } from '../../core/http/requests.ts'
 import { bucketOf, listBuckets, type Period, within } from './periods.ts'
 
 /*
- * The sums in this file count by book: a return counts on the day on which it was made, and tax is left out. Entries that were
- * reversed are left out together with their reversals. Every profit that a screen shows for a period is calculated here.
+ * The sums in this file come from the ledger: a return counts on the day on which it was made, and tax is left out. Entries that
+ * were reversed are left out together with their reversals. Every profit that a screen shows for a period is calculated here.
  */
 
 export type Profit = ReturnType<typeof calculateProfit>

@@ -91,10 +91,9 @@ export const movementSigns: Record<UdhaarMovement, 1 | -1> = {
 }
 
 /**
- * Sums the changes of all khatas in the period, by kind. The kinds include only documents that are live today, as in other
- * reports. `undone` is the effect of all other documents: those that were voided or edited on another day than their own. In an
- * exchange, the amount that one phone pays for the other isn't counted as udhaar, although both bills are posted to the khata in
- * full.
+ * Sums the changes of all khatas in the period, by kind, for documents that are live today. `undone` is the effect of documents
+ * that were voided or edited on another day than their own. What one phone of an exchange pays for the other isn't counted as
+ * udhaar.
  */
 export async function readKhataMovements(tx: Transaction, shop: string, period: Period) {
   const sums = await tx.list<{ why: UdhaarMovement; paisa: Paisa; live_paisa: Paisa }>(sql`

@@ -31,9 +31,9 @@ export interface AuditPeriod extends Period {
   days: number
   /** The day on which balances are calculated. Default: the last day of the period. */
   as_of: Day
-  /** The same day as `as_of` if the request names one, otherwise `undefined`. */
+  /** `as_of` if the request names that day, otherwise `undefined`. */
   asked_as_of: Day | undefined
-  /** The same number of days immediately before the period. For "all time", nothing happened in them, so their figures are 0. */
+  /** The days immediately before the period, as many as the period has. */
   previous: Period
 }
 

@@ -132,8 +132,8 @@ function listDealings(tx: Transaction, shop: string, party: string, day: Day) {
 }
 
 /**
- * Counts the phones that were traded with the party and not returned by this day, and sums the profit on them. The profit on
- * sales to the party includes all other goods.
+ * Counts the phones that were bought from the party or sold to him, and not returned by this day, and sums the profit on them.
+ * `profit_paisa` is the profit on everything that was sold to him, including accessories.
  */
 function sumKeptLines(tx: Transaction, shop: string, party: string, day: Day) {
   const wasKept = sql`not line.is_void and line.day <= ${day} and (

@@ -77,9 +77,8 @@ const isChosen = (choice: Choice) => (part: Choice) =>
   (!choice.line_id || part.line_id === choice.line_id)
 
 /**
- * Lists what is still owed on phones, the oldest bill first. The shop can owe a dealer for hundreds of lots of fifty identical
- * phones. So single phones are read only if the money must be divided among them, or if the request selects only some phones of a
- * bill.
+ * Lists what is still owed on phones, the oldest bill first. A dealer's bills can contain thousands of phones, so single phones
+ * are read only if the amount must be divided among them, or if only some phones of a bill were selected.
  */
 async function listOpen(tx: Transaction, shop: string, party: string, role: Role, choice: Choice = {}) {
   const side = rawSql(sides[role])

@@ -128,9 +128,8 @@ async function countItems(
         and not (${isManualAdjustment} or document_type = 'adjust_undo')
       group by scan.id
     ),
-    -- Pieces that were built into repaired phones at the time of the scan. The function fittedParts counts the present ones by
-    -- the same rule. The status at that time comes from the log of the repair, because the phone may have been repaired or given
-    -- back since.
+    -- Pieces that were built into repaired phones at the time of the scan. The status at that time comes from the log of the
+    -- repair, because the phone may have been repaired or given back since.
     fitted as (
       select part.item_id as id, sum(part.qty)::int as qty
       from repair_job job join repair_part part on part.shop_id = job.shop_id and part.job_id = job.id join scan on scan.id = part.item_id

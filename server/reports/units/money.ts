@@ -56,8 +56,7 @@ async function listDealsOf(tx: Transaction, shop: string, side: BillKind, unit: 
 const orNull = (paisa: Paisa | null | undefined) => (paisa == null ? null : toRupees(paisa))
 
 /**
- * Calculates which part of a phone's open amount the party isn't asked to pay. A party is never asked for more than its khata
- * still owes on the whole bill.
+ * Calculates which part of a phone's open amount is covered by free money on the khata, so that the party isn't asked to pay it.
  */
 async function readHeld(tx: Transaction, shop: string, { bill, remaining_paisa }: UnitDeal) {
   if (!remaining_paisa) return 0

@@ -60,7 +60,7 @@ export async function rankParties(
   }
 }
 
-/** SQL for the value of each party, and the number of bills or phones behind it. */
+/** SQL for the value by which each party is ranked, and the number of its bills or phones. */
 function valuesOf(metric: AuditPeopleMetric, { shop, day: today }: Asker, period: AuditPeriod): Sql {
   const ofBills = (bill: BillKind, value: Sql, lines = sql``) => sql`
     select party_id, ${value}, count(*) from ${rawSql(bill)} ${lines}

@@ -34,9 +34,8 @@ export interface ShelfUnit {
 /** Lists the units that were in stock on a day, the oldest first. */
 export function listShelf(tx: Transaction, asker: Asker, day: Day) {
   const { shop } = asker
-  // Find the purchase of the round in which the unit was on that day: it may have been sold and bought again since. This is the
-  // last round that had begun by then and wasn't undone. Other events can't be used, because a backdated event belongs to a later
-  // round.
+  // On a past day, use the purchase of the round in which the unit was on that day, because the unit may have been sold and
+  // bought again since.
   const purchase =
     day >= asker.day
       ? sql`device.source_id`

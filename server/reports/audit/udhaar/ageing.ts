@@ -63,8 +63,8 @@ export function ageDebts(khatas: OpenKhata[], today: Day) {
 }
 
 /**
- * Reduces the unpaid bills to the balance of the khata. If the party has an advance, or the shop owes him something, he isn't
- * late with that part. It is subtracted from his oldest bills first.
+ * Reduces the unpaid bills, the oldest first, until they add up to the balance of the khata. An advance, or what the shop owes
+ * the party, pays the rest.
  */
 function limitToBalance(bills: OpenKhata['bills'], khata: Paisa) {
   let left = khata

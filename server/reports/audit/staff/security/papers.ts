@@ -19,8 +19,8 @@ import {
 
 /** Documents that were voided or reversed, and documents that were edited to another amount, name or day. */
 export function paperSources(shop: string, period: Period) {
-  // For an edited document, list its old and its new amount: the total, or the paid amount if the total hasn't changed. If the
-  // party, the day or the goods have changed, list these instead of the amounts. The difference is always in `amount_paisa`.
+  // For an edited document, list what it was before and after: the party, the day or the goods if they have changed, otherwise
+  // the amount. The difference is always in `amount_paisa`.
   const voided = (table: Sql, type: string, total: Sql, paid = total) => {
     const amount = (one: Sql) =>
       sql`case when next.${total} = paper.${total} then ${one}.${paid} else ${one}.${total} end`
@@ -78,8 +78,8 @@ export function paperSources(shop: string, period: Period) {
       union all ${voided(sql`purchase`, 'purchase', sql`total_paisa`, sql`paid_paisa`)}
       union all ${voided(sql`payment`, 'payment', sql`amount_paisa`)}`,
 
-    // A voided repair is one row, although its advance, parts and lab charges are reversed separately. The amount of a return is
-    // the price of its goods, because its journal entry also includes their cost. Corrected amounts are listed here, too.
+    // List corrected amounts, voided repairs and other reversed entries. A voided repair is one row, although its advance, parts
+    // and lab charges are reversed separately.
     reversal: sql`
       select ${columns({
         label: nameOfActivity(shop),

@@ -148,8 +148,7 @@ export function priceSources(shop: string, period: Period) {
       from sale
       where shop_id = ${shop} and (${within(period)} or (${isDatedBack} and ${wasEntered})) and ${wasEntered} and discount_paisa > 0`,
 
-    // Leave out a refused repair price if the phone was later given back for that price. In that case the owner approved the
-    // price, which is an entry of its own, or he gave the phone back himself.
+    // Leave out a refused repair price if the phone was later given back for that price, because the owner then approved it.
     price_refused: logged(
       shop,
       period,
