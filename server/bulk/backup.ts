@@ -128,8 +128,8 @@ interface Table {
 }
 
 /**
- * Lists the tables without their generated columns. A table comes before the tables to which its rows refer. The shop goes on
- * working while the backup is read, and in this order no row refers to one that is missing in the backup.
+ * Lists the tables without their generated columns. Each table comes before those to which its rows refer. Otherwise a row that
+ * is added during the backup could be in it without the row to which it refers.
  */
 export async function listTables(tx: Transaction): Promise<Table[]> {
   const left = await tx.list<Table & { names: string[] }>(sql`

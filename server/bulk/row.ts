@@ -22,8 +22,7 @@ export interface Tab {
 
 /**
  * One row of an uploaded sheet. Its methods read cells in all the ways in which people fill them in. They return `null` for an
- * empty cell, and also for a wrong one. For a wrong cell the row also saves an error, so that the user sees all errors of a row
- * together.
+ * empty or a wrong cell. For a wrong cell they also save an error, so that the user sees all errors of a row together.
  */
 export class Row {
   readonly no: number
@@ -84,8 +83,8 @@ export class Row {
   }
 
   /**
-   * Call this function when all cells of the row were read. Errors and notes that are added later are about booking the row. A
-   * row can be booked more than once, so `beginAnew` removes these errors and notes before each try.
+   * Call this after all cells of the row were read. Errors and notes that are added later are about booking the row, and
+   * `beginAnew` removes them before each new try.
    */
   endReading() {
     this.read = { errors: this.errors.length, notes: this.notes.length }

@@ -37,8 +37,8 @@ function containsAny(column: Sql, texts: string[]) {
   const patterns = texts.map((text) => `%${text.replace(/[\\%_]/g, '\\$&')}%`)
   // A text that ends with a space is also found at the very end of the column, where no space follows.
   const all = [...patterns, ...patterns.flatMap((one) => (one.endsWith(' %') ? one.slice(0, -2) : []))]
-  // Pass all texts as one value that PostgreSQL's planner can't read. Otherwise it would make a new plan for many searches, which
-  // takes as long as the search itself.
+  // Pass all texts as one value that PostgreSQL's planner can't read. Otherwise PostgreSQL would make a new plan for many
+  // searches, which takes as long as the search itself.
   return sql`${column} like any((select ${all}::text[])::text[])`
 }
 

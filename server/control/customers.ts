@@ -88,7 +88,7 @@ export async function readBusinessOf(tx: Transaction, shop: string): Promise<str
   return found.business_id
 }
 
-/** Lets the provider change a customer's shop. Like every write of that business, his change waits for the one before it. */
+/** Lets the provider change a customer's shop. Waits until other writes of that business are finished. */
 async function visitShop(tx: Transaction, asker: SignedIn, shop: string) {
   const business = await readBusinessOf(tx, shop)
   await lockBusiness(tx, business)
@@ -96,10 +96,7 @@ async function visitShop(tx: Transaction, asker: SignedIn, shop: string) {
   return { visitor, customer: await readCustomer(tx, business) }
 }
 
-/**
- * Lets the provider change a customer's shop, like `visitShop`, but not that of a deleted customer: it must stay unchanged, so
- * that it can be restored.
- */
+/** Does the same as `visitShop`, but refuses a deleted customer, whose shop must stay unchanged until it is restored. */
 export async function visitActiveShop(tx: Transaction, asker: SignedIn, shop: string) {
   const visited = await visitShop(tx, asker, shop)
   if (visited.customer.deleted_at) throw new Refusal('customer_in_bin', { name: visited.customer.name })

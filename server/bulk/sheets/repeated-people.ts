@@ -27,9 +27,9 @@ interface Uploaded extends SheetPerson {
 }
 
 /**
- * Skips people who were already imported, because a register is often corrected and uploaded again. Most people have no phone
- * number, so they are recognised by their name and their balance in the earlier upload: they may have paid since. Each of them
- * matches only one row, so three people called Ali stay three.
+ * Skips people who were already imported, because a register is often corrected and uploaded again. People without a phone number
+ * are recognised by their name and their balance in the earlier upload. Each of them matches only one row, so three people called
+ * Ali stay three.
  */
 export async function skipRepeatedPeople({ database, asker, continues, money }: Planning, lines: Line[]) {
   const uploaded = await database.transaction((tx) =>
@@ -73,8 +73,8 @@ export async function skipRepeatedPeople({ database, asker, continues, money }: 
   }
   match((said, him) => owesTheSame(said, him) && said.phone === him.phone, skipPerson)
   match((said, him) => owesTheSame(said, him) && mayHaveNumber(said, him), skipPerson)
-  // If a person has the same name but another balance, and the sheet repeats others of his upload, he isn't a new person: the
-  // balance in the sheet was corrected.
+  // A person with a known name but another balance isn't new if the sheet repeats other people of the same upload. The balance in
+  // the sheet was corrected.
   match(
     (said, him) => repeated.has(him.import_id) && mayHaveNumber(said, him),
     ({ row }, { name, opening_paisa }) => {
