@@ -5,7 +5,7 @@ import { CardList, ListRow } from '../foundation/kit/index.ts'
 
 interface Props<Line> {
   lines: Line[]
-  /** Returns everything that distinguishes a line from others, except its own number. Lines with equal results become one row. */
+  /** Returns everything about a line except its own number (IMEI). Lines with equal results share one row. */
   likeness: (line: Line, at: number) => unknown
   titleOf: (line: Line) => string | null
   /** The price of one piece. `undefined`: a salesman may not see the prices of purchases that somebody else has entered. */

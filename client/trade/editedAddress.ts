@@ -1,8 +1,8 @@
 import { useLocation, useSearchParams } from 'react-router'
 
 /**
- * Returns a function that changes the URL after somebody else has edited the same bill: from then on, the URL names the bill that
- * has replaced it. A reload then finds the draft again.
+ * Returns a function to call after somebody else has edited the same bill. It puts the id of the new version into the URL, so
+ * that a reload finds the draft again.
  */
 export function useEditedAddress() {
   const { state } = useLocation()

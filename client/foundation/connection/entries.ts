@@ -20,9 +20,9 @@ import { addUnconfirmed, findUnconfirmed, removeUnconfirmed } from './unconfirme
 
 /** What one form saves. */
 export interface Entry {
-  /** Called once the entry is saved or queued. The form's next entry then gets a new key. */
+  /** The idempotency key. It stays the same for all tries, even if the user changes something in between. */
   key: string
-  /** Ends the entry once it is saved or queued: what the form sends next is a new entry. */
+  /** Called once the entry is saved or queued. The form's next entry then gets a new key. */
   end: () => void
   /** True if the form's draft stores the key, so that a reload doesn't lose it. */
   isDraft?: true
@@ -143,11 +143,10 @@ export async function sendEntry<Answer>(
   const content = label && !entry.isDraft ? contentOf(write) : undefined
   const key = (content && findUnconfirmed(content)) ?? entry.key
   if (key !== entry.key) entry.isTypedAnew = true
+  // Set the key even if it is unchanged: setting it makes a form with a draft save the key (`useDraftedEntry`).
+  entry.key = key
   // An earlier entry with the same content still waits in the outbox. Ask the user whether he means another one: with the same
   // key, the server would save only one of them.
-  entry.key = key
-  // The form was filled in again while its earlier entry still waits in the outbox. Ask the user whether this is another entry:
-  // under the same key it would be reported as saved, although the outbox sends only the earlier one.
   if (entry.isTypedAnew && useOutbox.getState().queue.some(({ id }) => id === key)) {
     removeUnconfirmed(key)
     throw new AlreadySavedError(waitsAlready(), '', entry)

@@ -67,7 +67,7 @@ const invoiceStateTones: Record<InvoiceRow['state'], BadgeTone> = {
   void: 'muted',
 }
 
-/** Returns the text for a bill's state. It is the same as on the bill's own page. */
+/** Returns the text for a bill's state. */
 const stateText = (state: string) => (state === 'void' ? 'sale.status.void' : keyOf('inv.state.', state))
 const chips = (values: string[], textOf: (value: string) => TextKey) => [
   { value: '', text: 'common.all' as const },

@@ -82,14 +82,15 @@ export const isUnchecked = ({ verification_status: check }: Device) =>
   check === 'pending' || check === 'flagged'
 
 /**
- * An exchange can't be sold below cost, because its form has no checkbox to confirm a loss. Salesmen don't know the cost: for
- * them, the server's price rules decide.
+ * Whether the price is below the phone's cost, which an exchange doesn't allow. Salesmen don't know the cost: for them, this is
+ * always false, and the server checks the price.
  */
 export const isUnderCost = ({ cost_price }: Device, price: string) =>
   cost_price != null && price !== '' && Number(price) < cost_price
 
 /**
- * The form for an exchange has no field for the owner's PIN. A salesman who would need it can't make the exchange at this price.
+ * Whether the user would need somebody's approval for this price. An exchange is then refused, because its form has no field for
+ * the owner's PIN.
  */
 export const isUnderAsking = ({ asking_price }: Device, price: string, { below_asking }: SaleRules) =>
   below_asking !== 'allow' && price !== '' && Number(price) < (asking_price ?? 0)

@@ -11,10 +11,7 @@ export interface SignatureProps {
   unit: Device
   path: string | null
   onSigned: (path: string) => void
-  /**
-   * Uploads a drawing that isn't uploaded yet. The form calls this when it saves the check, because the seller will have left
-   * afterwards.
-   */
+  /** Uploads the drawing, unless it is uploaded already. The form calls this when it saves the check. */
   drawn: RefObject<(() => Promise<string>) | null>
   /** The name of the draft that keeps the drawing until it is uploaded. */
   draft: string

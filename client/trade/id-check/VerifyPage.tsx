@@ -107,18 +107,15 @@ interface Props {
 }
 
 interface Changes extends Partial<Verification> {
-  /**
-   * The state token of the check when the first change was made. Somebody else may save the check before this form is opened
-   * again.
-   */
+  /** The state token of the check before the first change, to notice if somebody else has saved the check since. */
   seen?: string | null
 }
 
 function CheckForm({ unit, saved, onSaved }: Props) {
   const mayOverride = useIsOwnerOrManager() && unit.verification_status !== 'clear'
   const [isOverriding, setOverriding] = useState(false)
-  // Store only the fields that were changed here; all others follow the saved check, which may be updated while the form is open.
-  // They are a draft, because a phone that is short of memory may discard the page while its camera is open.
+  // Store only the changed fields, so that all others follow the saved check. They are a draft, because a phone with little
+  // memory may discard the page while its camera is open.
   const draft = `check.${unit.id}`
   const [{ seen, ...changes }, setChanges] = useDraftState<Changes>(draft, {})
   const clearDrafts = useClearDrafts(draft)
@@ -196,8 +193,8 @@ function CheckForm({ unit, saved, onSaved }: Props) {
               size="md"
               text="verify.override"
               onClick={() => {
-                // Skipping the check changes its state token. So continue with the new token, or saving would report that
-                // somebody else has changed the check.
+                // Skipping the check has changed its state token. Use the new token, or saving would report that somebody else
+                // has changed the check.
                 goOnFromNow()
                 setOverriding(true)
               }}

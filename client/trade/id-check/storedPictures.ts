@@ -18,7 +18,7 @@ interface Taken {
   /** Identifies the user, the phone, the seller and the field. */
   id: string
   at: number
-  /** The path of the saved picture that this one replaces. If another picture has been saved there since, that one stays. */
+  /** The path of the saved picture that this photo replaces. The photo is ignored if the check has another picture by now. */
   instead: string | undefined
   photo?: File | undefined
   path?: string

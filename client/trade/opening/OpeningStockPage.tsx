@@ -144,8 +144,8 @@ function OpeningStock() {
 }
 
 /**
- * The keys of lines that are already saved. Saving continues after the user has left the page, but when he opens it again, the
- * draft still contains these lines. They must not be saved twice.
+ * The keys of the saved lines, so that they aren't saved twice: if the user leaves the page while saving, the draft still
+ * contains them.
  */
 const savedLines = new Set<string>()
 const sending = { mutationKey: ['opening-stock'] }
@@ -161,8 +161,8 @@ function useSendUnits(onSent: (line: DeviceFormLine) => void) {
       setSent(0)
       for (const line of lines) {
         const { device, cost, ...rest } = deviceLinePayload(line)
-        // Use the line's own key: a laptop without a serial number has nothing else by which the server could recognise a
-        // repeated request.
+        // Use the line's key as the idempotency key, because a laptop without a serial number can't be recognised in any other
+        // way.
         await apiPost(
           '/api/v1/devices/opening-stock',
           { ...device, ...rest, cost_price: cost },

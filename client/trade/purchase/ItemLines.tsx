@@ -36,7 +36,7 @@ interface Props extends DraftProps {
   opensWith: string
   /** The review sheet is open. Goods that are scanned now are added to the bill, and appear in the review. */
   isReviewing: boolean
-  /** The bill is being saved. Goods that joined it now would be missing on the server. */
+  /** True while the bill is being saved. Scans are then refused, because the goods would be missing on the saved bill. */
   isLocked: () => boolean
 }
 
@@ -56,8 +56,7 @@ export function ItemLines({ draft, set, opensWith, isReviewing, isLocked }: Prop
     setPicking(undefined)
   }
 
-  // Add scanned goods to the bill. While a form or list is open, it receives the scans itself, and codes that were scanned before
-  // are added after it is closed.
+  // Collect the scanned codes. They are added to the bill one by one, and not while a form or list is open.
   useBarcodeScan(
     (code) => (isLocked() ? beep('error') : set(({ scanned }) => ({ scanned: [...scanned, code] }))),
     { untyped: true, underSheet: isReviewing },

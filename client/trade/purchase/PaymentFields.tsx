@@ -130,8 +130,8 @@ function MoreFields({ draft, set }: DraftProps) {
     value: draft[name],
     onChange: (typed: string) => set({ [name]: typed }),
   })
-  // Keep showing fields that were filled in for a dealer after the seller is no dealer anymore, so that no hidden amount is part
-  // of the total.
+  // These fields are for dealers. If they contain something, show them for every seller, because a hidden amount would still be
+  // part of the total.
   const asks = (name: 'reference' | 'extraCosts' | 'extraNote') => isDealer || draft[name] !== ''
   return (
     <div className="card space-y-4 p-4">

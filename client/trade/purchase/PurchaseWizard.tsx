@@ -142,7 +142,9 @@ function useAddress() {
   }
 }
 
-/** Loads the bill to edit into the draft, unless a reload has restored the draft. Returns the state of loading until then. */
+/**
+ * Loads the bill to edit into the draft, unless a reload has restored the draft. Returns `undefined` once the draft is complete.
+ */
 function useSavedBill(id: string | null, { draft, set }: DraftProps, onLoaded: () => void) {
   const navigate = useNavigate()
   const load = useMutation({ mutationFn: loadPurchase })

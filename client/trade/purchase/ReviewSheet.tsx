@@ -47,7 +47,7 @@ export function ReviewSheet({ draft, set, write, onSave, onClose }: Props) {
   const [checked, setChecked] = useState<PurchaseDraft>()
   const isChecked = checked === draft
   const others = billedLines(draft)
-  // The fields of a counted line are on the page, so close the sheet first.
+  // Accessories and typed goods are edited on the page under this sheet, so close the sheet first.
   const editCounted = (key: string) => {
     flushSync(onClose)
     focusMissingField(key)

@@ -95,7 +95,8 @@ const miscLinePayload = (line: MiscLine): PurchaseMiscLine => ({
  * is left out.
  */
 export function replacementRequest(draft: PurchaseDraft): PurchaseReplacement {
-  // "Just now" means the time when the user chose it, because a repeated request must have the same content.
+  // For "just now", send the time when the user chose it and not the present time, because a repeated request must have the same
+  // content.
   const { purchased_at = parseLocalDateTime(draft.when).toISOString(), ...request } = purchaseRequest(draft)
   const isSameTime = draft.earlier && draft.when === localDateTime(new Date(draft.replaces!.purchased_at))
   return {

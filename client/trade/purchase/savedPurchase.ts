@@ -9,9 +9,8 @@ import { readBillUnits } from '../billUnits.ts'
 import { localDateTime, type MiscLine, newPurchaseDraft, type PurchaseDraft } from './draft.ts'
 
 /**
- * Loads a saved purchase into a draft. It must be complete, because an edit deletes the lines that it doesn't send back. Returns
- * `null` if the bill can't be edited: it was deleted, or belongs to an exchange. Goods returned to the seller are left out, with
- * their share of discount, freight and payment, because the server keeps them.
+ * Loads a saved purchase into a draft. Returns `null` if the bill can't be edited: it was deleted, or belongs to an exchange.
+ * Goods that were returned to the seller are left out, because the server keeps them.
  */
 export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
   const bill = await apiGet(`/api/v1/purchases/${id}`)

@@ -109,8 +109,8 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   }
 
   const chosen = openLines.filter((line) => ticked.includes(line.id))
-  // A salesman doesn't see the prices of purchases that somebody else has entered. Their whole value is then credited to the
-  // seller's khata.
+  // A salesman doesn't see the prices of purchases that somebody else has entered. Without prices, the whole value is credited to
+  // the seller's khata.
   const knowsPrices = openLines.every((line) => line.net_cost !== undefined)
   const money = sellerReturnMoney({
     lines: chosen.map((line) => line.net_cost ?? 0),
@@ -118,8 +118,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
     cut,
     received,
   })
-  // A salesman may leave the money on the khata only if the seller is a dealer: the shop trades with him regularly, so his
-  // balance evens out. For other sellers, an owner or manager must agree.
+  // Only an owner or manager may leave the money on the khata of a seller who isn't a dealer.
   const mayOwe = mayAgreeCut || dealerKinds.includes(purchase.kind)
   const account = tapped ?? mainAccount(accounts.data)?.id
   const ofUnits = openLines.some((line) => line.device_id)

@@ -14,9 +14,8 @@ interface Line {
 type Missed = { code: string } | { error: unknown }
 
 /**
- * Selects a line of the bill for each scanned code, for example when five phones of a bill of fifty are returned. `tick` must add
- * to the present selection, because two codes may be looked up at the same time. Returns the last code that wasn't found, and
- * whether a lookup is still running: saving before it ends would return the whole bill.
+ * Selects a line of the bill for each scanned code. `tick` must add to the latest selection, because several codes may be looked
+ * up at the same time. Also returns whether a lookup is running: saving must wait for it.
  */
 export function useLineScans(lines: Line[], tick: (id: string) => void, { isLocked = false } = {}) {
   const [missed, setMissed] = useState<Missed>()

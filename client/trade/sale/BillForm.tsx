@@ -16,7 +16,7 @@ interface Props extends MoneyProps {
   onComplete: () => void
   /** The lines of the bill. */
   children: ReactNode
-  /** The second step of a sale: prices and payment. The total and the main button stay visible, however long the bill is. */
+  /** Another button, next to the main one. */
   otherWay: ReactNode
 }
 

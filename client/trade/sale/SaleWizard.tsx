@@ -111,8 +111,7 @@ function Counter() {
     if (isBusy) return
     sending.submitSale(saleRequestOf(bill, figures, pin)).then(
       startAnew,
-      // The confirm sheet has the field for the owner's PIN. Open it if the PIN is needed, even for a bill with only items, which
-      // is usually saved without that sheet.
+      // If the owner's PIN is needed, open the confirm sheet, because it has the field for the PIN.
       (error) => {
         if (wantsApproval(error)) setSheet('confirm')
         if (isChangedSince(error)) void showChanged()

@@ -13,7 +13,7 @@ export interface CartLine {
   device: Device
   price: string
   warranty_days: string
-  /** The earlier asking price, if the server has sent a new one and the price field shows that. */
+  /** Set if the asking price has changed on the server, and the price field with it: the asking price before. */
   asked_before?: number | null
   /** Which accessories the customer gets now, and which later. */
   acc: AccessoryChoices

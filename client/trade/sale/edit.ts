@@ -99,8 +99,8 @@ function unitLineOf(sold: SaleLine, unit: Device): CartLine {
 }
 
 /**
- * Loads a line that isn't a unit, without the item's stock: the pieces of the old bill return to stock before the new bill takes
- * any.
+ * Loads a line that isn't a unit. Leaves out the item's `stock`, because the pieces of the old bill return to stock before the
+ * new bill takes any.
  */
 async function loadOtherLine({
   id,

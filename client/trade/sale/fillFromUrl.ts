@@ -9,8 +9,7 @@ import { type Cart, counterRequest } from './cart/useCart.ts'
 import { loadSaleForEdit } from './edit.ts'
 
 /**
- * Adds the unit or the customer named in the URL to the bill, or loads the sale to edit. Data entered before a reload stays.
- * Returns the state of loading for a sale to edit.
+ * Adds the unit or the customer named in the URL to the bill, or loads the sale to edit. Returns the loading state of that sale.
  */
 export function useFillFromUrl(
   bill: Bill,

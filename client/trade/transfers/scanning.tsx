@@ -15,8 +15,8 @@ type Missed = { code: string; status?: string; isOut?: boolean } | { error: unkn
 type Scanned = { unit: Device } | { item: ItemRow } | { missed: Missed }
 
 /**
- * Adds scanned goods to the transfer. Returns the last code that couldn't be added, and whether a lookup is running: if the
- * transfer were sent before it ends, the goods would be in the parcel but still in this shop's stock.
+ * Adds scanned goods to the transfer. Returns the last code that couldn't be added, and whether a lookup is running: sending must
+ * wait for it, or the goods would be missing in the transfer.
  */
 export function useGoodsScans(
   addUnit: (unit: Device) => void,
@@ -34,7 +34,8 @@ export function useGoodsScans(
       const scanned = await lookUp(code).catch((error: unknown): Scanned => ({ missed: { error } }))
       setAwaited((count) => count - 1)
       beep('missed' in scanned ? 'error' : 'ok')
-      // Show the result of this scan. But if another code has failed since it was scanned, keep showing that error.
+      // If this scan has failed, show its error. If it was successful, clear the last error, unless that error has appeared
+      // since.
       setMissed((now) => ('missed' in scanned ? scanned.missed : now === before ? undefined : now))
       if ('unit' in scanned) addUnit(scanned.unit)
       if ('item' in scanned) addItem(scanned.item)

@@ -89,8 +89,8 @@ interface Props {
 const nameOf = (line: PurchaseLine) => line.device_label ?? line.description
 
 /**
- * What identical phones of a bill have in common, so that they share one row. `unit_cost` is the price on the bill. The costs
- * after the discount may differ by a rupee, because it is split in whole rupees.
+ * What identical phones of a bill have in common, so that they share one row. Compares the prices on the bill, because the costs
+ * after the discount may differ by a rupee.
  */
 const likeness = (line: PurchaseLine, at: number) =>
   line.device_id ? [nameOf(line), line.unit_cost, line.returned_at !== null] : at

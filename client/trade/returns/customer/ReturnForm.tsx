@@ -82,8 +82,8 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
           ? 'counter.whoReturned'
           : undefined
 
-  // The request as it was when the sheet opened. Store it, because saving loads the bill again, and then these lines can't be
-  // selected anymore.
+  // The request that the open sheet will save. Don't calculate it again while saving: the bill is then loaded again, without the
+  // returned lines.
   const [checking, setChecking] = useState<SaleReturnRequest>()
   const saving = useSave(form, checking)
   // If the bill was found by scanning a phone, that phone is selected already.

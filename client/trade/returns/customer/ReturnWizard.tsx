@@ -43,7 +43,8 @@ function Wizard({ onNext }: { onNext: () => void }) {
         window.scrollTo(0, 0)
       },
     })
-  // Repeat the lookup in the same way as before: by the returned phone, or by the return that is being corrected.
+  // Called if the found bill was replaced: opens its new version. A lookup by a phone or by a saved return finds the new version
+  // itself.
   const goOnWith = (bill: string) => {
     const { by, id } = lookUp.variables!
     open({ by, id: by === 'invoice' ? bill : id })

@@ -67,8 +67,8 @@ export const withCorrection = (saved: ReturnRecord): Partial<ReturnDraft> => ({
 })
 
 /**
- * Derives the form's fields from the saved amounts. If possible, a deduction is shown as a part that wasn't paid out, because
- * that is the easiest to correct.
+ * Fills the form's fields from the saved amounts. If possible, a deduction is shown as a part that wasn't paid out, because that
+ * is the easiest to correct.
  */
 function settledAs(saved: ReturnRecord): Partial<ReturnDraft> {
   const { amount = 0, refund = 0, kept = 0, to_khata = 0, due_without = 0, refund_account_id } = saved

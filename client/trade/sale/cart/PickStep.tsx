@@ -69,7 +69,7 @@ export function PickStep({ search, cart, sellsPastZero, onPickItem }: Props) {
                 value={Boolean(ticked)}
                 onChange={(on) => setTicked(on ? [] : undefined)}
               />
-              {/* On a phone the steps above the search say so, and the first phones have its room. */}
+              {/* Hidden on a phone, to leave room for the list: the steps at the top give the same hint. */}
               <span className="flex items-center gap-1 max-wide:hidden">
                 <Text text="counter.tapPhone" size="sm" tone="muted" />
                 <HelpButton term="sale.pickPhone" size="sm" />

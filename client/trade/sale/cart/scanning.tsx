@@ -39,7 +39,7 @@ interface Options {
   listens: boolean
   /** The open sheet belongs to this bill. Scanned goods are added, and the sheet is closed. */
   underSheet: boolean
-  /** The bill is being saved. Goods that are scanned now would be missing on the server. */
+  /** True while the bill is being saved. Scans are then refused, because the goods would be missing on the saved bill. */
   isLocked: () => boolean
   sellsPastZero: boolean
 }
@@ -61,7 +61,7 @@ export function useCartScans(cart: Cart, { listens, underSheet, isLocked, sellsP
       : fromDevice()
     setAwaited((codes) => codes.filter((_, at) => at !== codes.indexOf(code)))
     beep('missed' in scanned ? 'error' : 'ok')
-    // Show the result of this scan. But if another code has failed since it was scanned, keep showing that error.
+    // If this scan has failed, show its error. If it was successful, clear the last error, unless that error has appeared since.
     setMissed((now) => ('missed' in scanned ? scanned.missed : now === before ? undefined : now))
     if ('unit' in scanned) cart.addUnits([scanned.unit], true)
     if ('item' in scanned) cart.addItemLine(scanned.item)

@@ -68,8 +68,7 @@ const nullIfGone = <Answer>(reading: Promise<Answer>) =>
 async function checkLine(line: CartLine): Promise<CartLine | 'sold' | 'away'> {
   const now = await nullIfGone(apiGet(`/api/v1/devices/${line.device.id}`))
   if (!now || !isOnShelf(now.status)) return now?.status === 'sold' ? 'sold' : 'away'
-  // Update only these fields, as far as the user may see them. The server compares the sale with them, and they decide what the
-  // form asks.
+  // Update only the fields on which the form and the server's checks depend.
   const { cost_price, verification_status, asking_price } = now
   return refreshLineUnit(line, { ...line.device, cost_price, verification_status, asking_price })
 }

@@ -32,7 +32,7 @@ export function PaymentSection(props: MoneyProps) {
   const isUneven = payment.method === 'remittance' && figures.paid > 0 && figures.rest + figures.advance > 0
 
   const turnInstallments = (on: boolean) =>
-    // In a sale on installments, the payment method is that of the part which is paid now. So the method can't be udhaar.
+    // On installments, the payment method applies to the part that is paid now, so it can't be udhaar.
     change({
       inst: { ...inst, on },
       ...(on && payment.method === 'udhaar' && { payment: newPaymentDraft() }),
