@@ -66,7 +66,7 @@ create table allocation (
   -- The phone that the money was meant for. Null: the money was for the whole bill.
   device_id uuid,
   amount_paisa bigint not null check (amount_paisa > 0),
-  -- True if free money was set against the debt later. False if the payment paid it when the money moved.
+  -- True if the allocation was made later, out of free money. False if it was made together with the payment.
   adjusted boolean not null,
   primary key (shop_id, payment_id, id),
   foreign key (shop_id, payment_id) references payment (shop_id, id),

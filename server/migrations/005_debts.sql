@@ -1,7 +1,7 @@
 -- Extends debts to every kind of document and to both directions, and saves the order in which payments were made.
 
--- When the payment counts. A corrected payment keeps the time of the first one, so that money from before a len-den entry stays
--- before it.
+-- When the payment counts. A corrected payment keeps the time of its first version, so that len-den entries which came after it
+-- stay after it.
 alter table payment add column at timestamptz;
 with recursive chain as (
   select shop_id, id, coalesce((
@@ -43,8 +43,8 @@ alter table debt
 drop index debt_open;
 create index debt_open on debt (shop_id, party_id) where settled_paisa <> amount_paisa or covered_paisa > 0;
 
--- Free money that lowers a debt which payments can't name: a repair, a lab's charge, or the credit of a return. The covers are
--- recalculated whenever the party's payments or debts change.
+-- Free money that automatically pays a debt to which no payment is allocated: a repair, a lab's charge, or the credit of a
+-- return. The covers are recalculated whenever the party's payments or debts change.
 create table cover (
   shop_id uuid not null,
   document_id uuid not null,

@@ -68,8 +68,8 @@ create table item (
   -- Only `moveItems` writes these three columns. `value_paisa` is the item's part of the stock value in the books.
   qty int not null default 0,
   value_paisa bigint not null default 0,
-  -- The average cost of one piece. It stays when the last piece is gone: pieces that are sold below a count of 0 leave at this
-  -- cost.
+  -- The average cost of one piece. It stays when the last piece is gone, because it is also the cost of pieces that are sold
+  -- before they are bought.
   avg_cost_paisa bigint not null default 0 check (avg_cost_paisa >= 0),
 
   created_at timestamptz not null default now(),

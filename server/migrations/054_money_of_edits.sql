@@ -1,6 +1,6 @@
--- Changes how `ledger_day`, which contains the sums of each day, counts corrections. If a correction posts money on another day
--- than that of the corrected record, `live_paisa` still counts it on the record's day. Money that a correction reverses gets a
--- reason of its own (`correction_of_…`), so that it can be subtracted from the record that replaced the old one.
+-- Changes how `ledger_day` sums up corrections. `live_paisa` counts a corrected record on its own day, even if its money was
+-- posted on another day. Money that a correction takes back gets a reason of its own (`correction_of_…`), so that reports can
+-- subtract it from the original reason.
 create or replace function add_to_ledger_day() returns trigger language plpgsql as $$
 begin
   insert into ledger_day as kept

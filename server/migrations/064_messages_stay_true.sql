@@ -1,5 +1,5 @@
--- The party whose khata an unsent message mentions. When the khata changes, `khata_words`, the part of the message about the
--- khata, is removed, and the rest is still sent. A reminder has no `khata_words`, so the whole message is deleted.
+-- The party whose khata an unsent message mentions, and the part of the message about the khata. When the khata changes, this
+-- part is removed, and the rest is still sent. A reminder is only about the khata, so it is deleted.
 alter table message add column party_id uuid, add column khata_words text;
 create index message_of_khata on message (shop_id, party_id) where status <> 'sent' and party_id is not null;
 create index message_reminder on message (created_at)

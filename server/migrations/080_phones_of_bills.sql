@@ -20,7 +20,7 @@ from purchase_line where device_id is not null
 union all
 select shop_id, sale_id, device_id, net_total_paisa, return_id is not null from sale_line where device_id is not null;
 
--- A function in plpgsql reuses its query plans. New plans would take a millisecond for each sale.
+-- Use plpgsql, because it reuses query plans. New plans would take a millisecond for each sale.
 create function count_units(shop uuid, bills uuid[]) returns void language plpgsql as $$
 begin
   delete from bill_model where shop_id = shop and bill_id = any(bills);

@@ -106,5 +106,5 @@ from edited join device_event kept
   on kept.shop_id = edited.shop_id and kept.document_id = bill and kept.device_id = edited.device_id and kept.type = 'purchased' and not kept.reversed
 where checked.type = 'verified' and (checked.shop_id, checked.device_id, checked.round) = (edited.shop_id, edited.device_id, edited.round);
 
--- Null: the skip no longer belongs to any check. A branch may have skipped the check of a unit whose seller was corrected later.
+-- Null: the skip belongs to no check anymore, because the unit's seller was corrected after a branch had skipped the check.
 alter table id_check_skip alter column round drop not null;

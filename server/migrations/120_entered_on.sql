@@ -1,5 +1,4 @@
--- The day on which a corrected record was first entered, because the entry of its new version is newer. Null: the day of
--- `written_at`.
+-- The day on which the first version of a corrected record was entered. Null: the day of `written_at`.
 alter table journal_entry add column entered_on date;
 
 with recursive paper as (

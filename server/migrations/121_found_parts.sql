@@ -1,5 +1,5 @@
--- Pieces that were lost according to a stock count, but were in a repaired phone. If they don't stay in that phone, they are lost
--- again.
+-- Pieces that a stock count had written off as missing, although they were built into a repaired phone. They came back into the
+-- stock. If they don't stay in that phone, they are written off again.
 create table found_part (
   shop_id uuid not null,
   job_id uuid not null,

@@ -39,7 +39,7 @@ create function unit_words(unit device) returns text language sql stable as $$
   where brand.id = unit.brand_id
 $$;
 alter table device add column words text;
--- Rewrite the whole table in one statement. This takes a third of the time of the whole update.
+-- Rewrite the whole table in one statement, because updating the rows would take three times as long.
 alter table device alter column words type text using unit_words(device), alter column words set not null;
 
 create function keep_unit_words() returns trigger language plpgsql as $$
