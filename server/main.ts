@@ -16,7 +16,7 @@ import { prepareShutdown } from './core/http/graceful-shutdown.ts'
 
 /** Starts the server. If anything prevents it, prints one clear sentence and exits with an error code. */
 async function start() {
-  // By default, Node's memory can grow to four times what a large report has used before any of it is freed. Free it earlier.
+  // Let Node free memory earlier. By default, its memory can grow to four times what a large report has used.
   setFlagsFromString('--heap-growing-percent=20')
   const environment = readEnvironment(process.env)
   await checkAddress(environment)
@@ -47,8 +47,7 @@ async function start() {
   const { port } = server.server.address() as { port: number }
   const address = environment.PUBLIC_URL ?? `http://localhost:${port}`
   const hasShop = await database.transaction((tx) => tx.find(sql`select 1 as yes from shop limit 1`))
-  // Print the link to the sign-up page for a new installation, because no page links to it. The website tells visitors to contact
-  // the provider instead.
+  // For a new installation, print the link to the sign-up page: no other page links to it.
   const isNew = !hasShop && environment.OPEN_SIGNUP
   console.log(
     isNew

@@ -64,8 +64,8 @@ export async function checkBooks(shop: string) {
       having allocated_paisa <> coalesce(sum(later.amount_paisa) filter (where not is_cover), 0)
         or open_paisa + coalesce(sum(later.amount_paisa), 0) > case when voided_at is null then payment.amount_paisa else 0 end
         or bool_or(debt.party_id <> payment.party_id)`)
-    // The balance of a khata must be what its documents still owe in both directions, plus the money that pays no document. Its
-    // len-den may be open in only one direction.
+    // A khata's balance must equal the open amounts of its documents and the money that pays none of them. Either lent or
+    // borrowed money may be open, but not both.
     const parts = await tx.list(sql`
       with part as (
         select party_id, case direction when 'in' then 1 else -1 end * (due_paisa - credit_paisa) as paisa, null as loan

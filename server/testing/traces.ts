@@ -16,9 +16,9 @@ const goodsStay = { none: 'goods stay the shop’s: the lists of what is out or 
 const textOnly = { none: 'only words' }
 
 /**
- * What the owner can see of each write, even if he isn't in the shop. Three kinds of writes must be in the security list: those
- * by which goods or money leave the shop for less than its own figures say, those that give a record another name, party or day,
- * and those that one user makes in the name of another. If a new route is missing here, the type check fails.
+ * What the owner can see of each write, even if he isn't in the shop. The security list must contain three kinds of writes: goods
+ * or money that leave the shop below their recorded value, records that get another name, party or day, and writes that one user
+ * makes in the name of another. If a new route is missing here, the type check fails.
  */
 export const traces = {
   // Money

@@ -150,8 +150,8 @@ export async function readByHand(shop: string) {
   }
 
   /**
-   * What a correction takes back is subtracted from the amount that it corrects. If more was taken back than was paid, the rest
-   * counts as money in the other direction.
+   * Adds up the money that came in and went out. A correction has the same key as the amount that it corrects, so only the
+   * difference counts.
    */
   function movesOf(cash: Row[], noExpenses: Set<string>) {
     const sums: Record<string, number> = {}

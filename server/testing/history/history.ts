@@ -71,8 +71,8 @@ export async function simulateHistory({ seed, days = 5, deedsADay = 120, eachEve
     if (answer.undo) undoable.add(name)
     if (!before || !answer.undo) return
     const undone = await answer.undo()
-    // If more pieces had been sold than existed, the deed may have supplied the missing ones. These may be sold or reserved
-    // already, and then the server refuses the undo.
+    // Accept these refusals if more pieces had been sold than existed. The pieces that the deed brought in may then be sold or
+    // reserved already, so they can't leave the stock again.
     if (
       before.short.length &&
       /not_in_shop|reserved|fitted|pieces_gone|moved_on_in_branch|moved_after_return/.test(
@@ -82,8 +82,8 @@ export async function simulateHistory({ seed, days = 5, deedsADay = 120, eachEve
       return
     if (isInOtherBranch(answer, undone)) return
     expect(undone.status, `${name}, undone at once: ${JSON.stringify(undone.body)}`).toBeLessThan(300)
-    // Ignore items of which more pieces had been sold than existed. If a purchase has shown what these pieces really cost, their
-    // corrected cost stays, even if the purchase is voided.
+    // Ignore items of which more pieces had been sold than existed. Their cost may have been corrected by a purchase, and the
+    // corrected cost stays if the purchase is voided.
     const after = await readState(branches)
     expect(after.without(before.short), `${name}, undone at once`).toEqual(before.without(before.short))
   }
