@@ -60,8 +60,7 @@ interface Filters {
 export function AccessoriesPage() {
   const [params, setParams] = useSearchParams()
   const { category = '', ...rest } = Object.fromEntries(params)
-  // Links on this page and the search in the top bar can lead to the same page with other parameters. The new `key` then resets
-  // the list.
+  // Reset the list when a link or the search in the top bar changes the URL's parameters.
   return (
     <ItemList
       key={JSON.stringify(rest)}
@@ -74,10 +73,7 @@ export function AccessoriesPage() {
 
 interface ListProps {
   params: URLSearchParams
-  /**
-   * The kind of items. It is read from the URL only: with a copy in the state, a second tap on the same chip would have no
-   * effect.
-   */
+  /** The kind of items, taken from the URL. */
   category: string
   onEveryKind: () => void
 }

@@ -33,8 +33,8 @@ export function ItemKindChips({ value, onChange, withAll = false, ...heading }: 
           ...kinds.map((kind) => ({ value: kind, text: itemKindLabel(kind) })),
           { value: ownKind, text: 'items.newKind', icon: <Plus size={16} /> },
         ]}
-        // Before the user has typed a new kind, the value is empty. If there is an "All" chip, it is selected too, because an
-        // empty value shows all items.
+        // While the user hasn't typed a new kind yet, the value is empty. The "All" chip is then selected, too, because an empty
+        // value shows all items.
         value={isOwn ? [ownKind, ...(value.trim() ? [] : [''])] : value}
         onChange={(kind) => {
           setTyping(kind === ownKind)

@@ -142,8 +142,8 @@ function PriceRow({ change }: { change: Entry<'price'> }) {
 }
 
 /**
- * Labels for movements that are named after their document instead of their reason. By its reason alone, a deleted purchase, for
- * example, would look like a deleted sale.
+ * Movements whose label comes from their document. Their reason isn't clear enough: a deleted purchase would look like a deleted
+ * sale.
  */
 const moveLabels: Record<string, TextKey> = {
   opening_stock: 'gl.type.opening_stock',

@@ -33,8 +33,7 @@ export function BulkPriceSheet({ open, onClose }: { open: boolean; onClose: () =
     amount: Number(amount) || null,
     category: kind.trim() || null,
   }
-  // The last request. The same one can't be sent again, because a second tap would raise the prices twice. Changing any value
-  // enables the button.
+  // The last request. It can't be sent again until the user changes a value, because a second tap would raise the prices twice.
   const [done, setDone] = useState('')
   const isDone = done === JSON.stringify(request)
   if (done && !isDone) setDone('')

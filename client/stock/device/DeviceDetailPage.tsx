@@ -65,8 +65,8 @@ function DevicePage({ d }: { d: Device }) {
   const main = findMainAction(allActs)
   const acts = allActs.filter((act) => act !== main)
 
-  // The delete button in the stock list links to this page, which then starts the action that deletes the unit. If that action
-  // opens a bill, the bill replaces this page in the browser's history. Otherwise "back" would start the delete again.
+  // Set if the user has tapped the delete button in the stock list. The page then starts the action that deletes the unit. It
+  // replaces its own history entry, because "back" would otherwise start the delete again.
   const wantsDelete = useRef(query.get('delete') === '1')
   const [cannotDelete, setCannotDelete] = useState(false)
   const past = history.data ?? []

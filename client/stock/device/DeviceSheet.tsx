@@ -20,10 +20,7 @@ type Format = 'thermal' | 'a4'
 
 interface Props {
   deviceId: string
-  /**
-   * Each format has its own saved selection of lines. Also pass `key={format}`, so that the sheet loads it when the format
-   * changes.
-   */
+  /** Also pass `key={format}`, because each format has its own saved selection of lines. */
   format: Format
   /** The name of the PDF file. */
   name: string

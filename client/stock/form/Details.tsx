@@ -29,7 +29,7 @@ import { isAskingBelowCost, isWarrantyInvalid } from './rules.ts'
 import { WordChips } from './Variants.tsx'
 
 export function PriceFields({ line, change }: LineProps) {
-  // Owners and managers can always set the price later. Others may not be allowed to, depending on the shop's rules.
+  // Owners and managers can always set the price later. The shop's rules may forbid it to others.
   const maySetItLater = useIsOwnerOrManager()
   const later = line.category === 'phone' ? 'devx.askingOptHint' : nonPhoneText('devx.askingOptHint')
   return (

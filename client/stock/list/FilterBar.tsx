@@ -137,9 +137,7 @@ interface ChipsProps extends FilterControls {
   supplierName: string | undefined
   extra: Chip[]
   onClearAll: () => void
-  /**
-   * The list is limited to one category or model. That isn't a filter of this bar, but the text "no filter" would be wrong too.
-   */
+  /** True if the list shows only one category or model. The text "no filter" is then hidden, because it would be wrong. */
   isPart: boolean
 }
 

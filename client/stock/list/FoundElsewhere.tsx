@@ -11,7 +11,8 @@ import { DeviceRow } from './DeviceRow.tsx'
 const mostShown = 10
 
 /**
- * Whether a search text can mean a person: it contains letters or a complete phone number. A few digits are the end of an IMEI.
+ * Whether the search text can mean a person: it contains letters or a complete phone number. A few digits are probably the end of
+ * an IMEI.
  */
 const namesSomebody = (q: string) => /\p{L}/u.test(q) || digitsOnly(q).length >= 10
 
@@ -63,8 +64,8 @@ interface Props {
 }
 
 /**
- * Shows other goods and people that match the search, below a list or instead of an empty one. The home screen has a single
- * search field for phones, items and people.
+ * Shows other goods and people that match the search, below a list or instead of an empty one. Users look for everything in the
+ * same search field.
  */
 export function FoundElsewhere({ q, not, isAfterList = false }: Props) {
   const navigate = useNavigate()

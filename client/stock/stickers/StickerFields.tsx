@@ -11,7 +11,8 @@ interface Props {
 }
 
 /**
- * Chooses what is printed on a sticker. Units and items share these choices, so fields that aren't offered here stay selected.
+ * Chooses what is printed on a sticker. The choices are shared by units and items, so fields that aren't offered here stay
+ * selected.
  */
 export function StickerFields({ kind, prefs, onChange }: Props) {
   const mayCode = useIsOwnerOrManager()

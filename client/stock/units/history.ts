@@ -37,15 +37,17 @@ export const isSoldSincePurchase = (history: History) =>
 export const openingStockEntry = (history: History) =>
   history.findLast((entry) => entry.type === 'purchased' && entry.document_type === 'opening_stock')
 
-/** Whether the unit was entered as old stock and can still be removed: nothing that counts has happened to it since. */
+/**
+ * Whether the unit was entered as old stock and can still be removed. `changesNothing` lists the events that don't prevent this.
+ */
 export function isUntouchedOpeningStock(history: History) {
   const opening = openingStockEntry(history)
   return Boolean(opening && history.every((entry) => entry.seq <= opening.seq || changesNothing(entry)))
 }
 
 /**
- * Whether old stock can still be removed after this event. The server applies the same rule. A note that names a document stands
- * for a document that was deleted.
+ * Whether old stock can still be removed after this event: after an ID check, a corrected model, or a note about a deleted
+ * document. The server applies the same rule.
  */
 const changesNothing = ({ type, document_type, data }: DeviceHistoryEntry) =>
   type === 'verified' || (type === 'note' && document_type !== null) || data.field === 'model'

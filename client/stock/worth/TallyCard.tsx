@@ -28,8 +28,7 @@ export function TallyCard() {
   return (
     <Card
       alike
-      // Collapse this card on a phone, because most people open these pages to see the value of the stock or to count it. Open it
-      // if somebody has asked for the sheet.
+      // On a phone, open this card only if somebody has asked for the sheet. Most people come to this page for other things.
       folded={access?.requests?.some(({ status }) => status === 'pending') ? pick('tally.requests') : null}
       title="tally.title"
       help="tally.sheet"

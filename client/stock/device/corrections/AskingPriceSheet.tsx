@@ -13,10 +13,7 @@ import {
 import { PriceHintCard } from '../../units/PriceHintCard.tsx'
 import type { SheetProps } from '../actions.ts'
 
-/**
- * Changes the asking price. The shop's rules decide who may do this: if the change needs the owner or his PIN, the server says
- * so.
- */
+/** Changes the asking price. If the shop's rules require the owner's PIN, its field appears after the first try. */
 export function AskingPriceSheet({ d, onClose }: SheetProps) {
   const [price, setPrice] = useState(String(d.asking_price ?? ''))
   const [reason, setReason] = useState('')

@@ -27,10 +27,7 @@ import type { SheetProps } from '../actions.ts'
 const modes = ['paid', 'khata'] as const
 type Mode = (typeof modes)[number]
 
-/**
- * The hints for the two ways to correct a price. The hint of `khata` recommends this way for a typing mistake, too, if the phone
- * was bought on udhaar: no money was paid then.
- */
+/** The hints for the two ways to correct a price. */
 const hints = {
   paid: 'purchase.costFix.mode.paidHint',
   khata: 'purchase.costFix.toKhata',
