@@ -179,8 +179,8 @@ export async function waitUntilSettled(page: Page) {
 }
 
 /**
- * Matches the beginning of a button's name. The name of its row may follow, and the "?" button next to it has a name that
- * contains this one.
+ * Finds a button whose name begins with these words. The name of its row may follow. The "?" button next to it isn't found,
+ * because it has the words only later in its name.
  */
 export const startingWith = (words: string) => new RegExp(`^${words.replace(/[^\p{L}\p{N}]/gu, '\\$&')}`)
 

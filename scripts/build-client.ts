@@ -43,7 +43,7 @@ const month = 30 * 86_400_000
 
 /**
  * Keeps replaced files in `assets` for a month. Screens stay open for weeks and load files later, and another server may still
- * send out the release before. File names contain a hash, so old and new files never conflict.
+ * deliver the previous release. File names contain a hash, so old and new files never conflict.
  */
 export async function keepOldFiles(old: string, next: string, now = Date.now()) {
   const readNames = (folder: string) => readdir(join(folder, 'assets')).catch(() => [])

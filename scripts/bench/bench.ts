@@ -252,8 +252,8 @@ async function sellBeside(
 }
 
 /**
- * Measures imports into two shops. The shop without goods matters, because most shops import on their first day, when the
- * database has no statistics about its tables yet.
+ * Measures imports into a large shop and into one without goods. The second case matters, because most shops import on their
+ * first day, when the database has no statistics about its tables yet.
  */
 async function timeImport() {
   const random = createSeededRandom('sheet')

@@ -13,9 +13,9 @@ import { password } from './shop.ts'
 import { openTrade, stretchDays } from './trade.ts'
 
 /**
- * Fills a folder with a shop that has traded for the given number of stretches. A stretch is two weeks. The first one goes
- * through the real routes, SQL copies it up to yesterday, and today goes through the routes again. This is a process of its own,
- * because it changes the clock.
+ * Fills a folder with a shop that has traded for the given number of stretches of two weeks. The first stretch is simulated
+ * through the real routes, and SQL copies it until yesterday. Today is simulated through the routes again. Runs in a process of
+ * its own, because it changes the clock.
  */
 const [folder, count] = process.argv.slice(2)
 const stretches = Number(count)

@@ -140,9 +140,8 @@ export async function openTrade(staff: Staff) {
   }
 
   /**
-   * Simulates two weeks with 154 phones, 308 sales, 77 new people, 77 repairs and 23 new items. Afterwards, the parties and items
-   * that stay are in the same state as before, so that the same two weeks can be copied. Only some pieces and four unpaid khatas
-   * are left over.
+   * Simulates two weeks with 154 phones, 308 sales, 77 new people, 77 repairs and 23 new items. They end almost as they began, so
+   * that copies of them can follow each other: only some pieces and four unpaid khatas are left over.
    */
   async function simulateStretch(first: Day, goTo: (moment: Date) => void) {
     const novelties = await several(23, addItem)

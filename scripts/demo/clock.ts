@@ -1,7 +1,7 @@
 /**
  * Sets another date for this process, for the server and for the embedded database. So half a year of records can be made with
- * ordinary requests, each at its own time, and no route has to accept old dates for this. A separate PostgreSQL server keeps its
- * own clock: the records still count on their own days, but seem to have been entered today.
+ * ordinary requests. A separate PostgreSQL server keeps its own clock: the records still count on their own days, but seem to
+ * have been entered today.
  */
 export function fakeClock(start: Date) {
   const RealDate = Date

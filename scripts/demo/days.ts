@@ -9,8 +9,8 @@ export type Subject = (staff: Staff) => Promise<(day: ShopDay) => void>
 
 export interface ShopDay {
   /**
-   * The number of the working day, beginning with 0. Days on which the shop is closed aren't counted, because an event that falls
-   * on a Sunday would never happen.
+   * The number of the working day, beginning with 0. Closed days have no number: an event that falls on a Sunday would never
+   * happen.
    */
   number: number
   date: Day

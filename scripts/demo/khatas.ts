@@ -76,7 +76,7 @@ export const khatas: Subject = async ({ owner, manager, salesmen }) => {
     const { id, unallocated } = await book(party.id, slipped ? amount * 10 : amount)
     const correction: PaymentCorrection = { amount, notes, reason: 'Ek zero zyada lag gaya' }
     if (slipped) await manager.put(`/payments/${id}`, correction)
-    // If a part of the payment was left over, a len-den entry had already paid a part of the khata. So nothing is open any more.
+    // If a part of the payment was left over, the khata is paid.
     khata.open = unallocated && !slipped ? 0 : open - amount
     khata.payments++
   }

@@ -17,7 +17,7 @@ export async function giveAmanat({ manager, wares, neighbour }: Counter, day: Sh
   })
 }
 
-/** Overdue phones are returned, or the other shop has sold them and pays. */
+/** Ends the loans of overdue phones: the other shop returns a phone, or has sold it and pays. */
 export async function bringBackAmanat({ manager, random }: Counter) {
   for (const { id, device_id, overdue } of await manager.get<Loan[]>('/loans?status=out')) {
     if (!overdue) continue
