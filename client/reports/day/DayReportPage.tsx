@@ -150,8 +150,7 @@ function Tiles({ day }: { day: DayReport }) {
     (easypaisa > 0 || bank + jazzcash === 0) && ('counter.easypaisa' as const),
     jazzcash > 0 && ('counter.how.jazzcash' as const),
   ].filter((way) => way !== false)
-  // Explains why a figure differs from the money that moved in this period. Money counts on the day on which it moved, and an
-  // entry may have been corrected on another day.
+  // The note for a figure that was corrected on another day: it names the money that really moved in this period.
   const corrected = (stands: number, moved: number) =>
     toPaisa(stands) !== toPaisa(moved) &&
     fill(pick('counter.correctedElsewhen'), { n: formatReportNumber(moved) })

@@ -124,7 +124,7 @@ export function BulkPage() {
   )
 }
 
-/** Allows the import even if the user decides only after the check to skip rows with errors. The import checks all rows again. */
+/** Allows the import if the user decides only after the check to skip the rows with errors. */
 const allowSkipping = (check: BulkPreview, { skip_errors }: BulkOptions): BulkPreview => ({
   ...check,
   can_import: check.can_import || (skip_errors && check.counts.ok + check.counts.warn > 0),

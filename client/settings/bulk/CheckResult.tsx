@@ -43,7 +43,7 @@ const whatToDo = ({ ok, warn, error }: BulkPreview['counts']) =>
 interface Props {
   kind: BulkKind
   check: BulkPreview
-  /** This file was never sent for import, so certainly none of its rows are in the shop yet. */
+  /** True if this file was never sent for import, so that none of its rows can be in the shop yet. */
   isUntried: boolean
   /** The import button. It stays visible, however many rows there are. */
   children: ReactNode

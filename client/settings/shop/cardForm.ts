@@ -31,8 +31,8 @@ export function useCardForm<Fields extends object>(
 
   function change(more: Partial<Fields>) {
     if (write.isSuccess) write.reset()
-    // A field that has its saved value again doesn't count as changed. While the card is being saved, keep the field anyway,
-    // because the saved value is about to change.
+    // Forget a change that restores the saved value. Keep it while the card is being saved, because the saved value is about to
+    // change.
     setChanges((now) =>
       write.isPending ? { ...now, ...more } : changedFields<Partial<Fields>>({ ...now, ...more }, stored),
     )

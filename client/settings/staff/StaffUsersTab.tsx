@@ -55,8 +55,7 @@ export function StaffUsersTab() {
                 {!user.is_active && <Badge text="staff.disabled" tone="bad" />}
               </span>
             }
-            // A user can't change his own role and password here, but he can set his PIN: the price rules tell the owner to do
-            // that on this page.
+            // In his own row, a user can only set his PIN.
             onClick={
               user.id === myId
                 ? () => setOpen('my PIN')

@@ -30,10 +30,7 @@ import {
 } from '../frame/index.ts'
 import { Debtors, Installments, UnpaidPhones } from './lists.tsx'
 
-/**
- * The reasons why khatas change, in the order in which they are listed. Returns to sellers and repairs only count with the part
- * that wasn't settled in money.
- */
+/** The reasons why khatas change, in the order in which they are listed. */
 const movements: Record<UdhaarMovement, TextKey> = {
   udhaar_given: 'audit.udhaar.m.udhaar_given',
   received: 'audit.udhaar.m.received',
