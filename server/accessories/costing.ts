@@ -184,8 +184,8 @@ function runDown(batches: Batch[], qty: number): Taking[] {
 }
 
 /**
- * Adjusts the values of the batches, so that they add up to the item's value in the books. They don't after the shop has changed
- * from `avg` to `fifo`. This runs before the next movement, so the change of the setting itself books nothing.
+ * Adjusts the values of the batches, so that they add up to the item's value in the books. The two differ after the shop has
+ * changed its method from `avg` to `fifo`.
  */
 function levelBatches({ batches, value }: Holding) {
   const open = batches.filter((batch) => batch.qty > 0)

@@ -214,8 +214,7 @@ const isCounterGoods = sql`category = any(${defaultItemKinds}::text[])`
 
 /**
  * SQL that ranks items by how likely the repair of this phone needs them: first parts for its model, then the parts that most
- * repairs of the last months used. A part must share the model, such as A54 or SE, because all phones of a maker share the other
- * words.
+ * repairs of the last months used.
  */
 const withRepairUse = (shop: string, today: Day, phone: string) => {
   const words = [...new Set(phone.toLowerCase().match(/[\p{L}\p{N}]+/gu))]

@@ -34,8 +34,8 @@ import {
 } from './plan-moves.ts'
 
 /**
- * Changes the count and value of items. Nothing else may do this. Returns the value of each movement in the given order, and the
- * caller posts exactly these values with its document. If the cost of earlier sales changes, that difference is posted here.
+ * Changes the count and value of items; nothing else may do this. Returns the value of each movement, and the caller must post
+ * exactly these values with its document. If the cost of earlier sales changes, that difference is posted here.
  */
 export const moveItems = async (tx: Transaction, asker: Asker, cause: ItemCause, moves: ItemMove[]) =>
   savePlannedMoves(tx, asker, cause, await planMoves(tx, asker, cause, moves))

@@ -384,8 +384,8 @@ interface Movement extends MovedItem, Found {
  * Reads all movements of the items since the first one that is now undone or replaced. If one of these has itself undone or
  * replaced an earlier movement, the list begins with that one.
  *
- * Each step of the recursion reads only movements that no earlier step has read (`until`), because a shop that corrects
- * yesterday's bills every day has long chains.
+ * `until` keeps the recursion from reading movements twice: a shop that corrects yesterday's bills every day has long chains of
+ * them.
  */
 async function listPast(tx: Transaction, shop: string, undoes: string[], replaces: string | null = null) {
   if (!undoes.length && !replaces) return []

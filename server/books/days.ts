@@ -4,8 +4,7 @@ import type { Asker } from '../core/http/requests.ts'
 
 /**
  * The first day on which money can still be booked: the day after the last closed day, or the shop's first day if none was
- * closed. Today always stays open, even after its cash was counted. Earlier days are closed because a late entry could hide
- * missing cash.
+ * closed. Today always stays open, even after its cash was counted.
  */
 export async function firstOpenDay(tx: Transaction, shop: string): Promise<Day> {
   const { created_at, closed } = await tx.one<{ created_at: Date; closed: Day | null }>(sql`

@@ -245,8 +245,8 @@ async function saveEntries(
     khatas as (
       update party set (balance_paisa, last_entry_on, dealt_at, hidden_at) = (
         select balance_paisa + sum(amount), greatest(last_entry_on, max(day)), greatest(dealt_at, max(at)),
-          -- List a deleted party again when its balance is no longer 0, unless another party has its phone number now. Wait
-          -- during a correction: the corrected entry changes the balance again.
+          -- List a deleted party again when its balance is no longer 0, unless another party has its phone number now. A
+          -- correction changes the balance twice: check only the second time.
           case when hidden_at is null then null when balance_paisa + sum(amount) = 0 or ${reverses?.cause === 'correction'}::boolean or exists (
             select from party other where other.shop_id = party.shop_id and other.phone = party.phone and other.id <> party.id
           ) then hidden_at end

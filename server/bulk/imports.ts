@@ -60,7 +60,7 @@ const isUnderWay = sql`not is_whole and run is not null and moved_at > now() - i
 
 /**
  * Goes through the whole sheet twice: first as a check that saves nothing, so that every error is reported before any row is
- * saved. Then the rows are saved. If the server stops meanwhile, a second import of the same file adds the missing rows.
+ * saved. If the server stops while it saves the rows, a second import of the same file adds the missing ones.
  */
 async function importSheet(database: Database, asker: Asker, request: Request, tables: Table[]) {
   const sheet = await readRows(database, asker, request, tables)

@@ -4,10 +4,7 @@ import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { shopDaySql } from '../core/periods.ts'
 import type { CreditUse } from './free-money.ts'
 
-/*
- * An allocation sets a part of a payment against a bill or an old balance. A credit use pays one document with the credit of
- * another. Only this folder writes them, and `recount` runs after every change.
- */
+/* Only this folder writes allocations and credit uses. `recount` runs after every change. */
 
 export interface OpenBill {
   document_id: string
@@ -40,8 +37,8 @@ export interface Allocation extends RequestedAllocation {
 }
 
 /**
- * Allocates a payment as requested, but no bill gets more than it still owes: a payment that was made offline may arrive after
- * its bill was paid or deleted. The rest stays free and is not spread over other bills.
+ * Allocates a payment as requested, but no bill gets more than it still owes: an offline payment may arrive after its bill was
+ * paid or deleted. The rest stays free.
  */
 export function capAllocations(
   amount: Paisa,
@@ -196,8 +193,8 @@ export async function undoExcessCreditUses(tx: Transaction, shop: string, docume
 }
 
 /**
- * Reduces the latest credit use that isn't needed, because older free money can pay off the credit, or the repair or lab charge
- * that the credit paid. Returns true if there was one: the caller must then count again.
+ * Reduces the latest credit use that isn't needed, because older free money can pay instead. Returns true if there was one: the
+ * caller must then count again.
  */
 export async function replaceCreditUses(
   tx: Transaction,

@@ -46,9 +46,8 @@ export async function createDebt(tx: Transaction, asker: Asker, debt: NewDebt) {
 }
 
 /**
- * Moves the debt of an edited document to the document that replaces it, with its allocations, covers and credit uses. If the
- * edit changed the party, deletes the old debt and creates a new one. Returns what the new document still owes. Negative: too
- * much was paid.
+ * Moves a debt, with everything that was paid on it, from an edited document to its new version. If the edit changed the party,
+ * creates a new debt instead. Returns what is still owed. Negative: too much was paid.
  */
 export async function replaceDebt(tx: Transaction, asker: Asker, old: string, debt: NewDebt): Promise<Paisa> {
   const { shop, at } = asker
@@ -170,8 +169,8 @@ export const laterPayments = sql`(
 )`
 
 /**
- * Lists the payments that prevent a bill from being deleted, replaced or moved to another party. Shows the whole amount of a
- * payment, because a payment can only be voided as a whole, but for len-den only the part that pays this bill.
+ * Lists the payments that prevent a bill from being deleted, replaced or moved to another party. Shows the whole amount of each,
+ * because a payment can only be voided as a whole. For len-den, shows only the part that pays this bill.
  */
 export async function listPaymentBlockers(
   tx: Transaction,

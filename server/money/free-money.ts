@@ -39,8 +39,8 @@ const opposite = (direction: Direction): Direction => (direction === 'in' ? 'out
 /**
  * Replays one party's khata in chronological order to find out what its free money has paid.
  *
- * Len-den offsets older len-den in the other direction. Any other payment first pays charges. What open bills need of the rest
- * stays free for them. What is left repays len-den, and then advances, in the other direction.
+ * Len-den repays older len-den in the other direction. Any other payment first pays charges. Except for what open bills need, the
+ * rest repays len-den and then advances in the other direction.
  */
 export function replayFreeMoney(oldestFirst: OpenAmount[]) {
   const sides = { in: newSide(), out: newSide() }
@@ -103,8 +103,8 @@ export interface CreditUse {
 }
 
 /**
- * Plans which open credits pay which other documents of the party, in the order in which these are due. What payments have
- * already paid off of a credit (`earlierCovers`) stays paid off.
+ * Plans which open credits pay which other documents of the party, in the order in which these are due. The parts of credits that
+ * payments have already paid off (`earlierCovers`) pay nothing.
  */
 export function planCredits(oldestFirst: OpenAmount[], covers: Cover[], day: Day, earlierCovers: Cover[]) {
   const open = oldestFirst.map((item) => ({ ...item }))
@@ -186,8 +186,8 @@ const openBillsOf = (items: OpenAmount[], direction: Direction) =>
   items.filter((item) => item.kind === 'bill' && item.direction === direction && item.paisa > 0)
 
 /**
- * Plans which free money pays which open bills when the user settles a khata. An advance and the payment that refunded it cancel
- * each other out: they pay bills only if bills are open in both directions.
+ * Plans which free money pays which open bills when the user settles a khata. Refunded advances, and the payments that refunded
+ * them, pay bills only if bills are open in both directions.
  */
 export function planAdjusting(oldestFirst: OpenAmount[], day: Day) {
   const items = oldestFirst.map((item) => ({ ...item }))

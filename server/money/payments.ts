@@ -67,9 +67,6 @@ interface NewPayment {
 /**
  * Books money that a party has paid or received, and updates everything that depends on it: the money account, the khata, bills,
  * len-den, the activity log and the customer's message.
- *
- * Other folders use this function too, for installments and for change that the shop keeps to pay off old udhaar (credit given to
- * a customer).
  */
 export async function bookPayment(
   tx: Transaction,

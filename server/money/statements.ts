@@ -143,8 +143,8 @@ export function describeKhata(paper: Paper, party: Khata, lines: KhataLine[]) {
 }
 
 /**
- * The number of phones that the party has on amanat (lent by the shop, not sold). The khata does not contain them, so the paper
- * would otherwise say that nobody owes anything.
+ * The number of phones that the party has on amanat. The khata doesn't contain them, so the paper would otherwise say that nobody
+ * owes anything.
  */
 export async function describeAmanat(tx: Transaction, { shop, goods }: Paper, party: string) {
   const { count } = await tx.one<{ count: number }>(sql`

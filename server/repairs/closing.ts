@@ -176,9 +176,8 @@ async function takeParts(tx: Transaction, asker: Asker, job: Job) {
 }
 
 /**
- * Puts a phone of the shop back on the shelf after a repair. With `fixedFor`, the phone's faults are removed and its cost rises
- * by that amount. Without `fixedFor`, the phone gets back its state from before the repair, with any faults that were found
- * since.
+ * Puts a phone of the shop back on the shelf after a repair. `fixedFor`: what the repair cost, which is added to the phone's
+ * cost. Absent: the phone wasn't fixed and keeps its faults.
  */
 async function shelveUnit(
   tx: Transaction,

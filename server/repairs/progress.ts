@@ -117,8 +117,8 @@ export const lostBill = async (tx: Transaction, shop: string, job: Job) =>
     : {}
 
 /**
- * Corrects the stock if a stock count has written off parts as missing that are built into this phone. `found_part` stores how
- * many pieces came back into the stock, so that they are written off again if they are taken off the bill.
+ * A stock count may have written off parts as missing that are built into this phone. Puts them back into the stock. `found_part`
+ * stores how many, so that they are written off again if they are taken off the bill.
  */
 export async function findFittedParts(
   tx: Transaction,

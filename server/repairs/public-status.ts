@@ -90,10 +90,7 @@ const steps: RepairStatus[] = ['received', 'diagnosed', 'in_progress', 'repaired
 const stepOf = (status: RepairStatus) =>
   steps.indexOf(status === 'waiting_parts' ? 'in_progress' : status === 'unclaimed' ? 'repaired' : status)
 
-/**
- * Lists the steps of a repair with their dates. A skipped step gets the date of the next one that was reached. If the work was
- * resumed, the phone is no longer shown as ready. If the phone couldn't be fixed, no further steps are shown.
- */
+/** Lists the steps of a repair with their dates. A skipped step gets the date of the next one that was reached. */
 function listSteps({ status, unfixed, status_log: log }: WholeJob) {
   const dayOf = (at: string) => shopDay(new Date(at))
   const endsOtherwise = stepOf(status) < 0

@@ -14,8 +14,8 @@ export const reopening = defineRoutes((on) => {
 })
 
 /**
- * Undoes the closing of a repair and nothing before it: the advance stays paid, and the labs' charges stay owed. Later payments
- * of the customer stay on his khata and pay the repair when it is closed again.
+ * Undoes only the closing of a repair: the advance stays paid, and the labs' charges stay owed. Later payments of the customer
+ * stay on his khata, and pay the repair when it is closed again.
  */
 async function reopenJob(
   tx: Transaction,

@@ -69,9 +69,8 @@ async function takeBackFromLab(
 }
 
 /**
- * Posts the lab's charge. For a customer's phone, the charge stays in `suspense`, the account for the money of open repairs,
- * until the repair is closed, and then reduces the repair's profit. For a phone of the shop, the charge is added to the phone's
- * cost now.
+ * Posts the lab's charge. For a phone of the shop, adds the charge to the phone's cost. For a customer's phone, the charge stays
+ * in `suspense`, the account for the money of open repairs, until the repair is closed.
  */
 async function bookCharge(tx: Transaction, asker: Asker, job: Job, trip: Trip, charge: Paisa, paid: Paisa) {
   const party = trip.lab_party_id

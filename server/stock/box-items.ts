@@ -119,8 +119,8 @@ const owedToBuyer = sql`coalesce(
   jsonb_agg(distinct jsonb_build_object('kind', kind, 'promised_at', promised_at)) filter (where owed_to_buyer), '[]')`
 
 /**
- * SQL that returns which accessories the buyer of a unit has got, and which he is still owed. The query must name the row of
- * `sale_line` `line`. The result is only valid while the buyer has the unit.
+ * SQL for the accessories that the buyer of a unit has got, and those that he is still owed. In the query, `line` must be a row
+ * of `sale_line`. The result is only valid while the buyer has the unit.
  */
 export const handedOverOfLine = sql`(
   select jsonb_build_object('given', ${givenToBuyer}, 'pending', ${owedToBuyer}) from device_accessory box

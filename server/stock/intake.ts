@@ -278,8 +278,7 @@ async function giveBarcodes(
   for (const { old, device } of entries) {
     if (!old && device.barcode && !isFromBranch) await claimBarcode(tx, asker, device.barcode)
     const barcode = old?.barcode ?? device.barcode
-    // Don't use the IMEI as the barcode if another unit has that barcode: it was entered with this IMEI by mistake, and kept the
-    // barcode when its IMEI was corrected.
+    // Don't use the IMEI as the barcode if another unit has that barcode: that unit was first entered with this IMEI by mistake.
     const takesItsImei =
       !barcode &&
       settings.value_mode === 'imei' &&
@@ -339,8 +338,8 @@ interface EarlierRound {
 }
 
 /**
- * Returns the status of a unit's check after its bill was edited. If the edit doesn't change whether a check is needed, the old
- * status stays, even if staff has changed the unit's condition since.
+ * Returns the status of a unit's check after its bill was edited. The old status stays if the edit doesn't change whether a check
+ * is needed.
  */
 function needAfterEdit(before: EarlierRound | undefined, now: VerificationStatus) {
   if (!before?.is_edited || before.status === 'clear' || before.status === 'flagged') return now

@@ -241,8 +241,8 @@ export async function refuseBoughtByBranch(tx: Transaction, asker: Asker, moved:
     sql`id = any(${away.map(({ unit }) => unit.id)}::uuid[]) and ${onHand}`,
   )
   for (const { unit, at } of away.filter(({ unit }) => back.some(({ id }) => id === unit.id))) {
-    // Look for a branch that got the unit after this event and after the unit had come here. The event alone isn't enough,
-    // because a sale may be dated before its phone came here.
+    // Look for a branch that got the unit after this event. Compare with the unit's arrival, too, because a sale may be dated
+    // before its phone came in.
     const since = sql`came_in_at > greatest(${at}::timestamptz, ${unit.came_in_at}::timestamptz)`
     const branch = await findInBranch(tx, asker, numbersOf(unit), sql`${onHand} and ${since}`)
     if (branch) throw new Refusal('stands_in_branch', { unit: nameOf(unit), branch: branch.name })

@@ -17,9 +17,9 @@ export interface Approver {
 }
 
 /**
- * Checks the owner's PIN; every route that accepts `approval_pin` sets this as its `before`. A wrong PIN is refused, counted and
- * shown to the owner. After five wrong ones, the next try must wait. A correct PIN doesn't reset the count, because the owner
- * types his PIN on a salesman's device every day.
+ * Checks the owner's PIN, before the transaction of a route that accepts `approval_pin`. Wrong PINs are counted and shown to the
+ * owner, and after five of them the next try must wait. A correct PIN doesn't reset the count, because the owner types his PIN on
+ * a salesman's device every day.
  */
 export async function checkOwnerPin(
   database: Database,
@@ -49,8 +49,8 @@ export interface Offer {
 }
 
 /**
- * The refusal names neither the goods nor a limit, because the limit may depend on the cost. The attempt is shown to the owner:
- * with enough attempts, somebody could still work out the cost.
+ * The refusal names neither the goods nor a limit, because the limit may depend on the cost. The owner sees each attempt, because
+ * somebody could work out the cost with enough attempts.
  */
 export const priceRefusal = ({ about, name, paisa }: Offer) =>
   new Refusal('approval_required').leaving({

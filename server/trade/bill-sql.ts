@@ -18,8 +18,7 @@ export const withDebt = (bill: BillKind, period?: Period) =>
 
 /**
  * The bill's state token, checked before an edit. It changes with the party, corrections, returns, and accessories that are still
- * owed, but not with payments or prints. For a purchase it also includes the details of its units, because an edit saves them
- * again.
+ * owed, but not with payments.
  */
 export const billToken = (bill: BillKind) =>
   stateTokenSql(sql`json_build_array(${rawSql(bill)}.party_id, ${rawSql(bill)}.voided_at,
@@ -46,8 +45,8 @@ export const boxOfLine = sql`case when line.device_id is null or line.return_id 
 export const duePaisa = sql`coalesce(debt.due_paisa, 0)`
 
 /**
- * What was paid on the bill after it was saved. This includes money that became a credit through a return, even if that credit
- * has paid another bill since.
+ * What was paid on the bill after it was saved. Includes money that a return turned into a credit, even if that credit has paid
+ * another bill since.
  */
 export const paidLaterPaisa = sql`(coalesce(debt.settled_paisa, 0) + coalesce((
   select sum(use.amount_paisa) from credit_use use where use.shop_id = debt.shop_id and credit_id = debt.document_id
@@ -61,8 +60,8 @@ export const paidPaisa = (bill: BillKind) =>
   sql`(${rawSql(bill)}.paid_paisa + ${rawSql(bill)}.set_off_paisa + ${paidLaterPaisa})`
 
 /**
- * What was paid for the goods that weren't returned, split into money and the other phone of an exchange. These two, `duePaisa`
- * and the value of the returned goods add up to the bill's total.
+ * What was paid for the goods that weren't returned, split into money and the other phone of an exchange. Together with
+ * `duePaisa` and the value of the returned goods, the two amounts are the bill's total.
  */
 export const settledPaisa = (bill: BillKind) => {
   const settled = sql`greatest(${rawSql(`${bill}.total_paisa - ${bill}.returned_paisa`)} - ${duePaisa}, 0)`
@@ -99,8 +98,8 @@ export const sentBy = (bill: BillKind) => sql`(
 )`
 
 /**
- * The id of a payment that was saved with a `sale`: for change that paid old udhaar, or for money above the bill. Each edit of a
- * payment replaces it by a new one, so this is the id of the latest version.
+ * The id of a payment that was saved with a `sale`: for change that paid old udhaar, or for money above the bill. If the payment
+ * was edited, this is the id of its latest version.
  */
 export const paymentBeside = (column: 'change_payment_id' | 'advance_payment_id') => sql`(
   with recursive taken as (

@@ -11,9 +11,8 @@ import { paidForRestPaisa, withDebt } from './bill-sql.ts'
 import { sumUpReturns } from './returns/sums.ts'
 
 /*
- * When a bill with returned goods is edited, its returned lines and their returns move unchanged to the new bill. The goods
- * themselves don't move. Call `carryGoods` before the old bill is reversed and `carryLines` after the new one is saved. Reversing
- * the old bill also reverses the money of the returned lines, so the new bill posts it again.
+ * When a bill with returned goods is edited, its returned lines and their returns move unchanged to the new bill. Call
+ * `carryGoods` before the old bill is reversed, and `carryLines` after the new one is saved.
  */
 
 interface CarriedLine {

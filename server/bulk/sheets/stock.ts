@@ -234,8 +234,8 @@ function readLine(row: Row) {
 }
 
 /**
- * Adds an error to each row whose phone is already in stock, or twice in the sheet. Booking such rows would report only the first
- * of these phones, and refuse all phones that are booked together with it.
+ * Adds an error to each row whose phone is already in stock, or twice in the sheet. Phones are booked many at a time, so one such
+ * phone would refuse all the others.
  */
 async function refuseKnownNumbers(work: Planning, lines: Line[]) {
   const ownNumbers = ({ device: { imei1, imei2, serial } }: Line) =>

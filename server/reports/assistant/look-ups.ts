@@ -35,8 +35,8 @@ export interface About {
 export type Facts<Name extends LookUpName> = Awaited<ReturnType<(typeof lookUps)[Name]>>
 
 /**
- * Reads the facts for one look-up. What only owners and managers may know is in `for_managers`, and is removed for other users.
- * They also get only today's trade. So the AI service that words their answer never knows more than they may see.
+ * Reads the facts for one look-up. Salesmen and technicians get only today's trade, and nothing from `for_managers`. So the AI
+ * service that words their answer never knows more than they may see.
  */
 export async function lookUp<Name extends LookUpName>(
   tx: Transaction,

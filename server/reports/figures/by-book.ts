@@ -125,9 +125,8 @@ function calculateProfit(sums: AccountSum[]) {
 }
 
 /**
- * Lists the balance of every account of the ledger at the end of a day. Positive: debit. Negative: credit. All balances add up to
- * 0. A document that was voided later is still included. Money accounts have the key `cash:<id>`. All khatas together are
- * `people`: `sumKhatasOn` splits them into what people owe the shop and what the shop owes.
+ * Lists the balance of every account of the ledger at the end of a day. Positive: debit. Negative: credit. A document that was
+ * voided later is still included. Money accounts have the key `cash:<id>`, and all khatas together have the key `people`.
  */
 export const listBalances = (tx: Transaction, shop: string, day: Day) =>
   tx.list<{ key: string; balance_paisa: Paisa }>(sql`

@@ -7,9 +7,9 @@ import { countDays, type Period, readInChunks, within } from './periods.ts'
 import { shelfMove } from './stock.ts'
 
 /**
- * Runs the six checks of the books. Each check compares stored figures with what the records add up to. The cash accounts, the
- * total of all khatas and the units on the shelf are always checked over the whole history. Single journal entries, khatas, sold
- * units and payments are checked only if they changed in the period, so "all time" checks all of them.
+ * Runs the six checks of the books, which compare stored figures with what the records add up to. Cash accounts, the total of all
+ * khatas and the units on the shelf are checked over the whole history. Everything else is checked only if it changed in the
+ * period.
  */
 export async function checkTheBooks(tx: Transaction, shop: string, period: Period): Promise<BooksChecks> {
   const checks: BooksCheck[] = []

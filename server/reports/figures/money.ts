@@ -7,9 +7,9 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import { mapDays, type Period } from './periods.ts'
 
 /*
- * Money in and out, by reason. Each entry counts on its own day: if a bill is voided, its money goes back on the day of the void.
- * If both days are in the period, neither counts. What the owner took for himself and sales tax paid to the government are not
- * expenses: they count as `other_out`.
+ * Money in and out, by reason. If a bill is voided, its money goes back on the day of the void. If both days are in the period,
+ * neither counts. What the owner took for himself and sales tax paid to the government are not expenses: they count as
+ * `other_out`.
  */
 
 /**
@@ -135,8 +135,7 @@ interface MoneyAccount<Name extends string> {
 
 /**
  * Lists the balance of each money account at the end of each given day, for example `{ opening: dayBefore(period), closing:
- * period.date_to }`. A past balance is today's balance minus what has changed it since. Deleted accounts are included, because
- * they may have had money on that day.
+ * period.date_to }`. Includes deleted accounts, because they may have had money on that day.
  */
 export async function listMoneyOn<Name extends string>(
   tx: Transaction,

@@ -68,8 +68,8 @@ export async function sumStockOn<Name extends string>(tx: Transaction, asker: At
 }
 
 /**
- * What the owner should look into, the most serious first. Each alert is an SQL condition on a row named `device` that is in
- * stock. A unit can match several alerts. Alerts that reveal its cost are left out if the user may not see costs.
+ * The alerts about units in stock, the most serious first. Each is an SQL condition on a row named `device`. Alerts that reveal a
+ * cost are left out if the user may not see costs.
  */
 export function stockAlerts(
   prefs: ShopSettings['audit_prefs'],

@@ -15,8 +15,8 @@ const maxListed = 5
  * expenses and refunds are left out.
  */
 export async function readPayments(tx: Transaction, shop: string, period: Period) {
-  // Read purchases and repairs from the ledger: if the paid amount was corrected later, the correction counts on its own day. The
-  // seller of a purchase is read from the purchase, because he may have been corrected, too.
+  // Read purchases and repairs from the ledger, where a correction of the paid amount counts on its own day. Read the seller from
+  // the purchase, because he may have been corrected, too.
   const booked = (stretch: Period) => sql`
     select case type when 'purchase' then (select party_id from purchase where shop_id = ${shop} and id = document_id) else entry.party_id end,
       case money_reason when 'repairs' then 'in' else 'out' end,

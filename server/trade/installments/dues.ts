@@ -23,11 +23,10 @@ export interface PlanWithDebt extends Plan {
 }
 
 /**
- * Calculates which installments are paid, due and late on a day. Payments fill them in order, so deleting a payment makes its
- * installments due again. Returned goods shorten the plan from its end. A cancelled plan has no next and no late installments.
+ * Calculates which installments are paid, due and late on a day. Payments pay them in order, and returned goods shorten the plan
+ * from its end.
  *
- * Free money on the khata covers the first installments: they stay unpaid, but aren't late, and the customer isn't asked for
- * them.
+ * Free money on the khata covers the first unpaid installments: these aren't late, and the customer isn't asked for them.
  */
 export function calculatePlanStatus(plan: PlanWithDebt, today: Day) {
   const isRunning = plan.status === 'active'

@@ -266,8 +266,8 @@ interface Correction {
 }
 
 /**
- * Posts a correction, and adds it to the history of the units and to the activity log. It counts on the bill's day, or today if
- * that day is closed. Messages that haven't been sent yet are rewritten.
+ * Posts a correction on the bill's day, or today if that day is closed. Adds it to the history of the units and to the activity
+ * log, and rewrites messages that haven't been sent yet.
  */
 async function book(tx: Transaction, asker: Asker, bill: Bill, { data, log, units, lines }: Correction) {
   const day = await bookingDay(tx, asker.shop, bill.day)

@@ -12,8 +12,8 @@ import { within } from '../../core/periods.ts'
 import { duePaisa, isSentBack, paidPaisa, settledPaisa, withDebt } from '../bill-sql.ts'
 
 /**
- * Exports the list of purchases. Salesmen may have it too, because it shows no prices of lines, only amounts that changed a
- * khata. The value of returned goods is hidden from them, because it would reveal their cost.
+ * Exports the list of purchases. Salesmen may have it too, because it shows no prices of single goods. The value of returned
+ * goods is hidden from them, because it would reveal a cost.
  */
 export const purchasesExport = defineRoutes((on) => {
   on.get('/exports/purchases', { who: shopStaff, ofYears: true }, exportPurchases)

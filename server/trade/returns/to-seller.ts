@@ -20,8 +20,8 @@ import { accountOfRefund, type BillLine, readOpenLines, refuseWhileBlocked, save
 type Request = RequestTo<'POST /returns/purchase'>
 
 /**
- * Books goods that the shop returns to its supplier, at their cost in the books. If the supplier gives back less than this cost,
- * the difference is a loss. For example, he may keep a part of the price, and he doesn't pay for freight or repairs.
+ * Books goods that the shop returns to its supplier, at their cost in the books. If the supplier gives back less, the difference
+ * is a loss: he may keep a part of the price, and he doesn't pay for freight or repairs.
  */
 export async function bookPurchaseReturn(tx: Transaction, asker: Asker, request: Request) {
   const { shop, day, at } = asker
@@ -147,8 +147,8 @@ const isFromDealer = async (tx: Transaction, shop: string, purchase: string) =>
   )
 
 /**
- * Lists why goods can't be returned to the supplier. A unit that was sold and returned by a customer can go back to the supplier.
- * If the shop has bought the unit again since, only that later purchase can be returned.
+ * Lists why goods can't be returned to the supplier. If the shop has sold a unit and bought it again, only the later purchase can
+ * be returned.
  */
 async function listGoodsNotFree(
   tx: Transaction,

@@ -271,8 +271,8 @@ function checkMoney(sale: NewSale, totals: SaleTotals, setOff: Paisa) {
 function checkOtherMoney(sale: NewSale, toPay: Paisa, paid: Paisa) {
   const { party_id, payment } = sale
   if (paid < toPay && !party_id) throw new Refusal('udhaar_needs_customer')
-  // `khata_adjust` is change that the customer has left to pay his old udhaar. Don't compare it with the udhaar, which may have
-  // been paid before this offline sale arrived. What the change exceeds it by becomes the customer's advance.
+  // `khata_adjust` is change that the customer has left to pay his old udhaar. It may exceed the udhaar, because an offline sale
+  // can arrive after the udhaar was paid. The rest becomes the customer's advance.
   const kept = toPaisa(sale.khata_adjust ?? 0)
   if (kept && (!party_id || kept > toPaisa(sale.cash_tendered ?? 0) - paid))
     throw new Refusal('change_too_small')
