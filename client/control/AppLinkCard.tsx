@@ -37,7 +37,7 @@ export function AppLinkCard() {
           type="button"
           icon={copied ? <Check size={18} /> : <Share2 size={18} />}
           text={copied ? 'appLink.copied' : 'appLink.share'}
-          // Ignore errors, because closing the share sheet without a choice is reported as an error, too.
+          // Ignore the error that the browser reports if the user closes the share sheet without a choice.
           onClick={() => share().catch(() => {})}
         />
       </div>

@@ -63,8 +63,7 @@ function EnterShop({ id }: { id: string }) {
   const entering = useMutation({
     async mutationFn() {
       await apiPost(`/api/v1/admin/shops/${id}/enter`)
-      // Load the provider's rights in this shop before switching to it. If the request fails, he stays where he is, instead of
-      // being in a shop without a name and without rights.
+      // Load the provider's rights in this shop before switching to it, so that he stays on this page if the request fails.
       const me = await apiRequest('GET', '/api/v1/me', undefined, { shopId: id })
       const { setMe, setActiveShop } = useSession.getState()
       setMe(me)

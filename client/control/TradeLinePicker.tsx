@@ -3,8 +3,8 @@ import { Checkbox, Section, Text, toggleValue } from '../foundation/kit/index.ts
 const lines = ['mobiles', 'laptops', 'accessories'] as const
 type Line = (typeof lines)[number]
 
-// Returns the value in the list that stands for a line of goods. For phones it means the opposite: `no_mobiles` is in the list if
-// the shop doesn't trade them, because every shop traded phones before this list existed.
+// Returns the entry of the list for a kind of goods. Phones are an exception: the list contains `no_mobiles` if the shop doesn't
+// sell them.
 const entryOf = (line: Line) => (line === 'mobiles' ? 'no_mobiles' : line)
 
 interface Props {

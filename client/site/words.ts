@@ -21,7 +21,10 @@ const instead: Record<string, TextKey> = {
   'fguide.s7.r.3.1': 'fguide.s7.r.3.status',
 }
 
-/** Returns the function `say`, which returns the text for a key. It accepts keys that are put together from the lists. */
+/**
+ * Returns the function `say`, which returns the text for a key. It also accepts keys that are built at run time, which the type
+ * check can't know.
+ */
 export function useSay() {
   const { pick } = useUiLanguage()
   return (key: string) => pick(instead[key] ?? (key as TextKey))

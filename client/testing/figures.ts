@@ -8,14 +8,13 @@ export interface FiguresCase {
   address?: string
   /** The records of `aFullRecord`, in which no number occurs twice. */
   answers: MockAnswers
-  /** What stands before each figure on the page, and the path of the figure in the answers: `{ ' To give Rs. ': 'dues.to_give' }`. */
+  /**
+   * The text before each figure on the page, with the path of the figure in the answers: `{ ' To give Rs. ': 'dues.to_give' }`.
+   */
   figures: Record<string, string>
 }
 
-/**
- * Expects each figure of a page under its own label. Two figures that have changed places look right, so other tests don't notice
- * it.
- */
+/** Tests that each figure of a page is under its own label. Other tests don't notice if two figures are exchanged. */
 export const testFigures = (cases: Record<string, FiguresCase>) =>
   test.each(Object.keys(cases))('on %s each figure stands under its own label', async (name) => {
     const { page, address, answers, figures } = cases[name]!

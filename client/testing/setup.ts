@@ -10,7 +10,7 @@ vi.setConfig(testTimeouts(60))
 // Load all languages. In the browser, this happens later, while the app is idle.
 await Promise.all((['en', 'roman', 'ur'] as const).map(loadLanguage))
 
-// The test environment can't scroll, and only prints errors.
+// Replace the functions for scrolling: those of the test environment only print errors.
 window.scrollTo = () => {}
 Element.prototype.scrollIntoView = () => {}
 window.ResizeObserver ??= class {
@@ -18,7 +18,7 @@ window.ResizeObserver ??= class {
   unobserve() {}
   disconnect() {}
 }
-// Give rows a height: otherwise all would be at the same position, and long lists couldn't find the first visible one.
+// Give rows a height, because long lists find the first visible row by its position.
 Object.defineProperty(HTMLElement.prototype, 'offsetHeight', {
   configurable: true,
   get(this: HTMLElement) {

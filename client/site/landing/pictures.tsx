@@ -5,7 +5,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { siteBase } from './provider.ts'
 import { type PhoneShot, phoneSize, type ShotLanguage, shotPath, type WebShot, webSize } from './shots.ts'
 
-/** The function `openZoom`, which shows the screenshot with this path in full size. */
+/** Provides the function `openZoom`, which shows a screenshot in full size. */
 export const Zoom = createContext((_path: string) => {})
 
 export const useShotLanguage = (): ShotLanguage => (useUiLanguage().ur ? 'ur' : 'en')
