@@ -54,9 +54,9 @@ export type ItemMove =
   /** Adds a new batch. `value_paisa` is the value of all its pieces. */
   | ({ item: string; in: number; value_paisa: Paisa } & NewBatch)
   | { item: string; out: number }
-  /** Moves no pieces, but adds `value_paisa` to the item, because the cost of the earlier movements `revalued` was corrected. */
+  /** Undoes an earlier movement, at the same value. */
   | { undo: string }
-  /** Moves no pieces, but adds value to the pieces of some earlier movements, whose own cost is already corrected. */
+  /** Moves no pieces, but adds `value_paisa` to the item, because the cost of the earlier movements `revalued` was corrected. */
   | { item: string; revalued: string[]; value_paisa: Paisa }
 
 export interface MovedItem {

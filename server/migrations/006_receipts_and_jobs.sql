@@ -33,7 +33,6 @@ create table later_job (
   tries int not null default 0,
   -- Set while a server works on the job.
   claim uuid,
-  -- Why the last try failed.
   error text,
   primary key (shop_id, kind, key)
 );

@@ -1,7 +1,7 @@
 -- When the owner approved or rejected the device.
 alter table known_device add column decided_at timestamptz;
 
--- The subject of an e-mail.
+-- Only for e-mails.
 alter table message add column subject text;
 -- The user who bought the goods, if the message contains what the shop paid for them. Other salesmen and technicians can't read
 -- such a message.

@@ -25,7 +25,7 @@ import {
 } from './progress.ts'
 
 /**
- * Closes a repair when the phone is given back, fixed or not. Only now do its parts leave the stock, and its money counts in the
+ * Closes a repair when the phone is given back, fixed or not. Only then do its parts leave the stock, and its money counts in the
  * profit.
  */
 export const closing = defineRoutes((on) => {
@@ -82,7 +82,7 @@ async function giveBack(
     entity: 'repair',
     paper: job.id,
     ref: party ? job.no : `${job.no} · ${job.device_desc}`,
-    // For a phone of the shop: what was paid for the repair in cash.
+    // Log the total of the bill. For a phone of the shop, which has no bill, log what was paid for the repair in cash.
     ...((party || outside > 0) && { amount_paisa: party ? job.total_paisa : outside }),
   })
 }

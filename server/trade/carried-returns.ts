@@ -125,7 +125,7 @@ export async function transferDebt(
   debt: NewDebt | null,
 ) {
   if (!debt) return deleteDebt(tx, asker, id)
-  // If a return has left a credit, the credit keeps the date of the return, and doesn't get that of the edit.
+  // A credit that a return has left keeps the date of the return.
   const at = carried?.returns.at(-1)?.at ?? asker.at
   const due = await replaceDebt(tx, { ...asker, at }, id, debt)
   if (carried) await carryCleared(tx, asker.shop, carried, due)

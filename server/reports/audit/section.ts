@@ -19,7 +19,6 @@ export type AuditSection = (
 
 interface SectionForm {
   paper: Paper
-  /** The maximum number of rows in a list. */
   maxRows: number
 }
 

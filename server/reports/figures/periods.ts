@@ -31,7 +31,7 @@ export interface AuditPeriod extends Period {
   days: number
   /** The day on which balances are calculated. Default: the last day of the period. */
   as_of: Day
-  /** `as_of` if the request names that day, otherwise `undefined`. */
+  /** The requested `as_of`. `undefined`: the request has none. */
   asked_as_of: Day | undefined
   /** The days immediately before the period, as many as the period has. */
   previous: Period

@@ -24,7 +24,6 @@ export const peopleList = defineRoutes((on) => {
   })
 })
 
-/** The day on which a row of `party` was created. */
 const addedOn = shopDaySql(sql`party.created_at`)
 
 const kindWords: Record<PartyKind, Words> = {

@@ -149,10 +149,7 @@ interface Posted {
   paisa: Paisa
 }
 
-/**
- * Lists the journal entries of these returns, including corrections of their pieces' cost, which are posted under the pieces'
- * movements.
- */
+/** Lists the journal entries of these returns, with those that corrected the cost of their pieces. */
 async function listEntries(tx: Transaction, shop: string, returns: string[]) {
   const entries = await tx.list<{ id: string }>(sql`
     select id from journal_entry where shop_id = ${shop} and document_id = any(${returns}::uuid[] || array(

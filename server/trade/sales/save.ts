@@ -46,8 +46,8 @@ export async function saveSale(
       }
     : null
   if (replaces) await transferDebt(tx, asker, replaces, debt)
-  // Save the payment of the change that the shop keeps before the new bill's debt exists, so that it pays old udhaar and not this
-  // bill.
+  // A customer may leave his change to pay old udhaar. Save this payment before the new bill's debt exists, so that it doesn't
+  // pay this bill.
   const change_payment_id = await take(sale.kept, { notes: `Change of ${no}` })
   if (debt && !replaces) await createDebt(tx, asker, debt)
   // Use free money on the khata only for bills that are due now, not for those with a later due date. Leave an edit alone if it
