@@ -1,12 +1,12 @@
 import { UNSAFE_createBrowserHistory as createBrowserHistory } from 'react-router'
 import { newUuid } from './foundation/connection/keys.ts'
 
-/** In milliseconds. After this time, the next navigation starts even if the browser hasn't reported the end of the last one. */
+/** How long to wait until the browser reports the end of a navigation, in milliseconds. Then the next one starts anyway. */
 const patience = 1000
 
 /**
- * Creates the browser history for the router, and runs navigations one after the other. The browser goes back asynchronously:
- * without this queue, "back" would also close a page that was opened in the meantime, for example with a function key.
+ * Creates the browser history for the router, and runs navigations one after the other. Otherwise "back", which takes a moment,
+ * could close a page that was opened after it.
  */
 export function openBrowserHistory() {
   // Give a freshly loaded page a key, as the router does for later pages: the drafts of the page are stored under it.

@@ -33,8 +33,8 @@ function findPlace({ row, at, name }: Place, main: Element) {
 }
 
 /**
- * Sets the focus after a navigation, for users of screen readers and keyboards: on a new page to its heading, unless a field has
- * the focus already, and after "back" to the element that the user tapped on that page.
+ * Sets the focus after a navigation, for screen readers and the keyboard: to the heading of a new page, or after "back" to the
+ * link that the user had followed.
  */
 export function useFocusRestoration() {
   const { key, pathname } = useLocation()
@@ -62,10 +62,7 @@ export function useFocusRestoration() {
   }, [key])
 }
 
-/**
- * Scrolls an element that was focused with the Tab key fully into view. The browser only makes sure that a part of it is visible,
- * and a long list may still move afterwards.
- */
+/** Scrolls an element that was focused with the Tab key fully into view, because the browser may show only a part of it. */
 export function scrollToFocused({ key, target }: KeyboardEvent) {
   if (key === 'Tab') (target as Element).scrollIntoView({ block: 'nearest', inline: 'nearest' })
 }

@@ -10,8 +10,8 @@ import { translator } from './foundation/text/translator.ts'
 import { loadScreenFile, type ScreenFile, screenFileOf, shopScreens } from './screens.ts'
 
 /*
- * The entry point of the client. It is small, and starts all first downloads at the same time: the app, the user's language, the
- * page for this URL, and the first data. Otherwise they would wait for each other on a slow connection.
+ * The entry point of the client. It starts all first downloads at the same time, so that they don't wait for each other on a slow
+ * connection: the app, the user's language, the page for this URL, and the first data.
  */
 
 const isSignedIn = useSession.getState().accessToken !== null

@@ -37,8 +37,8 @@ interface Props {
   /** A scanned code that belongs to no item. The form for a new item opens immediately. */
   code?: string | undefined
   /**
-   * Receives the chosen item. If the user has created new items, this is called once for each one that was bought, with the typed
-   * quantity and cost.
+   * Receives the chosen item. If the user has created several items, this is called once for each, with the typed quantity and
+   * cost.
    */
   onPick: (item: ItemRow, bought?: { qty: string | undefined; cost: string | undefined }) => void
 }
@@ -173,12 +173,12 @@ function ItemRows({ rows, mode, pastZero, onPick }: RowsProps) {
 }
 
 /**
- * Shows accessories when a search at the counter finds no phones. Otherwise the salesman would type the item as text, and it
- * would remain in stock.
+ * Shows matching accessories when a search at the counter finds no phones. Otherwise the salesman would type the item as text,
+ * and a typed line isn't deducted from the stock.
  */
 export function FoundItems({ q, ...rest }: { q: string } & Pick<RowsProps, 'pastZero' | 'onPick'>) {
   const { data: rows, error, refetch, isFetching } = usePickedFrom('sell', useDebouncedText(q), '')
-  // Show "nothing found" only after the final answer. If it appeared too early, the salesman would type the item as text.
+  // Show "nothing found" only after the final answer.
   if (!rows || (!rows.length && isFetching)) return <LoadState error={error} retry={refetch} />
   if (!rows.length) return <EmptyNote text="common.nothingFound" />
   return (

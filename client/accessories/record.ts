@@ -33,8 +33,8 @@ export const matchesCode = (code: string) => (item: Pick<ItemRow, 'sku' | 'barco
   [item.sku, item.barcode, ...(item.codes ?? [])].includes(code.toUpperCase())
 
 /**
- * Returns how many pieces can be sold or used. Pieces in repaired phones can't, although they count as stock until the customers
- * collect their phones. Negative: the shop has sold more pieces than it had entered.
+ * Returns how many pieces can be sold or used, without those that are built into repaired phones. Negative: the shop has sold
+ * more pieces than it had entered.
  */
 export const availableQty = ({ qty, fitted }: Pick<ItemRow, 'qty' | 'fitted'>) =>
   Math.max(qty - fitted, Math.min(qty, 0))

@@ -22,7 +22,7 @@ interface Props<Answer> {
   read: (token: string) => Promise<Answer>
   /** The title for the customer: "Your bill". */
   title: TextValue
-  /** The message for a link that the server doesn't know. If only the connection fails, the usual error is shown. */
+  /** The message for a link that the server doesn't know. */
   gone: TextValue
   children: (answer: Answer) => ReactNode
 }

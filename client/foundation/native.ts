@@ -1,9 +1,6 @@
 import { toDataUrl } from './dataUrl.ts'
 
-/**
- * The plugins of the Android app that its pages can call. The app adds them to the page before the first script runs, so no
- * library is loaded. In a browser they are missing.
- */
+/** The plugins of the Android app that its pages can call. In a browser they are missing. */
 interface Plugins {
   Filesystem: {
     writeFile(file: {

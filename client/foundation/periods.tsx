@@ -126,8 +126,8 @@ const earliest = '2000-01-01'
 
 /** A date field whose value is applied immediately, without a form. */
 export function PeriodEnd({ label, value, min = earliest, max, onPick }: EndProps) {
-  // A half-typed date can be another valid date: the 1st on the way to the 15th, the year 2 on the way to 2025. So a date outside
-  // the limits is only applied after a second without typing, and a date before 2000 never.
+  // Apply a date outside the limits only after a second without typing, and a date before 2000 never. A half-typed date can be
+  // another valid date, for example the 1st on the way to the 15th.
   const [typed, setTyped] = useState<Day>()
   useEffect(() => {
     if (!typed || typed < earliest) return

@@ -17,10 +17,7 @@ export function onPageVisible(listener: () => void): () => void {
   return () => done.abort()
 }
 
-/**
- * Calls the listener at midnight, and at 6 a.m., when the business day ends: until then, the cash drawer counts to the day
- * before.
- */
+/** Calls the listener at midnight, and at 6 a.m., when the business day of the cash drawer ends. */
 export function onNewDay(listener: () => void): () => void {
   const now = () => `${localDate()} ${businessDayOf(new Date())}`
   let day = now()

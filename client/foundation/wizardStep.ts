@@ -49,8 +49,8 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
     window.scrollTo(0, 0)
   }, [step])
 
-  // The step often changes after an answer, which can take a while. So use the latest `moveTo`, and do nothing if the user has
-  // left the wizard.
+  // Use the latest `moveTo`, because the step often changes only after an answer of the server. Do nothing if the user has left
+  // the wizard by then.
   const latest = useRef<typeof moveTo>(moveTo)
   useLayoutEffect(() => {
     latest.current = moveTo

@@ -76,8 +76,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], typed = {}, onDo
   // Don't search while editing, or after this party was saved: the search would find the party itself.
   const namesakes = useNamesakes(party || add.isPending || add.data ? '' : fields.name)
   const save = () => {
-    // First wait for the search for people with the same name. A second khata for the same person would hide what he owes on the
-    // first.
+    // First wait for the search for people with the same name, so that nobody gets a second khata.
     if (!namesakes.isAnswered) return setAsking(true)
     const record = recordOf(fields)
     const onSuccess = (saved: Party) => onDone(saved)

@@ -110,8 +110,8 @@ function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, 
   const [adding, setAdding] = useState(false)
   const labelId = useId()
   const q = useDebouncedText(search)
-  // Find parties of other kinds too, because a dealer can also buy: if he weren't found, the user would add him a second time.
-  // Only labs are limited to their own kind, because nobody else can be sent a repair.
+  // Find parties of other kinds too, because a dealer can also buy, and must not be added a second time. A search for a lab finds
+  // only labs.
   const only = q && kind !== 'technician' ? 'first' : 'kind'
   const found = usePartiesQuery({ q, ...(kind && { [only]: kind }) })
   const { data: parties, error, refetch } = found

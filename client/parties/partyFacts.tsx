@@ -4,8 +4,8 @@ import { Facts } from '../foundation/kit/index.ts'
 type Known = Pick<Party, 'phone' | 'cnic' | 'city' | 'address'>
 
 /**
- * Returns the details that distinguish a party from others of the same name: his phone number and city. Without a phone number,
- * the full address is included, because many people of one name live in Lahore. The CNIC is only used if nothing else is known.
+ * Returns the details that distinguish a party from others of the same name: his phone number and city, or else his address or
+ * CNIC.
  */
 export const partyFacts = ({ phone, cnic, city, address }: Known) => {
   const number = phone || (!city && !address && cnic)

@@ -33,8 +33,8 @@ import { isChangeable, LtrText, PromisedDay, RepairStatusChip, WholeNumber } fro
 
 const isReady = ({ status }: RepairRow) => stageOf(status) === 'ready'
 /**
- * Returns the position in the list: first the fixed phones, then those that could not be fixed, then all others. The owners of
- * the first two must be told to collect their phones.
+ * Returns the position in the list. First come the phones whose owners must be called: the fixed ones, and then those that could
+ * not be fixed.
  */
 const placeOf = (job: RepairRow) => (isReady(job) ? 0 : job.unfixed ? 1 : 2)
 

@@ -39,13 +39,13 @@ export interface BoughtInfo {
 interface Props {
   /** The item to edit. Absent: a new item. */
   item?: AccessoryItem
-  /** The form is opened from a purchase. The pieces are added to that purchase, and not to the opening stock. */
+  /** True if the form was opened from a purchase. The pieces are then added to that purchase, and not to the opening stock. */
   compact?: boolean
   initialName?: string
   /** A scanned code. It is saved with the new item, so that the next scan finds it. */
   code?: string | undefined
   from?: LibraryItem | undefined
-  /** Called when the item is saved. `all` contains every created item, if there is one for each colour or size. */
+  /** Called when the item is saved. `all`: the created items, if the user has created one for each colour or size. */
   onDone: (item: AccessoryItem, all?: AccessoryItem[], bought?: BoughtInfo) => void
 }
 

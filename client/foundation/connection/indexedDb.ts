@@ -1,7 +1,7 @@
 /*
- * Stores data that must survive a power cut. Browsers write local storage to the disk seconds or even minutes later, IndexedDB
- * immediately. So data that exists only on this device, such as a sale that waits for the internet or a running stock count, is
- * stored in both places, and readers merge the two.
+ * Stores data that exists only on this device, such as a sale that waits for the internet, so that it survives a power cut. Local
+ * storage isn't enough, because browsers write it to the disk seconds or minutes later. The data is stored there and in
+ * IndexedDB, and readers merge the two.
  */
 
 const store = 'kept'

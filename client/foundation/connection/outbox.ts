@@ -35,7 +35,7 @@ export interface OutboxItem {
 type Refused = Pick<OutboxItem, 'errorUr' | 'refusal'>
 export type NewOutboxItem = Omit<OutboxItem, 'method' | 'createdAt' | 'error' | keyof Refused>
 
-/** Whether a sale was refused because it needs the owner's PIN. The customer has already left with the goods. */
+/** Whether a sale was refused because it needs the owner's PIN. */
 export const needsPin = ({ refusal }: OutboxItem) => refusal === 'pin_required' || refusal === 'pin_wrong'
 
 interface Outbox {

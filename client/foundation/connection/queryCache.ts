@@ -138,15 +138,11 @@ function sizeOf({ data }: { data?: unknown }): number {
 const sizes = new WeakMap<object, number>()
 
 /**
- * The maximum size of the saved answers that the counter doesn't need, in characters. Browsers allow about five million, but
- * writing so many makes a cheap phone stutter.
+ * The maximum size of the saved answers that aren't needed offline, in characters. Writing more would make a cheap phone stutter.
  */
 const roomForTheRest = 1_000_000
 
-/**
- * Selects the answers to save: first those that the counter needs, beginning with the active shop, then as many others as there
- * is room for, small ones first.
- */
+/** Selects the answers to save: first those that are needed offline, then as many others as there is room for. */
 function worthKeeping(queries: Saved['queries']): Saved['queries'] {
   const { activeShopId } = useSession.getState()
   const ranked = queries.map((query) => {

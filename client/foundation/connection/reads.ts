@@ -78,10 +78,7 @@ export function useFreshParty(id: string | null) {
 export const useStockStatusQuery = (category: DeviceCategory | '' = '', on = true) =>
   useShopQuery(on ? `/api/v1/devices/stock-status${queryString({ category })}` : null)
 
-/**
- * Whether the shop sells these goods, or still has some of them in stock. Otherwise their screens are hidden. `undefined` until
- * this is known.
- */
+/** Whether the shop sells these goods, or still has some of them in stock. `undefined`: this isn't known yet. */
 export function useHasGoods(line: 'devices' | 'accessories'): boolean | undefined {
   const trades = useTradeLines()[line]
   const { data, isLoading } = useStockStatusQuery('', !trades)

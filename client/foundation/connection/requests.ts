@@ -39,8 +39,8 @@ interface RequestOptions {
   /** Makes sure that a repeated request has no second effect. */
   idempotencyKey?: string
   /**
-   * `idempotencyKey` comes from an earlier form with the same content. If the entry of that form was saved, the server says so
-   * instead of returning the first answer.
+   * True if `idempotencyKey` comes from an earlier form with the same content. If that form's entry was saved, the server reports
+   * this instead of returning the first answer.
    */
   isTypedAnew?: boolean | undefined
   /** When a late write was made. */
@@ -270,8 +270,8 @@ async function withFreshToken<Answer>(send: () => Promise<Answer>): Promise<Answ
 let refreshing: Promise<boolean> | null = null
 
 /**
- * Renews the tokens, once for all waiting requests. Returns false if the sign-in has ended. Without an answer it throws, and the
- * user stays signed in, because a shop that loses its connection must be able to sell.
+ * Renews the tokens, once for all waiting requests. Returns false if the sign-in has ended. Without a connection it throws, and
+ * the user stays signed in, because he must be able to sell offline.
  */
 export function refreshTokens(): Promise<boolean> {
   refreshing ??= buyTokens().finally(() => {

@@ -8,7 +8,7 @@ import { refetchQueries } from './queryCache.ts'
 import { ApiError, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
-/** The write that the user has chosen to send: one that was refused, perhaps now with the owner's PIN, or one of another user. */
+/** A write that the user has chosen to send: one that was refused before, or one of another user. */
 interface Chosen {
   id: string
   pin?: string | undefined

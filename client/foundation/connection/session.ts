@@ -62,7 +62,8 @@ export const useSession = create<Session>()((set, get) => {
     // Keep the other fields as they are in local storage, because another tab may have changed them.
     const record = { accessToken, refreshToken, me, activeShopId, ...kept, ...changes, turn }
     writeToDisk(place, [['latest', record]])
-    // If the storage is full, delete the old record. Otherwise it would look as if another tab had signed the user out.
+    // If the storage is full, delete the old record. Otherwise this tab would later take it for a change that another tab has
+    // made.
     if (!writeRecord(place, record)) removeRecord(place)
     set(changes)
   }
@@ -178,8 +179,8 @@ export const tradeLines = () => tradeLinesOf(useSession.getState().me)
 export const useTradeLines = () => tradeLinesOf(useSession((session) => session.me))
 
 /**
- * Returns a function that tells whether to show figures about phones: always if the shop sells devices, otherwise only if one of
- * the given counts isn't 0, because the shop had phones earlier.
+ * Returns a function that tells whether to show figures about phones: if the shop sells devices, or if one of the given counts
+ * isn't 0.
  */
 export function useShowsPhones() {
   const { devices } = useTradeLines()

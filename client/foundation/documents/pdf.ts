@@ -8,8 +8,8 @@ import { readPage, showPage, waitForPage } from './page.ts'
 import { cutIntoStrips, type Layout } from './strips.ts'
 
 /*
- * Makes PDFs on the device, from pictures of the page as the browser draws it. Only browsers join and stack the letters of
- * Nastaliq correctly.
+ * Makes PDFs on the device, from pictures of the page as the browser draws it, because only browsers draw the letters of Nastaliq
+ * correctly.
  */
 
 /** In millimetres. A receipt is a single page of any length. Everything else is cut into A4 pages. */

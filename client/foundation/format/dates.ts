@@ -1,9 +1,6 @@
 import { addDays, type Day, shopClock, shopDay } from '../../../contract/days.ts'
 
-/*
- * Days and times are always those of the shop, even on a device with another time zone, such as an owner's phone abroad. The
- * books use the shop's day, so another day would miss what was just sold.
- */
+/* Days and times are always those of the shop, as in its books, even on a device with another time zone. */
 
 /** Returns today in the shop, or the day `offset` days after `base`. */
 export const localDate = (offset = 0, base = new Date()): Day => addDays(shopDay(base), offset)

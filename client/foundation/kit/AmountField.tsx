@@ -16,15 +16,15 @@ interface Props extends FieldProps {
   plain?: boolean
   /** The default value. The field shows it, the user can delete it, and it returns if the field is left empty. */
   usual?: string | undefined
-  /** The highest value. A higher number is reported, and lowered to this when the user leaves the field, not while he types. */
+  /** The highest value. A higher number gets an error, and is lowered when the user leaves the field. */
   most?: number | undefined
   /** The message under the field if the text can't be read as a number. */
   unclear?: TextValue
 }
 
 /**
- * A field for a count, a rate or a percentage. Its value is the plain number as text, or empty. Text that isn't a number stays in
- * the value, and blocks the form. The mouse wheel doesn't change the number.
+ * A field for a count, a rate or a percentage. Its value is the number as text, or empty. Text that isn't a number blocks the
+ * form.
  */
 export function NumberField({
   value,

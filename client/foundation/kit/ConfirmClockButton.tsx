@@ -5,8 +5,8 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 import { Button } from './Button.tsx'
 
 /**
- * Lets the owner confirm the server's clock. If an entry was once saved with a future date, nothing can be booked before that
- * date, unless the owner confirms that the clock is right now.
+ * Lets the owner confirm that the server's clock is correct. This is needed if an entry was saved with a future date: without it,
+ * nothing could be booked before that date.
  */
 export function ConfirmClockButton() {
   const { pick } = useUiLanguage()

@@ -183,7 +183,7 @@ function useRowsInSight(count: number) {
     estimateSize: () => 56,
     overscan: ahead,
     ...virtualizerOptions,
-    // Start with an estimated height. The table is only as high as its rows, so with a height of 0 it would never render any.
+    // Start with an estimated height, because a table with a height of 0 would never render any rows.
     initialRect: { width: 0, height: window.innerHeight * 0.7 },
   })
   // Begin with three rows and add two in each frame. Each row has a dozen cells, so a cheap phone can't render all visible rows

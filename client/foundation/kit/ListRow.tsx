@@ -147,8 +147,8 @@ const holdsFacts = (line: ReactNode): boolean =>
 /** A line of text in the direction of its own language, aligned with the screen's language. */
 function Line({ id, whole, className, children }: LineProps) {
   const { ur, dir } = useUiLanguage()
-  // If the text consists of `Facts`, use the direction of the screen. `Facts` isolate the direction of each detail, so with
-  // `auto` the browser would order the details from left to right, even in Urdu.
+  // If the text consists of `Facts`, use the direction of the screen. With `auto`, the browser would order the facts from left to
+  // right, even in Urdu.
   const runs = holdsFacts(children) ? dir : 'auto'
   const face = `${ur ? 'urdu leading-[1.8]' : ''} ${className}`
   if (whole) {

@@ -70,8 +70,8 @@ interface TilesProps<Row> extends RowsProps<Row> {
 const gap = 8
 
 /**
- * The last number of columns for each tile width. When the user goes back, the page must have its full height immediately, or the
- * browser can't restore the scroll position.
+ * The last number of columns for each tile width. With it, the page has its full height immediately after "back", so that the
+ * scroll position can be restored.
  */
 const lastAcross = new Map<number, number>()
 
@@ -211,8 +211,8 @@ const DrawnRow = <Row,>({ row, draw }: KeptProps<Row>) => draw(row)
 const KeptRow = memo(DrawnRow) as typeof DrawnRow
 
 /**
- * Returns how many rows to render ahead. It starts with 0, so that a tap is answered quickly, and adds one per frame, which even
- * a cheap phone can do smoothly. It starts again when the first row changes, because the list then has another order.
+ * Returns how many rows to render ahead: 0 at first, so that a tap is answered quickly, and one more in each frame. It starts
+ * again when the first row changes.
  */
 export function useOverscan(most: number, first?: unknown) {
   const [ready, setReady] = useState({ first, ahead: 0 })

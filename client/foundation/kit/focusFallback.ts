@@ -2,7 +2,7 @@ const frames = 'main, [role=dialog]'
 
 /**
  * Remembers the position of an element. If the element is removed, for example a deleted row, the returned function moves the
- * focus to what has taken its place, so that a screen reader reads it and the Tab key continues from there.
+ * focus to the element that has taken its place.
  */
 export function createFocusFallback(one: Element | null) {
   const page = location.pathname

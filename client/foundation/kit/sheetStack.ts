@@ -66,8 +66,8 @@ let passingUntil = 0
 let hasChanged = false
 
 /**
- * Ignores taps for a moment after the screen has changed. The second tap of a double tap was meant for the previous content, and
- * would hit whatever is there now: once, it completed a sale.
+ * Ignores taps for a moment after the screen has changed. Otherwise the second tap of a double tap would hit the new content, and
+ * could complete a sale.
  */
 export function blockTapsBriefly(milliseconds = doubleTap) {
   hasChanged = true

@@ -18,11 +18,11 @@ let closing: ReturnType<typeof setTimeout>
 /** Plays a sound that tells whether a code was accepted, for users who look at the goods and not at the screen. */
 export function beep(kind: 'ok' | 'error' = 'ok') {
   try {
-    // Keep the audio device open for five seconds. Opening it takes a slow PC longer than a scan.
+    // Keep the audio device open for five seconds, because opening it takes a slow PC longer than a scan.
     device ??= new AudioContext()
     clearTimeout(closing)
     closing = setTimeout(close, 5000)
-    // Browsers mute a page that was never tapped, and every page during a phone call. Switch the sound on again.
+    // Switch the sound on again: browsers mute a page that was never tapped, and every page during a phone call.
     void device.resume().catch(() => {})
     const volume = device.createGain()
     volume.gain.value = 0.08

@@ -94,8 +94,8 @@ function asksForSecret(target: EventTarget | null) {
 }
 
 /**
- * The minimum length of a scanned code that is removed from a field. Shorter texts stay: they may come from a key that is held
- * down, which repeats as fast as a scanner types, such as the zeros of a price.
+ * The minimum length of a scanned code that is removed from a field. Shorter texts stay, because they may come from a key that is
+ * held down, such as the zeros of a price.
  */
 const surelyScanned = 8
 
@@ -122,8 +122,8 @@ function untype() {
 let isScreenComing = false
 
 /**
- * Holds scanned codes because the user has pressed a key that opens another screen. The codes are delivered when that screen
- * calls `useBarcodeScan`, or when the returned function tells that the new screen is there.
+ * Call this when the user opens another screen by a key. Scanned codes are then held until that screen calls `useBarcodeScan`, or
+ * until the returned function is called.
  */
 export function holdScansForNextScreen() {
   isScreenComing = true
@@ -154,8 +154,8 @@ function isFilling(): boolean {
 }
 
 /**
- * Handles a code that must not open another page, because a form or a sheet is open. In a text field the code stays, because it
- * belongs there. From a field for numbers it is removed, with a beep.
+ * Handles a code while a form or a sheet is open, so that it can't open another page. The code stays in a text field, but is
+ * removed from a field for numbers.
  */
 function refuse(code: string) {
   const field = document.activeElement

@@ -8,10 +8,7 @@ import { saveLastLogin } from './lastLogin.ts'
 const pinElsewhere =
   'Is device par is number se abhi kisi ne login nahi kiya. Ek baar password se login karein, phir yahan PIN bhi chalega.'
 
-/**
- * Returns the message of a refusal. The server sends messages in English and Urdu. Only `pin_elsewhere` also has a text in Roman
- * Urdu, because everybody with a new phone reads it.
- */
+/** Returns the message of a refusal in English and Urdu, and for `pin_elsewhere` also in Roman Urdu. */
 const wordsOf = ({ code, messageEn: en, messageUr: ur }: ApiError): InlineText =>
   code === 'pin_elsewhere' ? { en, roman: pinElsewhere, ur } : { en, ur }
 

@@ -27,7 +27,7 @@ const ofFormerPhones =
 
 type OtherTexts = Partial<Record<TextKey | `help.${string}`, TextKey | `help.${string}`>>
 
-/** Texts that are replaced as a whole in a shop without mobiles. The second table is for shops without any units. */
+/** Texts that are replaced as a whole in a shop without mobiles. */
 const withoutMobiles: OtherTexts = {
   'counter.search': 'goods.search',
   'purchase.chooseTitle': 'goods.chooseTitle',
@@ -105,10 +105,7 @@ function named(key: string, goods: OtherGoods): Texts | undefined {
   return known.get(texts)
 }
 
-/**
- * Returns a text adapted to something that isn't a phone, whatever else the shop sells: a cable, or a laptop with a serial
- * number.
- */
+/** Returns a text without the word "phone", for goods such as a cable or a laptop, even if the shop sells phones, too. */
 export const nonPhoneText = (key: TextKey): Texts => named(key, 'items')!
 
 /** Returns the text for a key in the shop's own words, or adapted to the goods that the shop sells. */

@@ -28,8 +28,7 @@ const batch = 40
 /** Lists the open amounts of one phone or party. Settling one opens the payment form in a second sheet. */
 export function GroupSheet({ group, onClose }: { group: BalanceGroup; onClose: () => void }) {
   const [shown, setShown] = useState(batch)
-  // Load the party and the bill again, because the payment form needs the present balance, and the part of the bill that is
-  // already covered on the khata.
+  // Load the party and the bill again, because the payment form needs the present balance.
   const settling = useMutation({
     mutationFn: async (item: BalanceItem) => ({
       party: await apiGet(`/api/v1/parties/${item.party_id}`),

@@ -14,8 +14,8 @@ export interface CnicReading {
 }
 
 /**
- * Finds the details of a card in the recognised text of its front. The text contains many errors, and its labels and values are
- * in no fixed order. So the number is recognised by its format, names by their position, and dates by their order.
+ * Finds the details of a card in the recognised text of its front. This text contains many errors, so the number is recognised by
+ * its format, names by their position, and dates by their order.
  */
 export function parseCnicText(text: string, now = new Date()): CnicReading {
   const { cnic, rest } = takeNumber(fixDigits(text))

@@ -13,10 +13,7 @@ interface Props {
   children?: ReactNode
 }
 
-/**
- * Explains that a part of the bill is already covered on the khata, so that only the rest is paid. The printed bill and the
- * reminders also ask only for the rest.
- */
+/** Explains that a part of the bill is already covered on the khata, so that only the rest is paid. */
 export function HeldMoney({ direction, due, held, children }: Props) {
   if (held <= 0) return null
   const owed = remainingRupees(due, held)

@@ -144,8 +144,8 @@ export function PaymentForm({
     saving.then(onSaved, () => {})
   }
   const isAboveBill = bills.length === 1 && Number(amount) > rupeesToTake(owed)
-  // The part of the amount that exceeds the balance. It is shown before saving, because it can be a typing mistake. It can also
-  // be an advance, so it isn't refused.
+  // The part of the amount that exceeds the balance. The user sees it before he saves: it can be an advance, but also a typing
+  // mistake.
   const advance = lending
     ? 0
     : remainingRupees(Number(amount), Math.max(0, isIn ? party.balance : -party.balance))

@@ -24,7 +24,8 @@ export function NextSteps({ job, children }: { job: RepairJob; children: ReactNo
   const [sheet, setSheet] = useState<Sheet | null>(null)
   const stage = stageOf(job.status)
   const close = () => setSheet(null)
-  // The repair has no bill yet. This happens when a lab has fixed the phone, and the customer would get it back without paying.
+  // True if there is no bill yet, so that the customer would get his phone back without paying. This happens when a lab has fixed
+  // the phone.
   const isUnbilled = job.party_id !== null && job.total === 0
   return (
     <>

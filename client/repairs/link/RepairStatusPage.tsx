@@ -14,8 +14,8 @@ const read = (token: string) =>
   apiRequest('GET', `/api/v1/public/repair/${token}`, undefined, { auth: false })
 
 /**
- * The public page that shows a customer how far his repair is and what he still has to pay. Its texts don't say "phone": the page
- * doesn't know what the shop sells, and the customer may have brought a laptop.
+ * The public page that shows a customer how far his repair is and what he still has to pay. Its texts don't say "phone", because
+ * he may have brought a laptop.
  */
 export const RepairStatusPage = () => (
   <PublicLink read={read} title="rstatus.title" gone="rstatus.gone">

@@ -30,8 +30,7 @@ export function StatusLinkButton({ job }: { job: RepairJob }) {
 
 function StatusLinkSheet({ job, onClose }: { job: RepairJob; onClose: () => void }) {
   const [isCopied, setCopied] = useState<boolean>()
-  // Prefer the server's public URL. The app itself may run at an address in the shop's own network, or in the Android app, which
-  // a customer's phone can't open.
+  // Prefer the server's public URL, because a customer's phone can't open an address in the shop's own network.
   const link = `${job.public_url || apiBase || location.origin}/r/${job.status_token}`
   const values = { name: job.party_name ?? '', device: job.device_desc, no: job.no, link }
   const message = currentTranslator()('rstatus.message', values).trim()

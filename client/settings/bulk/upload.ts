@@ -46,8 +46,8 @@ interface Chosen {
 /** Checks and imports the chosen file. Answers about a file that the user has replaced in the meantime are ignored. */
 export function useBulkFile() {
   const [chosen, setChosen] = useState<Chosen>()
-  // The idempotency key of the import. Each chosen file gets its own. So if an answer was lost, another tap on "Import" doesn't
-  // create the records twice.
+  // The idempotency key of the import. Each chosen file gets its own, so that a second tap on "Import" doesn't create the records
+  // twice.
   const key = useRef('')
 
   function choose(file: File | undefined) {

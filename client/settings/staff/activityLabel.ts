@@ -18,8 +18,8 @@ interface Logged {
 const ofWholeShop = ['create', 'delete', 'restore', 'provider_visit']
 
 /**
- * Returns the text for the kind of record that was changed. The log uses the same name for a shop and its settings, and for a
- * khata and a transfer between accounts. The action and the number tell which one is meant.
+ * Returns the text for the kind of record that was changed. The log uses one name for a shop and its settings, and one for a
+ * khata and a transfer, so the action or the number decides.
  */
 export function entityLabel({ action, entity, ref }: Logged): TextValue {
   if (entity === 'shop' && ofWholeShop.includes(action)) return 'activity.ofShop'

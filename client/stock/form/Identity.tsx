@@ -68,7 +68,7 @@ export function CategoryFields({ line, change, offered }: LineProps & { offered:
 
 /**
  * Returns what the shop knows about the line's IMEI or serial number. `undefined`: nothing is known yet, or the request has
- * failed. The server checks the number again when the line is saved.
+ * failed.
  */
 export function useNumberLookup(line: DeviceFormLine, on: boolean): ImeiLookup | undefined {
   const hasImei = takesImei(line)

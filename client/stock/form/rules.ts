@@ -43,8 +43,7 @@ export const areCyclesInvalid = (line: Line) =>
 export const isWarrantyInvalid = (line: Line) => isOutside(line.warranty_months, 0, 60)
 
 /**
- * Whether the unit needs a lock check: used tablets and watches always do. If the shop has chosen it (`always`), all used units
- * do.
+ * Whether the unit needs a lock check. Used tablets and watches always do. If the shop has chosen `always`, all used units do.
  */
 export const needsLockCheck = ({ condition, category }: Line, always = false) =>
   condition !== 'box_pack' && (always || category === 'tablet' || category === 'watch')

@@ -38,8 +38,8 @@ interface Props {
 }
 
 /**
- * Checks an IMEI with the PTA. The PTA offers this only to people, not to programs. So the salesman asks on its website or by
- * SMS, and enters the answer here.
+ * Lets the salesman ask the PTA about an IMEI, on its website or by SMS, and enter the answer here. The PTA doesn't answer
+ * programs.
  */
 export const PtaCheckSheet = ({ open, ...steps }: Props) => (
   <BottomSheet open={open} onClose={steps.onClose} title="ptachk.title">

@@ -32,7 +32,7 @@ const place = 'check-photos'
 const longestRest = 6 * 24 * 3_600_000
 const taken = new Map<string, Taken>()
 const underWay = new Map<Taken, Promise<string>>()
-/** The latest photo chosen for each field. Photos are resized before the upload, and an older one may be ready later. */
+/** The latest photo chosen for each field, to ignore an older one whose resizing takes longer. */
 const chosen = new Map<string, object>()
 
 function keep(one: Taken) {

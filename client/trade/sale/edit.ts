@@ -9,10 +9,7 @@ import { deviceTitle } from '../../stock/units/labels.ts'
 import { readBillUnits } from '../billUnits.ts'
 import { amountText, type Bill, type CartItemLine, type CartLine, newBill, saleLineOf } from './bill.ts'
 
-/**
- * Loads a saved sale into a bill. It must be complete, because saving it replaces the whole sale. Returned goods are left out,
- * with their share of the discount and the payment, because the server keeps them.
- */
+/** Loads a saved sale into a bill. Returned goods are left out, because the server keeps them. */
 export async function loadSaleForEdit(id: string): Promise<Bill> {
   const sale = await apiGet(`/api/v1/sales/${id}`)
   // The sale was edited in the meantime, so load the one that has replaced it.

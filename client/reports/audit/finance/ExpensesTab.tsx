@@ -123,8 +123,8 @@ export function ExpensesTab() {
 function Categories({ spent, to }: { spent: AuditExpenses; to: string }) {
   const { cls } = useUiLanguage()
   if (!spent.by_category.length) return <EmptyNote text="audit.noData" />
-  // The list also contains money that the owner took out, and taxes. These aren't expenses, so add them to the total from which
-  // the shares are calculated.
+  // The total from which the shares are calculated. It includes taxes and money that the owner took out, because the list
+  // contains them, too.
   const all = spent.total && spent.total + spent.owner_drawing + spent.tax_paid
   return (
     <AuditPanel help="audit.finance.expCats" shows="crud.categories">

@@ -73,8 +73,7 @@ interface Props {
 
 export function SearchAndUsers({ placeholder, users }: Props) {
   const { user, q, set } = useTradeFilters()
-  // The text as it is being typed. The URL changes slightly later: if the field showed only the URL's value, it would lose
-  // letters and the cursor position.
+  // The text as it is being typed. The field can't show the URL's value, because the URL changes slightly later.
   const [typing, setTyping] = useState<string>()
   useEffect(() => setTyping((typed) => (typed === q ? undefined : typed)), [q])
   const search = (text: string) => {

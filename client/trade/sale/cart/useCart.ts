@@ -27,7 +27,8 @@ export interface Cart {
   addItemLine: (item: PickedItem) => void
   addTypedLine: () => void
   /**
-   * Some goods are still being looked up. If the sale were completed now, they would leave the shop without being on the bill.
+   * True while goods are being looked up. The sale can't be completed until then, because these goods would be missing on the
+   * bill.
    */
   isWaiting: boolean
   waitFor: <Answer>(answer: Promise<Answer>) => Promise<Answer>
@@ -36,7 +37,7 @@ export interface Cart {
 /** A customer is waiting: after this timeout, the sale continues with cached data. */
 export const counterRequest = { timeout: 8_000 }
 
-/** Adds goods to the bill. Answers arrive in any order, so each changes only fields that the user hasn't changed meanwhile. */
+/** Adds goods to the bill. An answer that arrives late doesn't overwrite what the user has changed in the meantime. */
 export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, onAdded: () => void): Cart {
   const { pick } = useUiLanguage()
   const [awaited, setAwaited] = useState(0)
@@ -157,10 +158,7 @@ async function findPrice(item: string, party_id: string | undefined): Promise<It
     .catch(() => undefined)
 }
 
-/**
- * Returns the item's normal price. If a cached list has the item, also returns its tax and lowest price: the server calculates
- * the total with them, and refuses a sale with another total.
- */
+/** Returns the item's normal price, and its tax and lowest price if a cached list has the item. */
 function ownPriceOf({ id, price, qty }: PickedItem): ItemSalePrice {
   const known = findCachedItem((item) => item.id === id)
   const { tax_rate = null, tax_inclusive = null, min_price = null } = known ?? {}
