@@ -70,7 +70,7 @@ export interface MovedItem {
   value_paisa: Paisa
 }
 
-/** A plan must be saved by the request that made it: any other movement of the items makes it wrong. */
+/** Save a plan in the transaction that made it, because any other movement of the items makes the plan wrong. */
 export interface MovePlan {
   moved: PlannedMove[]
   /** The items after the movements, and before them. */

@@ -124,7 +124,7 @@ async function closeDay(
   const drawers = await readDrawers(tx, asker, request.date)
   const { day, opening_paisa, in_paisa, out_paisa, later_paisa } = drawers
   if (await findDayClose(tx, asker.shop, day)) throw new Refusal('day_closed')
-  // Refuse if the drawers have changed since the preview: only the person who counted knows whether the count includes that cash.
+  // Refuse if cash has moved since the preview: only the person who counted knows whether his count includes it.
   checkStateToken(request.drawer_token, createStateToken(drawers))
   const counted = toPaisa(request.counted)
   await tx.run(sql`

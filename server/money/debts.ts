@@ -111,8 +111,7 @@ export async function moveDebt(tx: Transaction, asker: Asker, document: string, 
     select party_id from debt where shop_id = ${asker.shop} and document_id = ${document}`)
   if (before.party_id === party) return
   await removeAllocations(tx, asker.shop, { document })
-  // Delete the covers here: `recount` reads only a party's own debts, so it would leave this debt covered by the first party's
-  // money.
+  // Delete the covers by the first party's money here, because `recount` reads only a party's own debts.
   await tx.run(sql`delete from cover where shop_id = ${asker.shop} and document_id = ${document}`)
   await tx.run(sql`
     update debt set party_id = ${party}, covered_paisa = 0 where shop_id = ${asker.shop} and document_id = ${document}`)
@@ -125,8 +124,8 @@ export async function deleteDebt(tx: Transaction, asker: Asker, document: string
   if (!debt) return
   await removeAllocations(tx, asker.shop, { document })
   await tx.run(sql`delete from debt where shop_id = ${asker.shop} and document_id = ${document}`)
-  // Skip `recount` if the bill was paid in full at the counter: the khata has not changed, and `recount` would withdraw unsent
-  // messages that are still correct.
+  // Skip `recount` if the bill was paid in full at the counter. The khata hasn't changed, so its unsent messages are still
+  // correct.
   if (debt.amount_paisa || debt.settled_paisa) await recount(tx, asker.shop, debt.party_id)
 }
 

@@ -48,7 +48,7 @@ const rowColumns = (day: Day) => sql`repair_job.id, repair_job.no, ${statusOn(da
 async function listJobRows(tx: Transaction, { shop, day }: Asker, request: RequestTo<'GET /repairs'>) {
   const { open_only, party_id, before } = request
   const typed = request.q && (await documentNumberFromCode(tx, shop, request.q))
-  // Don't paginate open repairs: the screen puts the phones first that have been ready longest, and they may be the oldest.
+  // Don't paginate open repairs: the screen begins with the phones that have been ready longest, which can be the oldest repairs.
   const which = open_only
     ? sql`repair_job.shop_id = ${shop} and closed_on is null order by day desc, repair_job.no desc`
     : await nextPageSql(tx, shop, 'repair_job', before)

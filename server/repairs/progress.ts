@@ -107,10 +107,7 @@ export const wasFinished = async (tx: Transaction, shop: string, { id }: Job) =>
     ),
   )
 
-/**
- * Returns the amounts for the activity log if finished work won't be charged, because the repair was cancelled or closed as not
- * repaired.
- */
+/** For the activity log: the bill that is lost when a finished repair is cancelled, or closed as not repaired. */
 export const lostBill = async (tx: Transaction, shop: string, job: Job) =>
   job.party_id && stageOf(job.status) !== 'given' && (await wasFinished(tx, shop, job))
     ? { before_paisa: job.total_paisa, amount_paisa: 0 }

@@ -223,15 +223,11 @@ export async function undoUnitMoves(
       },
     })),
   )
-  // Skip this check if the document is being replaced: the new one takes most of the units out again. The caller checks after
-  // that.
+  // If the document is being replaced, the caller checks this later: the new document takes most of the units out again.
   if (why.cause === 'void') await refuseBoughtByBranch(tx, asker, moved)
 }
 
-/**
- * Refuses to bring units back that another branch has bought in the meantime. If both branches had the unit in stock before, it
- * may come back.
- */
+/** Refuses to bring units back that another branch has bought in the meantime. */
 export async function refuseBoughtByBranch(tx: Transaction, asker: Asker, moved: MovedUnit[]) {
   const away = moved.filter(({ unit }) => !isOnHand(unit.status))
   if (!away.length) return

@@ -19,7 +19,7 @@ export interface BookedBill {
   no: string
   party_id: string | null
   total_paisa: Paisa
-  /** The day on which the bill counts, if its form has one. */
+  /** Only for purchases, because the user can choose their day: the day on which the bill counts. */
   day?: Day
   /** The voided bill that this one replaces. */
   replaces_id: string | null

@@ -22,7 +22,7 @@ import type { Carried } from './carried-returns.ts'
 export interface BillOptions {
   /** The new bill's id and number, if the caller needed them before the bill is saved. */
   document?: { id: string; no: string }
-  /** The bill that this one replaces. It must be reversed already. The new bill keeps its day and its maker. */
+  /** The old version of an edited bill. It must be reversed already. The new bill keeps its day and its maker. */
   replaces?: LiveBill & { books: Corrected; carried?: Carried | undefined }
   /** Set if the bill is one half of an exchange. `set_off_paisa` is the part that the other phone pays. */
   exchange?: { id: string; set_off_paisa: Paisa }

@@ -91,7 +91,7 @@ export async function carryGoods(
   return { ...bill, lines, returns }
 }
 
-/** Refuses an edit that changes the party or the day: the return is already posted for them. */
+/** Refuses an edit that changes the party or the day, because the returns were posted for the old ones. */
 export function refuseOtherTerms(carried: Carried, party: string | null, day: Day) {
   if (carried.party_id !== party || carried.day !== day)
     throw new Refusal('returned_holds_terms', { no: carried.no })

@@ -30,10 +30,7 @@ interface Claims {
   plans: StandingPlan[]
   /** Len-den that is due. */
   lending_paisa: Paisa
-  /**
-   * What may be claimed now besides installments and due len-den: bills and len-den without a due date, and bills whose due date
-   * is over.
-   */
+  /** What is due besides `plans` and `lending_paisa`: bills whose due date is over, and everything that has no due date. */
   khata_paisa: Paisa
 }
 

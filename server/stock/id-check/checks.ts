@@ -18,7 +18,7 @@ import { recordSkippedChecks } from '../skipped-checks.ts'
 import { listRecords, listUnits, nameOf, readUnit, type Unit } from '../units.ts'
 import { needsCheck } from './seller.ts'
 
-/** A used phone may be stolen. Before the shop sells it, it records who brought the phone and what was checked. */
+/** ID checks: a used phone may be stolen, so the shop records who sold it and what was checked. */
 export const idChecks = defineRoutes((on) => {
   on.get('/devices/:id/verification', { who: shopStaff }, async (tx, asker, { id, at }) => {
     const { shop } = asker
@@ -69,8 +69,8 @@ async function saveCheck(
   // The seller has no khata in other branches. So if another branch saves the check, the check keeps its seller.
   if (home.shop_id !== asker.shop) check.seller_party_id = before?.seller_party_id ?? null
   else if (check.seller_party_id) await readKhata(tx, asker.shop, check.seller_party_id)
-  // `check_token` is `null` if the user has seen that there was no check. If nothing has changed, for example when a request is
-  // repeated, no state token is needed.
+  // A request that changes nothing, for example a repeated one, needs no state token. `check_token` is `null` if the user has
+  // seen that there was no check.
   const isSaved = before && fields.every((field) => isDeepStrictEqual(check[field], before[field]))
   if (!isSaved)
     checkStateToken(

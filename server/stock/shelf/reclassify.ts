@@ -58,7 +58,7 @@ async function reclassify(tx: Transaction, asker: Asker, request: Request) {
 interface Model {
   id: string
   category: DeviceCategory | null
-  /** The model changes its category too: it is the shop's own, and no other unit uses it. */
+  /** True if the model changes its category, too, because it is the shop's own and no other unit uses it. */
   goes_along: boolean
 }
 

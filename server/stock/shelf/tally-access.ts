@@ -5,7 +5,7 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, canManage, defineRoutes, owner, shopStaff } from '../../core/http/requests.ts'
 
-/** Salesmen and technicians ask the owner for access to the counting sheet. Each has one request, which he can repeat. */
+/** Salesmen and technicians ask the owner for access to the sheet for counting the stock. */
 export const tallyAccess = defineRoutes((on) => {
   on.get('/staff-access/stock_tally', { who: shopStaff }, readTallyAccess)
   on.post('/staff-access/stock_tally/request', { who: shopStaff, once: true }, askForSheet)

@@ -136,10 +136,9 @@ async function correctSeller(
     { ...bill, party_id: right.id },
     {
       data: { field: 'seller', from: wrong.name, to: right.name, reason },
-      // The activity log names both suppliers only if something is still due, because only then does a debt move to the other
-      // khata.
+      // Log both suppliers only if a debt moves to the other khata.
       log: due ? { amount_paisa: due, renamed: { from: wrong.name, to: right.name } } : {},
-      // If the shop has sold the unit and bought it again since, its supplier is that of the later purchase and stays the same.
+      // A unit that the shop has sold and bought again since keeps the supplier of the later purchase.
       units: units.map((unit) => ({
         unit,
         changes: unit.source_id === id ? { source_party_id: right.id } : {},

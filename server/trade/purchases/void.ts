@@ -15,7 +15,7 @@ import {
   reverseBill,
 } from '../bills.ts'
 
-/** Reverses a purchase to delete or replace it. Refused while a blocker exists. */
+/** Reverses a purchase to delete or replace it. Refuses if other records depend on the purchase. */
 export async function reversePurchase(
   tx: Transaction,
   asker: Asker,

@@ -115,7 +115,7 @@ async function checkReturn(tx: Transaction, asker: Asker, request: Request, repl
   }
 }
 
-/** Takes the goods back into stock. Returns how each line came back, and the journal lines. */
+/** Takes the goods back into stock. Returns what is saved for each line, and the journal lines. */
 async function takeGoodsBack(
   tx: Transaction,
   asker: Asker,

@@ -79,7 +79,7 @@ const toSeller = (tx: Transaction, asker: Asker, request: RequestTo<'POST /retur
     make: () => bookPurchaseReturn(tx, asker, request),
   }) satisfies Change
 
-/** Replaces a return: the old one is voided, and the new one gets its day. */
+/** Saves an edited return: voids the old one, and books a new one that counts on the same day. */
 async function replacing(tx: Transaction, asker: Asker, request: RequestTo<'POST /returns/:id/replace'>) {
   const old = await readLiveReturn(tx, asker.shop, request.id)
   if (old.kind !== 'sale') throw new Refusal('seller_return_not_replaced')

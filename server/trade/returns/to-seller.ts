@@ -66,7 +66,7 @@ async function checkReturn(tx: Transaction, asker: Asker, request: Request) {
   return { bill, lines, value, ...(await checkMoney(tx, asker, bill, value, request)) }
 }
 
-/** Takes the goods out of stock. Returns how each line left, and the journal lines. */
+/** Takes the goods out of stock. Returns what is saved for each line, and the journal lines. */
 async function sendGoodsBack(
   tx: Transaction,
   asker: Asker,

@@ -18,7 +18,7 @@ import { queueAfterUndoneReturn } from '../tax-authority/sending.ts'
 import type { LiveReturn } from './rows.ts'
 import { sumUpReturns } from './sums.ts'
 
-/** Undoes a return's effect on goods, money and khata, and marks it as deleted. Refused while a blocker exists. */
+/** Undoes a return's effect on goods, money and khata, and marks it as deleted. Refuses if other records depend on the return. */
 export async function reverseReturn(tx: Transaction, asker: Asker, back: LiveReturn, why: Reversal) {
   const { shop } = asker
   const blockers = await listReturnBlockers(tx, shop, back)
@@ -51,7 +51,8 @@ export async function listReturnBlockers(
   const sold = await listSoldUnits(tx, shop, back.id)
   const units = (await listMovedUnits(tx, shop, back.id)).flatMap((moved): DeleteBlocker[] => {
     const { unit, moved_on } = moved
-    // If the unit's cost has changed since the return, undoing it would leave the difference in the value of the stock forever.
+    // If the unit's cost has changed since the return, undoing the return would leave the difference in the value of the stock
+    // forever.
     const isRevalued = sold.some(({ id, cost_paisa }) => id === unit.id && cost_paisa !== unit.cost_paisa)
     if ((moved_on && unit.status !== 'sold') || (!moved_on && isRevalued))
       return [{ code: 'moved_after_return', phone: nameOf(unit), to: `/stock/${unit.id}` }]

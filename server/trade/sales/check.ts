@@ -99,7 +99,7 @@ function withCarried(kept: SaleTotals, money: { paid: Paisa }, carried: Carried)
   return { totals, total, paid, open: total - paid }
 }
 
-/** Refuses an edit if the user has seen another total, because the cash drawer would be short of the difference. */
+/** Refuses an edit if the screen has shown another total: the user may have taken that amount from the customer. */
 function refuseOtherTotal({ total }: SaleTotals, seen: Rupees | null | undefined, today: SaleTotals) {
   if (!isSameSum(toPaisa(total), toPaisa(seen ?? today.total)))
     throw new Refusal(seen == null ? 'older_screen' : 'preview_stale')

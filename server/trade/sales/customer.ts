@@ -70,8 +70,7 @@ async function changeCustomer(
     paper: id,
     ref: sale.no,
     amount_paisa: due || sale.total_paisa,
-    // The activity log names both customers only if something is still due, because only then does a debt move to the other
-    // khata.
+    // Log both customers only if a debt moves to the other khata.
     renamed: due ? { from, to: right.name } : undefined,
   })
 }

@@ -69,7 +69,7 @@ export async function voidSale(
   })
 }
 
-/** Replaces a sale: the old one is voided, which frees its goods, and the new one counts on its day. */
+/** Saves an edited sale: voids the old bill, and books a new one that counts on the same day. */
 async function replaceSale(
   tx: Transaction,
   asker: Asker,

@@ -15,7 +15,7 @@ import {
   reverseBill,
 } from '../bills.ts'
 
-/** Reverses a sale to delete or replace it. Refused while a blocker exists. */
+/** Reverses a sale to delete or replace it. Refuses if other records depend on the sale. */
 export async function reverseSale(
   tx: Transaction,
   asker: Asker,
