@@ -3,7 +3,10 @@ import { record } from './answers.ts'
 import { id, optionalText, text } from './fields.ts'
 import { deviceCategories } from './stock/values.ts'
 
-/** The names of phones, tablets, watches and laptops. All shops share the built-in rows (`is_global`), which nobody can edit. */
+/**
+ * The lists from which the name of a phone, tablet, watch or laptop is chosen. All shops share the built-in rows (`is_global`),
+ * which nobody can edit.
+ */
 export type CatalogueKind = 'brands' | 'models' | 'storages' | 'colours'
 
 export const CatalogueRow = record({

@@ -26,7 +26,7 @@ export const builtInItemKinds = [
 
 export const itemGrades = ['unspecified', 'original', 'oem', 'a_grade', 'copy', 'used'] as const
 
-/** The units in which goods are bought, in the order in which they are offered. */
+/** How items can be bought, in the order in which screens offer it. */
 export const packUnits = ['piece', 'dozen', 'box', 'carton'] as const
 export type PackUnit = (typeof packUnits)[number]
 

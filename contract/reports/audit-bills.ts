@@ -19,7 +19,7 @@ const amount = secret(money.nullable(), ({ kind }) =>
   ['purchase', 'purchase_return', 'payment_out'].includes(kind),
 )
 
-/** The documents dated in the period. Money that was paid with a bill is not a separate payment. */
+/** The documents dated in the period. Money that was paid together with a bill isn't counted as a separate payment. */
 export const AuditInvoices = record({
   totals: record({ documents: count, voided: count }),
   by_kind: z.array(record({ kind: AuditDocKind, count, amount, voided: count })),

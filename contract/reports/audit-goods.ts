@@ -91,7 +91,7 @@ export const AuditVerification = record({
   all_devices: ByCheck,
   checks_in_period: ByCheck,
   bypasses: count,
-  /** The users who skipped ID checks. `share`: in percent of the units that they bought. */
+  /** The users who skipped ID checks. `share`: the skipped checks in percent of the units that the user bought. */
   by_user: z.array(
     record({
       user_name: z.string(),

@@ -30,7 +30,7 @@ export type SecurityKind = z.output<typeof SecurityKind>
 /** The number of entries of each kind. Kinds without entries are left out. */
 const KindCounts = z.partialRecord(SecurityKind, count)
 
-/** One user's entries by kind. `flags`: the kinds in which he reached the limit. */
+/** One user's entries by kind. `flags`: the kinds of which he has as many entries as `flag_at` says. */
 const SecurityCounts = record({ flags: z.array(SecurityKind), kinds: KindCounts })
 export type SecurityCounts = z.output<typeof SecurityCounts>
 
@@ -62,7 +62,7 @@ export const AuditSecurity = record({
   kinds: z.array(SecurityKind),
   counts: KindCounts,
   by_user: z.array(SecurityCounts.extend({ user_id: z.string(), user_name: z.string() })),
-  /** The number of entries from which a user is flagged, by kind. */
+  /** The limits by kind: a user with this many entries of a kind is flagged. */
   flag_at: KindCounts,
   /** The newest entries of the requested kind. */
   rows: z.array(SecurityEvent),

@@ -31,7 +31,7 @@ export const BusinessOverview = record({
     total: money,
     /** The total of the bills without subtracting returns. */
     billed: money,
-    /** Net sales and profit as in the audit and in profit and loss, where a return counts on its own day. */
+    /** Net sales and profit as in the audit: a return counts on the day on which it was made, not on the day of its bill. */
     net_sales: hidden,
     profit_on_sales: hidden,
     count,
@@ -76,7 +76,7 @@ export const BusinessOverview = record({
     profit: hidden,
   }).optional(),
   people: record({ customers: count, new_customers: count, dealers: count, new_dealers: count }),
-  /** What is owed now, whatever the period. `alerts` also shows the present. */
+  /** What is owed now, whatever the period. `alerts` doesn't depend on the period either. */
   dues: record({
     to_get: money,
     to_get_count: count,

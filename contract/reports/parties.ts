@@ -86,7 +86,7 @@ export const PartyUnitRow = record({
 })
 export type PartyUnitRow = z.output<typeof PartyUnitRow>
 
-/** The phones of one model that the party bought or sold: their number and their money. */
+/** How many phones of one model the party bought or sold, and for how much. */
 export const PartyModel = record({
   role,
   brand_id: z.string(),
@@ -106,7 +106,7 @@ export const PartyUnits = record({
   models: z.array(PartyModel),
   receivable: money,
   payable: secret(money.nullable()),
-  /** The part of the khata that doesn't belong to phones. Secret, because together with the balance it reveals `payable`. */
+  /** The part of the khata that doesn't belong to phones. Secret, because users could calculate `payable` from it. */
   other: secret(money.nullable()),
 })
 export type PartyUnits = z.output<typeof PartyUnits>

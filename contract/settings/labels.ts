@@ -24,7 +24,7 @@ export const BarcodeSettings = record({
   /** The last number that was used in any shop of the business. */
   seq: z.number(),
   next_value: z.string(),
-  /** The name of the barcode type, to be shown as it is. */
+  /** The name of the barcode type, as it is shown. */
   next_type: z.string(),
   types: z.array(record({ key: barcodeType, label: z.string() })),
 })

@@ -64,7 +64,7 @@ export const deviceChangesApi = {
   'POST /devices/:id/events': { body: DeviceEventRequest, answer: Device },
   'POST /devices/:id/correct-imei': { body: ImeiCorrection, answer: Device },
   'POST /devices/:id/cancel-opening': { body: z.object({ reason }) },
-  /** A unit that was written off as lost was found. */
+  /** For a unit that was written off as lost and has been found again. */
   'POST /devices/:id/turned-up': { answer: Device },
   'POST /devices/:id/use-for-parts': {
     body: z.object({

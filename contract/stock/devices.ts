@@ -97,7 +97,7 @@ export const Device = record({
   /** `null` while the unit belongs to the shop. */
   left_at: timestamp.nullable(),
   last_event_at: timestamp,
-  /** The searched text (`search.ts`). */
+  /** The text in which a search looks for the typed words (`search.ts`). */
   words: z.string(),
 })
 export type Device = z.output<typeof Device>
@@ -106,7 +106,7 @@ const orNull = <Schema extends z.ZodType>(schema: Schema) =>
   schema.nullish().transform((value) => value ?? null)
 const whole = (least: number, most: number) => orNull(z.number().int().min(least).max(most))
 
-/** The details of a unit that comes in. `receiveUnits` checks its numbers, because it can name the unit in the error message. */
+/** The details of a unit that comes in. Its IMEIs are checked in `receiveUnits`, which can name the unit in the error message. */
 export const DeviceDetails = z.object({
   category: z.enum(deviceCategories).default('phone'),
   cellular: orNull(z.boolean()),
@@ -226,7 +226,7 @@ export const ImeiLookup = record({
 })
 export type ImeiLookup = z.output<typeof ImeiLookup>
 
-/** The shop's settings for units, and values that were used before. */
+/** The shop's settings for units, and the values that the unit form suggests. */
 export const DeviceOptions = record({
   require_lock_check: z.boolean(),
   grades: z.array(z.string()),
@@ -300,7 +300,7 @@ export type StockStatus = z.output<typeof StockStatus>
 export const devicesApi = {
   'GET /devices': {
     query: DeviceFilter.extend({
-      /** Only the units that this sale or purchase moved. */
+      /** Returns only the units of this sale or purchase. */
       bill_id: id.optional(),
       limit: z.coerce.number().int().min(1).max(1000).default(500),
     }),

@@ -45,7 +45,10 @@ export const UnitDealSide = record({
 })
 export type UnitDealSide = z.output<typeof UnitDealSide>
 
-/** Whether an entry is between the shop and a buyer. All users may see its amount. All other amounts reveal the unit's cost. */
+/**
+ * Whether an entry is about the sale of the unit. All users may see the amounts of these entries. All other amounts reveal the
+ * unit's cost.
+ */
 export const isOfSale = ({ kind }: { kind: string }) => ['sale', 'payment_in', 'return_sale'].includes(kind)
 const entryFigure = secret(money.optional(), (entry) => !isOfSale(entry))
 

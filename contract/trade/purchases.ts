@@ -11,7 +11,10 @@ import { purchaseKinds } from './values.ts'
 
 const word = z.string().nullable()
 
-/** Pieces of an item, or without `accessory_id` a typed line that doesn't go into stock. Quantity and price are per `unit`. */
+/**
+ * Pieces of an item or, without `accessory_id`, a typed line that doesn't go into stock. If `unit` is `box`, `qty` is a number of
+ * boxes, and `unit_cost` is the price of one box.
+ */
 export const PurchaseMiscLine = z.object({
   description: text(300),
   qty: pieces.min(1),

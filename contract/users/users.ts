@@ -41,7 +41,7 @@ export const Me = record({
   user: MeUser,
   shops: z.array(ShopBrief),
   active_shop_id: z.string().optional(),
-  /** The shop's trade lines: laptops, accessories, no_mobiles. `null`: all of them. */
+  /** What the shop sells: a list of `laptops`, `accessories` and `no_mobiles`. `null`: everything. */
   plan: record({ modules: z.array(z.string()).nullable() }),
 })
 export type Me = z.output<typeof Me>

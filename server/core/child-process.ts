@@ -4,8 +4,8 @@ import { fork } from 'node:child_process'
 export class ChildLimitExceeded extends Error {}
 
 /**
- * Runs a script in a child process and returns its result. Some scripts read files that users have uploaded, and such a file can
- * take all memory. In a thread, that would end the whole server.
+ * Runs a script in a child process and returns its result. A file that a user has uploaded can take all memory: in a thread, that
+ * would end the whole server.
  *
  * The script must be plain JavaScript, because Node 20 loads nothing else there. It passes its work to `answer`
  * (`child-process.mjs`).

@@ -3,7 +3,7 @@ import { type Sql, sql, type Transaction } from './database/database.ts'
 
 /**
  * Returns the next number for a kind of document, such as PAY-000123. It must run in the document's own transaction, so that no
- * number is skipped or used twice. A new prefix continues the old count.
+ * number is skipped or used twice. If the prefix changes, the count continues.
  */
 export async function nextNumber(
   tx: Transaction,

@@ -17,8 +17,8 @@ export const reservedForBooks = 64 * 1024 * 1024
 export type CheckMachine = (tx: Transaction, business: string) => Promise<void>
 
 /**
- * Saves that the clock is right, and that entries with a later time were made while it was ahead. Later entries aren't covered:
- * if the clock falls back another day, writes are refused again.
+ * Saves the owner's confirmation that the clock is right, and that entries with a later time were made while it was ahead. It
+ * covers only these entries: if the clock falls back another day, writes are refused again.
  */
 export const trustClock = (tx: Transaction, { business, at }: Pick<Asker, 'business' | 'at'>) =>
   tx.run(sql`

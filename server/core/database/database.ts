@@ -84,11 +84,11 @@ class HasMoved extends Error {}
 
 /** How long a read can block the embedded database while others wait, in milliseconds. */
 const longestTurn = 50
-/** How often a read starts again so that all its figures belong to the same moment. */
+/** How often a read starts again because something was saved meanwhile. */
 const mostMoves = 2
 /**
- * How long a read may block other requests at its last try, in milliseconds. Most reports end within this time. A longer report
- * then lets other requests run and continues, although its figures can belong to different moments.
+ * How long a read may block other requests at its last try, in milliseconds. A longer read then lets them run and continues,
+ * although its figures can belong to different moments.
  */
 const lastTryTurn = 120
 
@@ -152,9 +152,8 @@ export function wrapPool(pool: pg.Pool, report: (error: unknown) => void): Datab
     let turn = firstTurn
 
     /**
-     * Ends the transaction of a long read between two statements, lets the waiting requests run, and opens a new transaction. The
-     * embedded database has a single connection, so nobody else can save anything while a transaction is open. If something was
-     * saved meanwhile, the read starts again.
+     * Pauses a long read between two statements, so that waiting requests can run. The embedded database has a single connection,
+     * so nobody else can save anything while a transaction is open. If something was saved meanwhile, the read starts again.
      */
     async function letOthersIn() {
       await pauseForRequests()

@@ -59,7 +59,7 @@ export async function createPaper(
 export const bothNames = (name: string, urdu: string | null): Words => ({ en: name, ur: urdu || name })
 
 export interface Secrecy {
-  /** Cost or profit: left out for salesmen and technicians, with everything inside. */
+  /** Contains cost or profit. Left out for salesmen and technicians, with everything inside. */
   secret?: boolean
   /** Why everybody may see something that sounds like cost or profit. */
   noSecret?: string
@@ -68,8 +68,8 @@ export interface Secrecy {
 const soundsSecret = /\b(cost|profit|margin|cogs|stock value)/i
 
 /**
- * Whether the reader may see a part. Throws an error if a name sounds like cost or profit and has no mark, whoever the reader is,
- * so that the developer notices it immediately.
+ * Whether the reader may see a part. Throws an error if its name sounds like cost or profit, but it has neither mark, so that the
+ * developer adds one.
  */
 export function canShow(paper: Paper, name: Text | undefined, { secret, noSecret }: Secrecy): boolean {
   if (secret === undefined && !noSecret && typeof name === 'object' && soundsSecret.test(name.en))

@@ -16,7 +16,7 @@ export interface Report extends Secrecy {
   /** The file name without its extension. */
   file: string
   title: Words
-  /** The period of the report, whose ends may be open, or the day whose state it shows. */
+  /** `date_from` and `date_to`: the period, which may be open on either side. `as_of`: the day whose state the report shows. */
   period?: { date_from?: Day | undefined; date_to?: Day | undefined } | { as_of: Day }
   person?: Person
   /** Lines below the title: the active filters, or the account that the report is about. */

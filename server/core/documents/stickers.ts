@@ -12,7 +12,7 @@ export interface StickerField<Row> extends Secrecy {
   look: keyof typeof scales | 'barcode'
   /** Returns nothing if the record has no value for this field. */
   text: (row: Row) => Text | false | null | undefined
-  /** Also printed on stickers below 22 mm, which have room for little. */
+  /** Printed even on stickers below 22 mm, which have no room for the other fields. */
   essential?: true
   /** Always printed, even if the user didn't choose the field. For example, that a phone is locked. */
   always?: true

@@ -78,8 +78,8 @@ export function sendAnswer(reply: FastifyReply, result: unknown, isForAll: boole
 }
 
 /**
- * Checks whether the browser has the same answer in its cache (ETag). The app requests its long lists each time it is opened, and
- * usually nothing has changed, so they needn't be sent again.
+ * Checks whether the browser already has this answer in its cache (ETag). The app requests its long lists each time it is opened,
+ * and they have usually not changed.
  */
 function isKnown(reply: FastifyReply, pieces: string[]) {
   const { request } = reply
@@ -157,7 +157,7 @@ export function handleError(error: Failure, request: FastifyRequest, reply: Fast
 
 // PostgreSQL error codes that aren't bugs, with their refusals.
 const databaseRefusals: Record<string, 'in_progress' | 'conflict'> = {
-  // The request waited too long for a row that another request had locked, or lost against it three times.
+  // The request waited too long for a row that another request had locked, or conflicted with it three times.
   '55P03': 'in_progress',
   '40001': 'in_progress',
   '40P01': 'in_progress',

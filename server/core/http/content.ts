@@ -24,7 +24,7 @@ export function readContent(request: FastifyRequest, address: Address, upload: U
   }
 }
 
-/** Validates content against a schema. Routes also use it for a record that consists of saved fields and changes. */
+/** Validates content against a schema. Routes also call it after they have merged changes into a saved record. */
 export function fitInto<Schema extends z.ZodType>(schema: Schema, content: unknown): z.output<Schema> {
   const { data, error } = schema.safeParse(content, { reportInput: true })
   if (error) throw validationRefusal(error)

@@ -89,8 +89,8 @@ export function registerEndpoints(server: FastifyInstance, house: House, endpoin
     const onRequest = async (request: FastifyRequest) => {
       if (!isLong(request)) return
       await letIn(request).catch(async (refusal) => {
-        // Read the rest of the request before refusing it. Otherwise the connection would break, a proxy would return its own
-        // error, and the client would not renew its access token.
+        // Read the rest of the request before refusing it. Otherwise the connection would break, and the client would not get the
+        // refusal.
         await finished(request.raw.resume()).catch(() => {})
         throw refusal
       })
@@ -129,7 +129,7 @@ async function serve(
   const { database } = house
   const pass = readPass(request)
   const writes = method !== 'GET' || route.preview === true
-  // A read sees a single moment, so that cash and khatas in one answer agree.
+  // All queries of a read see the data of the same moment, so that cash and khatas in its answer agree.
   const open: Database['transaction'] = writes
     ? database.transaction
     : (work) => database.snapshot(work, route.ofYears)

@@ -95,7 +95,7 @@ export const owner: Who<Asker> = { needs: 'shop', roles: ['owner'] }
 export const canManage = ({ user }: Pick<SignedIn, 'user'>) => manages(user.role)
 
 export interface Visitor {
-  /** The user's device. `key` identifies the browser profile. It is missing when a file or document is requested. */
+  /** The user's device. `key` identifies the browser profile, and is `null` if a file or document was requested. */
   browser: { key: string | null; agent: string | null; ip: string }
   /** The host and port in the URL that the user opened. */
   host: string
