@@ -65,7 +65,7 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
    */
   const finish = (to: number) => latest.current(to, true)
 
-  // The browser's back and forward buttons only change the URL, so change the step here. `moveTo` has changed both already.
+  // The browser's back and forward buttons change only the URL, so change the step here.
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   useEffect(() => {
     if (step === done || inAddress === step) return

@@ -55,8 +55,8 @@ useSession.subscribe(({ me }, before) => {
 })
 
 /**
- * What the notice calls a new record, by the path of the request without ids. Sales, purchases, payments and expenses get their
- * label from their forms.
+ * The names of new records in the notice, by the path of the request without ids. Sales, purchases, payments and expenses are
+ * missing, because their forms pass a name.
  */
 const names: Record<string, TextKey> = {
   accessories: 'acc.new',

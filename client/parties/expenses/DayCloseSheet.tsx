@@ -35,7 +35,10 @@ interface Props {
 export function DayCloseSheet({ counted, onCount, onClosed, onClose }: Props) {
   const { data: drawer, error, refetch } = useDrawerOfOneDay()
   const closeDay = useShopMutation('POST', () => '/api/v1/expenses/day-close')
-  /** Set if another till has moved cash during the count, so that the server refused it: the amount that was expected before. */
+  /**
+   * The amount that was expected before another till moved cash during the count. Set if the server has refused the count for
+   * this reason.
+   */
   const [before, setBefore] = useState<number>()
   // A closed day shows the figures of its count. Cash that came in later is only shown on the page behind this sheet.
   const kept = drawer?.close ?? drawer

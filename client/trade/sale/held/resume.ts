@@ -43,7 +43,8 @@ export interface Resumed {
 
 /** Turns a held sale into a bill, without units that can't be sold anymore. Throws if the state of a unit can't be loaded. */
 export async function resumeHeldSale(held: HeldSale): Promise<Resumed> {
-  // Copy only the expected fields: a salesman could have saved a cart with the owner's permission to sell at a loss.
+  // Copy only the expected fields. Otherwise a salesman could give himself the permission to sell at a loss, by saving it with a
+  // held sale.
   const fields = Object.entries(cartOf(newBill())).map(([name, blank]) => [name, held.cart[name] ?? blank])
   const { pay, ...cart } = Object.fromEntries(fields) as SaleCart
   // Load the party again for its present balance: the customer may have used his advance since.
