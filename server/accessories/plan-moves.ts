@@ -375,7 +375,7 @@ interface Movement extends MovedItem, Found {
   undoes: string | null
   is_return: boolean
   is_replaced: boolean
-  /** The pieces went to another branch. */
+  /** True if the pieces went to another branch. */
   is_sent: boolean
   reservations: Taken[] | null
 }

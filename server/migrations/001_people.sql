@@ -14,7 +14,7 @@ create table business (
   hours_on boolean not null default false,
   hours_from time not null default '09:00',
   hours_to time not null default '23:00',
-  -- Staff may sign in by fingerprint or passkey. The owner always may.
+  -- True if staff may sign in by fingerprint or passkey. The owner always may.
   fingerprint_staff boolean not null default false,
   created_at timestamptz not null default now(),
   -- When the provider deleted the business. Nobody can sign in then, but all data stays.
@@ -220,7 +220,7 @@ create table message (
   recipient text not null,
   body text not null,
   status text not null default 'queued' check (status in ('queued', 'sent', 'failed')),
-  -- The message contains sales, cash or profit, so only the owner may read it.
+  -- True if the message contains sales, cash or profit, so that only the owner may read it.
   for_owner boolean not null default false,
   error text,
   created_at timestamptz not null default now(),

@@ -231,7 +231,7 @@ create table sale_line (
   unit_price_paisa bigint not null check (unit_price_paisa > 0),
   discount_paisa bigint not null,
   tax_rate numeric not null,
-  -- The price already included the tax.
+  -- True if the price already included the tax.
   tax_inclusive boolean not null,
   tax_paisa bigint not null,
   -- What the customer pays for the line, after the discount and with tax. The lines add up to the total of the bill.
@@ -241,8 +241,8 @@ create table sale_line (
   -- The price that the shop wanted at least: the asking price of a unit, or the lowest price of an item.
   asking_paisa bigint,
   warranty_days int not null check (warranty_days >= 0),
-  -- Only for units: the box items as { given: [kind], pending: [{ kind, promised_at }] }, and the condition that the bill
-  -- describes.
+  -- Only for units: the box items as { given: [kind], pending: [{ kind, promised_at }] }, and the unit's condition when it was
+  -- sold.
   accessories jsonb,
   faults text[],
   lock_type text,

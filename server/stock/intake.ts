@@ -321,7 +321,7 @@ interface EarlierRound {
   round: number
   is_edited: boolean
   party_id: string | null
-  /** The saved ID check is that of another person, and not of the seller. */
+  /** True if the saved ID check is that of another person, and not of the seller. */
   is_anothers: boolean
   has_check: boolean
   /** Whether the earlier ID check found no problem, and belongs to this seller. */

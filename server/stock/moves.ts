@@ -53,7 +53,7 @@ interface Move {
   from: readonly Unit['status'][]
   /** The status after the event. `shelf`: faulty if the unit has faults, otherwise in stock. */
   to: DeviceStatus | 'shelf'
-  /** Refused while the unit is reserved, except for a sale to the person for whom it is reserved. */
+  /** True if the event is refused while the unit is reserved, except for a sale to the person for whom it is reserved. */
   mustBeFree?: true
 }
 

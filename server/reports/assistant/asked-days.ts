@@ -5,7 +5,8 @@ import { lastDays, monthUpTo, oneDay, type Period, presets } from '../figures/pe
 interface AskedDays {
   period?: Period | undefined
   /**
-   * The question mentions days, but not exactly one period that has begun: "31 February", "next Friday", "today and yesterday".
+   * True if the question mentions days, but not exactly one period that has begun: "31 February", "next Friday", "today and
+   * yesterday".
    */
   isUnclear: boolean
   /** The question without the words for its days. */

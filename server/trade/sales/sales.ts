@@ -121,8 +121,8 @@ const lineNames = sql`
 const ofItsLines = sql`from sale_line line where line.shop_id = sale.shop_id and sale_id = sale.id`
 
 async function listSales(tx: Transaction, { shop }: Asker, { status, before }: RequestTo<'GET /sales'>) {
-  // The condition on the debt repeats the one on the bill, so that the database starts from the few unpaid debts instead of years
-  // of paid bills.
+  // For unpaid bills, also filter by the debt, so that the database starts from the few unpaid debts instead of years of paid
+  // bills.
   const isUnpaid = status === 'open' || status === 'partially_paid'
   return new JsonAnswer(
     await listJsonChunks(
