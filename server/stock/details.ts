@@ -51,7 +51,7 @@ export function checkUnitNumbers(unit: UnitInput, label: string, old?: Unit) {
   const { imei1, imei2, serial } = unit
   const named = { unit: nameOf({ label, imei1: imei1 ?? serial }) }
   const hasImei = takesImei(unit)
-  const mayLackImei = unit.lock_type || (old && !isImei(old.imei1))
+  const mayLackImei = unit.lock_type || (old && takesImei(old) && !isImei(old.imei1))
   if (hasImei && !isImei(imei1) && (imei1 || !mayLackImei)) throw new Refusal('bad_imei', named)
   if (imei2 && (!isImei(imei2) || imei2 === imei1)) throw new Refusal('bad_imei', named)
   const isSound = serial ? isSerial(serial) : hasImei || unit.category === 'laptop'

@@ -85,6 +85,21 @@ test('an edit keeps the units, their checks, the size of a box and the notes tha
   await checkBooks(id)
 })
 
+test('what was entered as a laptop needs an IMEI once it is corrected to a phone, or bought again as one', async () => {
+  const { owner } = await startShop()
+  const { device } = await phoneLine(9_000, { imei1: null, condition: 'used' })
+  const laptop = { ...device, category: 'laptop', serial: 'C02XK1ABJG5H' } as const
+  const { id, kind, party_id, lines } = await buy(owner, { devices: [{ device: laptop, cost: 9_000 }] })
+  const { barcode } = (await owner.get(`/devices/${lines[0]!.device_id}`)).body
+  const asPhone = { kind, party_id, paid: 0, devices: [{ device: { ...device, barcode }, cost: 9_000 }] }
+  expect((await owner.post(`/purchases/${id}/replace`, { ...asPhone, reason })).code).toBe('bad_imei')
+  await sell(owner, {
+    devices: [{ device_id: lines[0]!.device_id!, price: 12_000 }],
+    override_reason: reason,
+  })
+  expect((await owner.post('/purchases', asPhone)).code).toBe('bad_imei')
+})
+
 test('a phone whose lock is gone and that has no IMEI yet goes on in its edited purchase, and to a branch and back', async () => {
   const { id, owner, openBranch } = await startShop()
   const branch = await openBranch()
