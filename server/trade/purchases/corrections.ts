@@ -15,7 +15,7 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
 import { checkStateToken } from '../../core/state-tokens.ts'
-import { changeDebt, findDebt, moveDebt } from '../../money/debts.ts'
+import { changeDebt, moveDebt } from '../../money/debts.ts'
 import { correctSellerOfChecks } from '../../stock/id-check/seller.ts'
 import { recordUnitEvents, type UnitEvent } from '../../stock/moves.ts'
 import { describeUnitState, listUnits, nameOf, readUnit, type Unit } from '../../stock/units.ts'
@@ -125,7 +125,7 @@ async function correctSeller(
   const blockers = await listBillBlockers(tx, shop, 'purchase', bill)
   if (blockers.length) throw new Refusal('blocked', { no: bill.no }, { blockers })
 
-  const due = (await findDebt(tx, shop, id))?.due_paisa
+  const onUdhaar = Math.abs(bill.total_paisa - bill.paid_paisa)
   await tx.run(sql`update purchase set party_id = ${right.id} where shop_id = ${shop} and id = ${id}`)
   await moveDebt(tx, asker, id, right.id)
   await correctItemSeller(tx, shop, id, right.id)
@@ -136,8 +136,9 @@ async function correctSeller(
     { ...bill, party_id: right.id },
     {
       data: { field: 'seller', from: wrong.name, to: right.name, reason },
-      // Log both suppliers only if a debt moves to the other khata.
-      log: due ? { amount_paisa: due, renamed: { from: wrong.name, to: right.name } } : {},
+      // Log both suppliers only if an amount moves to the other khata. Free money on the first khata may have paid it; that money is
+      // free again now.
+      log: onUdhaar ? { amount_paisa: onUdhaar, renamed: { from: wrong.name, to: right.name } } : {},
       // A unit that the shop has sold and bought again since keeps the supplier of the later purchase.
       units: units.map((unit) => ({
         unit,

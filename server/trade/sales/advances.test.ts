@@ -2,7 +2,16 @@ import { expect, test } from 'vitest'
 import type { SavedExchange } from '../../../contract/trade/exchanges.ts'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { checkBooks } from '../../testing/books.ts'
-import { addParty, asOpened, enterPhone, expectOk, phoneLine, sell, unitAt } from '../../testing/goods.ts'
+import {
+  addParty,
+  asOpened,
+  buy,
+  enterPhone,
+  expectOk,
+  phoneLine,
+  sell,
+  unitAt,
+} from '../../testing/goods.ts'
 import { startShop, type TestUser } from '../../testing/shop.ts'
 
 /** A shop that holds 3,000 of Ali's money, and 800 of Sana's. */
@@ -42,6 +51,16 @@ test('what a customer has with the shop pays his new bill, through its edit, and
   await expectOk(owner.post(`/sales/${edited.id}/void`, { reason: 'Never sold' }))
   expect([await balanceOf(owner, ali), await balanceOf(owner, sana)]).toEqual([-3_000, -800])
   expect(await drawerOf(owner)).toBe(3_000 + 800)
+  await checkBooks(shop.id)
+})
+
+test('a bill that an edit gives to its real customer is paid with his money, and the other one has his own again', async () => {
+  const { shop, owner, ali, sana, phone } = await startWithAdvances()
+  const sale = await sell(owner, { party_id: ali.id, devices: [unitAt(phone, 4_500)], paid: 1_500 })
+  const edit = { ...asOpened(sale), party_id: sana.id }
+  const edited = await expectOk<SavedSale>(owner.post(`/sales/${sale.id}/replace`, edit))
+  expect(edited).toMatchObject({ balance_due: 2_200, held: 0, party_balance_after: 2_200 })
+  expect(await balanceOf(owner, ali)).toBe(-3_000)
   await checkBooks(shop.id)
 })
 
@@ -93,4 +112,26 @@ test('an exchange takes only the rest of the difference, and its bill is paid', 
   await expectOk(owner.post(`/exchanges/${made.id}/void`, { reason: 'Never made' }))
   expect(await balanceOf(owner, ali)).toBe(-3_000)
   await checkBooks(shop.id)
+})
+
+test('the owner reads of a bill that moves to another khata, also where free money had paid it', async () => {
+  const { shop, owner, ali, sana } = await startWithAdvances()
+  const manager = await shop.hire('manager')
+  const [dealer, friend] = [await addParty(owner, 'Hall Road'), await addParty(owner, 'A friend')]
+  const sale = await sell(owner, {
+    party_id: ali.id,
+    misc: [{ description: 'Cover', qty: 1, unit_price: 2_700 }],
+    paid: 0,
+  })
+  await expectOk(owner.post('/payments', { party_id: dealer.id, direction: 'out', amount: 9_000 }))
+  const bought = await buy(owner, { party_id: dealer.id, devices: [await phoneLine(9_000)] })
+  await expectOk(owner.post(`/payments/settle/${dealer.id}`))
+
+  const reason = 'Typed wrong'
+  await expectOk(manager.post(`/sales/${sale.id}/customer`, { party_id: sana.id, reason }))
+  await expectOk(manager.post(`/purchases/${bought.id}/party`, { party_id: friend.id, reason }))
+  expect((await owner.get('/shop-audit/security?kind=renamed')).body.rows).toMatchObject([
+    { label: bought.no, before: 'Hall Road', after: 'A friend', amount: 9_000 },
+    { label: sale.no, before: 'Ali', after: 'Sana', amount: 2_700 },
+  ])
 })

@@ -7,7 +7,7 @@ import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
-import { createDebt, findDebt, moveDebt } from '../../money/debts.ts'
+import { createDebt, moveDebt } from '../../money/debts.ts'
 import { listMovedUnits, recordUnitEvents } from '../../stock/moves.ts'
 import { rewriteBillMessages } from '../bill-messages.ts'
 import { readLiveBill } from '../bills.ts'
@@ -31,10 +31,10 @@ async function changeCustomer(
   if (blockers.length) throw new Refusal('blocked', { no: sale.no }, { blockers })
   const wrong = sale.party_id ? await readKhata(tx, shop, sale.party_id) : null
   const from = wrong?.name ?? 'Walk-in'
-  const due = (await findDebt(tx, shop, id))?.due_paisa
 
   const { day, paid_paisa: paid } = await tx.one<{ day: Day; paid_paisa: Paisa }>(sql`
     update sale set party_id = ${right.id} where shop_id = ${shop} and id = ${id} returning day, paid_paisa`)
+  const onUdhaar = sale.total_paisa - paid
   const document = { type: 'invoice', id, no: sale.no } as const
   // Post only on the khatas, on the bill's own day, as if the bill had always belonged to this customer.
   const onKhata = (party: string, sign: 1 | -1) => [
@@ -69,8 +69,9 @@ async function changeCustomer(
     entity: 'invoice',
     paper: id,
     ref: sale.no,
-    amount_paisa: due || sale.total_paisa,
-    // Log both customers only if a debt moves to the other khata.
-    renamed: due ? { from, to: right.name } : undefined,
+    amount_paisa: onUdhaar || sale.total_paisa,
+    // Log both customers only if an amount moves to the other khata. Free money on the first khata may have paid it; that money is
+    // free again now.
+    renamed: onUdhaar ? { from, to: right.name } : undefined,
   })
 }

@@ -51,8 +51,8 @@ export async function saveSale(
   const change_payment_id = await take(sale.kept, { notes: `Change of ${no}` })
   if (debt && !replaces) await createDebt(tx, asker, debt)
   // Use free money on the khata only for bills that are due now, not for those with a later due date. Leave an edit alone if it
-  // doesn't increase the unpaid amount.
-  const wasOpen = replaces ? replaces.total_paisa - replaces.paid_paisa : 0
+  // doesn't increase what this customer has to pay.
+  const wasOpen = replaces && replaces.party_id === party ? replaces.total_paisa - replaces.paid_paisa : 0
   if (party && sale.open > wasOpen && !plan && !request.due_date) await payFromAdvances(tx, asker, party, id)
 
   const lines = listLines(sale).map((line) => ({ ...line, id: randomUUID(), sale_id: id, day }))
