@@ -31,8 +31,8 @@ export interface Job extends JobName {
 export type JobWorker = (database: Database, job: Job) => Promise<void>
 
 /**
- * Adds a job, for now or for a later time. An existing job stays unchanged. With `again`, an existing job starts again even if it
- * was finished ("Send again", a new time for the report), unless a server is working on it. Returns whether the job was added.
+ * Adds a job, for now or for a later time, and returns whether it was added. An existing job stays unchanged. With `again` it
+ * starts again, even if it was finished, but not while a server is working on it.
  */
 export const addJob = async (tx: Transaction, { shop, kind, key }: JobName, when: When = {}) =>
   (await addJobs(tx, shop, kind, [key], when)) > 0
@@ -62,7 +62,7 @@ export const cancelJob = (tx: Transaction, { shop, kind, key }: JobName) =>
 const minute = 60_000
 /** After this time another server takes over an unfinished job. */
 const claimLasts = 10 * minute
-/** The pauses between tries are one minute, two, four, up to an hour, because a shop may be offline for a week. */
+/** Try for about a week, because a shop may be offline that long. The pauses between tries grow from one minute to an hour. */
 const mostTries = 180
 const pauseAfter = (tries: number) => Math.min(2 ** (tries - 1), 60) * minute
 /**

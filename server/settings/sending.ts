@@ -25,8 +25,7 @@ type Send = (message: Outgoing) => Promise<Sending>
 
 /**
  * The maximum number of WhatsApp messages, and also of e-mails, that the server sends for a shop in a day. The WhatsApp number
- * and the mail account are the provider's and serve all shops, so no shop may write to strangers without a limit. A shop with 300
- * bills, 100 purchases and 200 reminders a day sends about 1,000 messages, because the owner gets one for each bill, too.
+ * and the mail account belong to the provider, so no shop may write to strangers without a limit. A busy shop sends about 1,000.
  */
 const maxDaily = 2000
 
@@ -156,7 +155,7 @@ function createMailSender({ protocol, hostname, port, username, password, search
     const detectHandover = ({ tnx }: { tnx?: string }) => {
       if (tnx === 'message') isHandedOver = true
     }
-    // The mail library reports only in its log that the whole message has reached the mail server.
+    // Find out whether the whole message has reached the mail server. The mail library reports this only in its log.
     const logger = { info: detectHandover, debug() {}, trace() {}, warn() {}, error() {}, fatal() {} }
     try {
       await createTransport({ ...account, logger }).sendMail({

@@ -37,8 +37,8 @@ export const endVisits = (tx: Transaction, filter: Sql) =>
     sql`delete from shop_member using app_user where app_user.id = user_id and is_superuser and ${filter}`,
   )
 
-// How long an access token is valid. At most half an hour, because staff must be signed out that soon after the sign-in hours
-// that the owner has set.
+// How long an access token is valid. Staff who are signed in can still work for this long after the sign-in hours that the owner
+// has set.
 const accessMinutes = 30
 const refreshDays = 90
 

@@ -134,7 +134,7 @@ export async function simulateHistory({ seed, days = 5, deedsADay = 120, eachEve
   return { branches, days: simulatedDays, done }
 }
 
-/** The phone of a backdated sale may have been in another branch since that day. Then the sale can't be voided. */
+/** Whether the undo was refused because the phone of a backdated sale has been in another branch since that day. */
 const isInOtherBranch = (made: Answer, undone: Answer) =>
   /^(stands_in|sold_by)_branch$/.test(undone.code ?? '') && made.body.date < shopDay(new Date())
 

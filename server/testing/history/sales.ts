@@ -129,8 +129,8 @@ export const saleDeeds: Deeds = {
   'sale saved again': [
     4,
     async (till) => {
-      // Skip sales that were paid from abroad with more than their total. If the payment of the surplus was voided, saving the
-      // sale creates it again.
+      // Skip sales that were paid from abroad with more than their total. The surplus is a payment of its own: if it was voided,
+      // saving the sale creates it again.
       const id = (await liveSale(till, sql`exchange_id is null and advance_payment_id is null`))?.id
       if (!id) return
       const look = async (id: string) => {
