@@ -102,10 +102,7 @@ async function undoCount(
   await reverseEntries(tx, asker, made.document_id, { cause: 'void', reason })
 }
 
-/**
- * Writes off pieces that `undoLosses` had put back into stock for a repair, when the repair no longer uses them. Nobody has found
- * them on the shelf, so they are missing again.
- */
+/** Writes off pieces that `undoLosses` had put back into stock for a repair, when the repair no longer uses them. */
 export async function writeOffPieces(
   tx: Transaction,
   asker: Asker,

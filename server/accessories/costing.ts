@@ -50,7 +50,10 @@ export interface Step {
    * had left or come in before.
    */
   returns: string | null
-  /** The moved pieces. Used only for new pieces, and if the list of steps doesn't contain the step `returns`. */
+  /**
+   * The batches and the cost of the moved pieces. Needed for new pieces, and if the list of steps doesn't contain the step
+   * `returns`.
+   */
   pieces?: Pieces
 }
 
@@ -65,9 +68,8 @@ interface Missing {
 }
 
 /**
- * Calculates an item's value from its steps. To edit or delete a movement, change the list of steps and replay it: the result is
- * as if everything had been entered correctly from the start. Returns the item after the last step, and the cost of each step's
- * pieces.
+ * Calculates an item's value by replaying its steps. To edit or delete a movement, change the steps before the replay. Returns
+ * the item after the last step, and the cost of each step's pieces.
  */
 export function replaySteps<Item extends Holding>(stood: Item, steps: Step[]) {
   const holding = structuredClone(stood)
@@ -93,7 +95,7 @@ const partOf = (value: Paisa, qty: number, of: number) => (qty >= of ? value : M
 
 /**
  * Takes pieces out, and returns their cost. The last piece takes the whole remaining value. Pieces that go back to their seller
- * (`bought`) leave their own batch, at what they cost.
+ * (`bought`) leave the batch with which they came, at its price.
  */
 function takeOut(
   holding: Holding,

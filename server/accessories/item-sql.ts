@@ -19,15 +19,14 @@ export const ofItem = sql`part.shop_id = item.shop_id and part.item_id = item.id
 export const hasItsParts = sql`(job.closed_on is null and job.ready_on is not null and job.unfixed_on is null)`
 
 /**
- * The parts that are built into repaired phones which their owners haven't fetched. They leave the stock when the phone is given
- * back, but aren't on the shelf anymore, so they can't be sold.
+ * The parts in repaired phones that still wait for their owners. They are still in stock, but not on the shelf, so they can't be
+ * sold.
  */
 export const fittedParts = sql`${partsOfOpenJobs} and ${hasItsParts}`
 export const fittedPieces = sql`(select coalesce(sum(part.qty), 0)::int from ${fittedParts} where ${ofItem})`
 
 /**
- * SQL for the number of an item's pieces that are built into repaired phones. For lists: it is calculated once for the whole shop
- * instead of once per item.
+ * The same number as `fittedPieces`. Use it in lists, because it is calculated once for the whole shop instead of once per item.
  */
 export const fittedInList = (shop: string) => sql`coalesce((
   select jsonb_object_agg(item_id, qty) from (
@@ -36,8 +35,8 @@ export const fittedInList = (shop: string) => sql`coalesce((
 ) ->> item.id::text, '0')::int`
 
 /**
- * The number of pieces on the shelf, which decides when to buy more. Parts in repaired phones are subtracted, but never to below
- * 0, because such a part may not be in the books.
+ * The number of pieces on the shelf, which decides when to buy more. Subtracts parts in repaired phones, but not below 0, because
+ * the books may lack such a part.
  */
 export const shelfPieces = (shop: string) =>
   sql`greatest(item.qty - ${fittedInList(shop)}, least(item.qty, 0))`

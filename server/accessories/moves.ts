@@ -53,7 +53,7 @@ export async function savePlannedMoves(
   const { moved, items } = plan
   if (!items.size) return []
   const taken = await settleReservations(tx, asker, cause, plan)
-  // Include `purchase_void` and `purchase_return`: they change the cost, too, and some prices follow the cost.
+  // Compare only the beginning: `purchase_void` and `purchase_return` change the cost, too, and some prices follow the cost.
   const prices = reprice(plan, cause.document.type.startsWith('purchase'))
   const priceBefore = (item: string) => prices.find((one) => one.item === item && one.field === 'price')?.old
   await save(tx, asker, cause, {

@@ -22,8 +22,8 @@ export interface ItemCause {
   party?: string | null
   note?: string | null
   /**
-   * The id of the old bill, if an edit replaces it. The new bill's pieces are valued as if they had moved at the time of the old
-   * bill.
+   * Only for an edited bill: the id of its old version. The new pieces are valued as if they had moved at the time of the old
+   * version.
    */
   replaces?: string | undefined
   /**

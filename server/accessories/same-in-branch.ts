@@ -35,8 +35,8 @@ export async function addMissingItems(
 }
 
 /**
- * Hides items that the branch has only because of a transfer, after the transfer was undone. They are listed again when pieces
- * come. An item on the bill of an open repair stays listed: otherwise the bill could no longer be saved.
+ * Hides items that the branch has only because of a transfer, after the transfer was undone. An item on the bill of an open
+ * repair stays listed: otherwise the bill could no longer be saved.
  */
 export const hideUnused = (tx: Transaction, from: string, to: string, ids: string[]) =>
   tx.run(sql`

@@ -98,7 +98,7 @@ function toRow({ account, amount }: Line): Row {
 export interface Reversal {
   cause: 'void' | 'correction'
   reason: string
-  /** Only for corrections: the number and the day of the record that replaces this one. */
+  /** Only for corrections: the number and the day of the record that replaces the reversed one. */
   replaced_by?: string
   other_day?: Day
 }

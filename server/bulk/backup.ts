@@ -106,8 +106,8 @@ export const excludedTables = [
   // Sign-ins, and the data that protects them.
   'sign_in', 'sign_in_token', 'fingerprint_key', 'passkey_challenge', 'known_device', 'attempt', 'one_time_code',
   'password_request', 'credential_event',
-  // Sums that triggers compute. They are computed again when the rows that they sum up are restored, so with a copy everything
-  // would count twice.
+  // Sums that triggers compute. Restoring the rows that they sum up computes them again, so with a copy they would be twice as
+  // high.
   'ledger_day', 'bill_model',
   // Internal data of the server, and data of the provider.
   'answered_request', 'later_job', 'upload_tally', 'message_tally', 'missing_backup', 'assistant_use', 'catalogue_list', 'message_channel',

@@ -127,8 +127,8 @@ create table device_event (
   -- The old values of the columns that the event changed. Undoing the event restores them.
   before jsonb not null,
   user_id uuid not null references app_user (id),
-  -- If a bill is voided, its event stays, because the stock of past days includes it. A second event undoes it, and both are
-  -- marked as reversed.
+  -- True if the event was undone, or undoes another one. Undone events stay in the table, because the stock of past days includes
+  -- them.
   reversed boolean not null,
   undoes_seq int,
   primary key (shop_id, device_id, seq),
@@ -200,8 +200,7 @@ create table id_check (
 );
 create index id_check_day on id_check (shop_id, day);
 
--- Somebody accepted a unit without a finished ID check, after buying it or when selling it. The audit report counts these skips
--- by user.
+-- The units that users released or sold without a finished ID check. The audit report counts these skips by user.
 create table id_check_skip (
   shop_id uuid not null,
   id uuid not null default gen_random_uuid(),

@@ -111,7 +111,7 @@ export async function moveDebt(tx: Transaction, asker: Asker, document: string, 
     select party_id from debt where shop_id = ${asker.shop} and document_id = ${document}`)
   if (before.party_id === party) return
   await removeAllocations(tx, asker.shop, { document })
-  // Delete the covers by the first party's money here, because `recount` reads only a party's own debts.
+  // Delete the covers here: `recount` doesn't delete covers by the money of another party.
   await tx.run(sql`delete from cover where shop_id = ${asker.shop} and document_id = ${document}`)
   await tx.run(sql`
     update debt set party_id = ${party}, covered_paisa = 0 where shop_id = ${asker.shop} and document_id = ${document}`)

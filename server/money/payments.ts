@@ -146,7 +146,7 @@ interface PaymentRecord {
   is_lending: boolean
   amount_paisa: Paisa
   day: Day
-  /** Sorts the payments of one day. A corrected payment keeps the timestamp of the original. */
+  /** The timestamp by which the payments of one day are sorted. A corrected payment keeps the timestamp of its first version. */
   at: Date
   details: PaymentDetails | null
   cash_account_id: string

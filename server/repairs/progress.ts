@@ -97,8 +97,8 @@ export async function setJobStatus(
 }
 
 /**
- * Returns whether the repair was ever finished. Before that, its bill is an estimate that anybody may lower. A repair that was
- * finished and then resumed still counts.
+ * Returns whether the repair was ever finished, even if the work was resumed since. Before that, its bill is an estimate that
+ * anybody may lower.
  */
 export const wasFinished = async (tx: Transaction, shop: string, { id }: Job) =>
   Boolean(

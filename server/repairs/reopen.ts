@@ -8,7 +8,7 @@ import { deleteDebt } from '../money/debts.ts'
 import { undoUnitMoves } from '../stock/moves.ts'
 import { type Job, readJob, setJobStatus } from './progress.ts'
 
-/** Opens a repair again whose phone was given back by mistake or with a wrong bill. */
+/** Reopens a repair whose phone was given back by mistake or with a wrong bill. */
 export const reopening = defineRoutes((on) => {
   on.post('/repairs/:id/reopen', { who: ownerOrManager, once: true }, reopenJob)
 })

@@ -80,7 +80,7 @@ export const stateColumns = [
   'reserved_note',
 ] as const satisfies (keyof UnitState)[]
 
-/** A unit as the server's rules use it: its row, with the names that people know. */
+/** A unit: its row, with its name and the names of its parties. */
 export interface Unit extends UnitDetails, UnitState {
   shop_id: string
   id: string

@@ -240,8 +240,8 @@ async function findSamePerson({ tx, asker }: Chunk, { name, phone, kinds }: NewP
 }
 
 /**
- * A check of a sheet rolls back every chunk. Adds the people whom earlier chunks had created again, if they have the given phone
- * number or, without a number, the given name.
+ * During a check, every chunk is rolled back. So this function adds the people of earlier chunks again, if they have the given
+ * phone number or, without a number, the given name.
  */
 async function restorePeople(chunk: Chunk, { name, phone }: Person) {
   const { tx, asker, isCheck, known, inChunk } = chunk

@@ -15,7 +15,7 @@ export interface SheetPerson {
 interface Line {
   row: Row
   said: SheetPerson
-  /** Set if the person was already imported without a number, and this row has his number: the id of his khata. */
+  /** The id of the person's khata, if he was already imported, but without the number that this row has. */
   khata?: string | undefined
 }
 
@@ -73,7 +73,7 @@ export async function skipRepeatedPeople({ database, asker, continues, money }: 
   }
   match((said, him) => owesTheSame(said, him) && said.phone === him.phone, skipPerson)
   match((said, him) => owesTheSame(said, him) && mayHaveNumber(said, him), skipPerson)
-  // A person with a known name but another balance isn't new if the sheet repeats other people of the same upload. The balance in
+  // A person with a known name but another balance isn't new if the sheet repeats other people of the same upload: his balance in
   // the sheet was corrected.
   match(
     (said, him) => repeated.has(him.import_id) && mayHaveNumber(said, him),

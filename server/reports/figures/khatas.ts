@@ -72,10 +72,7 @@ export const khatasOn = (shop: string, day: Day) => sql`(
   ) part group by party_id having sum(paisa) <> 0
 )`
 
-/**
- * The value is 1 if the movement raises what people owe the shop, and -1 if it lowers that amount. The opening balance plus each
- * movement times its sign is the closing balance.
- */
+/** 1 if the movement raises what people owe the shop, and -1 if it lowers that amount. */
 export const movementSigns: Record<UdhaarMovement, 1 | -1> = {
   udhaar_given: 1,
   received: -1,

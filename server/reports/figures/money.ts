@@ -12,10 +12,7 @@ import { mapDays, type Period } from './periods.ts'
  * `other_out`.
  */
 
-/**
- * The reasons for money in and money out, in the order in which reports list them. The value is the heading under which the day
- * report shows the reason.
- */
+/** The reasons for money in and money out, in the order in which reports list them, each with its heading in the day report. */
 export const moneyReasons = {
   in: {
     sales_now: 'sales',

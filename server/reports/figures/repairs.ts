@@ -15,8 +15,8 @@ interface ClosedRepairs {
 }
 
 /**
- * Sums the repairs that were closed in the period. The amounts leave out repairs of the shop's own phones, because these are a
- * part of the phone's cost.
+ * Sums the repairs that were closed in the period. The amounts leave out repairs of the shop's own phones, whose costs are a part
+ * of the phones' cost.
  */
 export const sumClosedRepairs = (tx: Transaction, shop: string, period: Period) =>
   tx.one<ClosedRepairs>(sql`

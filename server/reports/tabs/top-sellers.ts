@@ -38,7 +38,7 @@ export const modelName = sql`(
   select brand.name || ' ' || model.name from model join brand on brand.id = model.brand_id where model.id = model_id
 )`
 
-/** SQL for a bill's line that is named `line`. A unit is grouped by its model, other goods by their name. */
+/** The columns by which bill lines named `line` are grouped: units by their model, other goods by their name. */
 export const modelOrLabel = sql`
   case when line.device_id is not null then (select model_id from device where shop_id = line.shop_id and id = line.device_id) end as model_id,
   case when line.device_id is null then line.label end as label`

@@ -40,7 +40,7 @@ export async function cancelOpening(
   })
 }
 
-/** Books the unit's cost as a loss: the parts of a locked phone don't enter the stock, and a missing unit is gone. */
+/** Removes a unit that was taken apart or is missing, and books its cost as a loss. The parts don't enter the stock. */
 async function takeApart(
   tx: Transaction,
   asker: Asker,

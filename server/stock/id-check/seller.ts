@@ -49,8 +49,8 @@ export async function moveChecks(tx: Transaction, rounds: Moved[]) {
 }
 
 /**
- * Call this after a purchase's seller was corrected and the correction was added to the history of the units. Decides for each
- * unit whether its ID check is the right seller's or stays with the wrong one.
+ * After the seller of a purchase was corrected, decides for each unit whether its ID check is the right seller's or stays with
+ * the wrong one. Call this after the correction was added to the history of the units.
  */
 export async function correctSellerOfChecks(
   tx: Transaction,

@@ -23,7 +23,7 @@ export interface PlanWithDebt extends Plan {
 }
 
 /**
- * Calculates which installments are paid, due and late on a day. Payments pay them in order, and returned goods shorten the plan
+ * Calculates which installments are paid, due and late on a day. Payments fill them in order, and returned goods shorten the plan
  * from its end.
  *
  * Free money on the khata covers the first unpaid installments: these aren't late, and the customer isn't asked for them.

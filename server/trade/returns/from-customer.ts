@@ -26,8 +26,8 @@ import {
 type Request = RequestTo<'POST /returns/sale'>
 
 /**
- * Books goods that a customer returns, at the cost and the price at which they were sold. `replaces`: the return that this one
- * replaces, already reversed.
+ * Books goods that a customer returns, at the cost and the price at which they were sold. `replaces`: the old version of an
+ * edited return, already reversed.
  */
 export async function bookSaleReturn(
   tx: Transaction,
@@ -96,8 +96,7 @@ async function checkReturn(tx: Transaction, asker: Asker, request: Request, repl
   const money = await checkMoney(tx, shop, bill, value, request)
   const party = bill.party_id ?? (request.party_id ? (await readKhata(tx, shop, request.party_id)).id : null)
   const replaces_id = replaces?.id ?? (await checkUndone(tx, shop, request.replaces_id))
-  // A replacement keeps the old return's time, except if it now belongs to a later bill: goods can't come back before they were
-  // sold.
+  // An edited return keeps its timestamp, unless it now belongs to a later bill: goods can't come back before they were sold.
   const at = replaces && shopDay(replaces.at) >= shopDay(bill.at) ? replaces.at : asker.at
   const item_condition = units.length ? (request.item_condition ?? 'ok') : null
   return {

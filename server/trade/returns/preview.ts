@@ -18,7 +18,7 @@ export interface Change<Made extends { id: string } = { id: string }> {
   bill_id: string
   /** The return that is undone or replaced. */
   old?: LiveReturn
-  /** The request for the new return. Absent if one is only undone. */
+  /** The request for the new return. Absent: a return is only undone. */
   terms?: object
   make: () => Promise<Made>
 }

@@ -57,7 +57,7 @@ export const returns = defineRoutes((on) => {
 
 type SaleReturn = RequestTo<'POST /returns/sale'>
 
-/** Returns the request without its reasons. Editing them changes neither goods nor money, so the preview stays valid. */
+/** Returns the request without its reasons: editing these changes neither goods nor money, so the preview stays valid. */
 function termsOf<Request extends Pick<SaleReturn, 'line_ids'>>(request: Request) {
   const wordless = { reason: undefined, reason_code: undefined, preview_token: undefined }
   return { ...request, ...wordless, line_ids: request.line_ids.toSorted() }

@@ -140,7 +140,7 @@ const submissionsOf = (shop: string) => sql`
   where submission.shop_id = ${shop}
     and (status = 'sent' or left_at is not null or corrected_at is not null or exists (select from ${keptLines}))`
 
-/** Rejected, or sent without a clear answer, and not handled by anybody yet. */
+/** SQL for bills that were rejected, or sent without a clear answer, and that nobody has handled yet. */
 const isRejected = sql`(status = 'rejected' and corrected_at is null)`
 
 /**

@@ -66,7 +66,9 @@ const listOpenKhatas = (tx: Transaction, { shop, day: today }: Asker, direction:
     order by paisa desc, name, id`,
   )
 
-/** Reads the open len-den at the end of a day. It must be the day of the khatas' balances, because len-den is a part of them. */
+/**
+ * Reads the open len-den at the end of a day. `day` must be the day of the khatas' balances, because len-den is a part of them.
+ */
 async function readOpenLending(tx: Transaction, shop: string, day: Day, today: Day) {
   if (day >= today) return sumOpenLending(tx, shop)
   const { owed_to_shop, shop_owes } = await sumOpenLendingOn(tx, shop, day)
