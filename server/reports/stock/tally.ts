@@ -43,7 +43,7 @@ const secret = { secret: true }
 async function exportTally(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/stock-tally'>) {
   const mayPrint = query.staff ? (await readTallyAccess(tx, asker)).allowed : canManage(asker)
   if (!mayPrint) throw new Refusal(query.staff ? 'tally_not_allowed' : 'forbidden')
-  // On the staff's copy, all prices and the names of the sellers are secrets.
+  // The staff's copy hides all prices and the names of the sellers.
   const paper = { ...(await createPaper(tx, asker, query)), showsSecrets: !query.staff }
   const units = sortRowsBy(await listForPaper(tx, asker, onHand), modelText, true)
   const items = await listAsJson<Item>(

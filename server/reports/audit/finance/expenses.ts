@@ -28,8 +28,8 @@ const howToRead = (asker: Asker) => [
 ]
 
 /**
- * Reads the expenses of a period. Their sums are the same as in the profit and loss report. Who spent the money, and from which
- * account, is read from the single expenses.
+ * Reads the expenses of a period. The sums come from the profit and loss report, so that both reports agree. The lists by user
+ * and by account are read from the single expenses.
  */
 export async function readAuditExpenses(
   tx: Transaction,

@@ -147,7 +147,7 @@ async function listSold(tx: Transaction, shop: string, period: Period, group: Pr
     .sort((a, b) => b.units - a.units || b.revenue_paisa - a.revenue_paisa || a.label.localeCompare(b.label))
 }
 
-/** Counts the stock: units by the group's column, items by their id. */
+/** Counts the goods in stock. The keys of the result are the values of the column `by` for units, and the ids of items. */
 async function countInStock(tx: Transaction, shop: string, by: Sql) {
   const found = await listAsJson<{ key: string; qty: number }>(
     tx,
