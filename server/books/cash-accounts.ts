@@ -1,6 +1,7 @@
 import { type Day, startOfDay } from '../../contract/days.ts'
 import { givenNames } from '../../contract/ledger/account-names.ts'
 import type { AccountTransfer, CashAccount, CashAccountKind } from '../../contract/ledger/accounts.ts'
+import { bankList } from '../../contract/ledger/banks.ts'
 import { reasonsIn, reasonsOut } from '../../contract/ledger/books.ts'
 import { nonExpenseCategories } from '../../contract/ledger/expenses.ts'
 import type { PaymentDetails } from '../../contract/ledger/payments.ts'
@@ -23,13 +24,14 @@ export async function accountFor(
   const kind = kindFor(payment)
   // Ignore the word "Bank" when comparing names: a shop calls its account "Meezan" or "Alfalah 0123".
   const bank = payment?.method === 'online' ? withoutBank(payment.bank) : ''
+  // Other banks whose names contain this one: money for "HBL" must not go into the account "HBL Konnect".
+  const namesakes = bankList.map(withoutBank).filter((other) => other !== bank && other.includes(bank))
+  const isOfBank = (name: string) => name.includes(bank) && !namesakes.some((other) => name.includes(other))
   const accounts = await tx.list<{ id: string; name: string }>(sql`
       select id, name from cash_account
       where shop_id = ${shop} and kind = ${kind} and hidden_at is null
       order by is_default desc, created_at, id`)
-  const named = accounts.filter(({ name }) => bank && withoutBank(name).includes(bank))
-  // Prefer the shortest matching name, so that a payment to "MCB" doesn't go into "MCB Islamic".
-  const [known = accounts[0]] = named.sort((one, other) => one.name.length - other.name.length)
+  const known = (bank && accounts.find(({ name }) => isOfBank(withoutBank(name)))) || accounts[0]
   return known?.id ?? (await openAccount(tx, shop, today, kind))
 }
 

@@ -211,7 +211,9 @@ test('a corrected payment or expense stays in its bank, and with who entered it'
 test('money for a bank goes into the account of that name, and not of one that is named alike', async () => {
   const { owner } = await startShop()
   const party = await addParty(owner)
-  for (const name of ['MCB Islamic', 'MCB', 'Zarai Taraqiati Bank (ZTBL)', 'Alfalah 0123'])
+  const names = ['MCB Islamic', 'MCB', 'Zarai Taraqiati Bank (ZTBL)', 'Alfalah 0123']
+  // Of two accounts with the same bank, the first one stays the one for customers' money.
+  for (const name of [...names, 'HBL Konnect', 'HBL Gulberg 0123', 'HBL new'])
     await expectOk(owner.post('/ledger/accounts', { kind: 'bank', name }))
   const paid = {
     'MCB Islamic': 100,
@@ -219,6 +221,7 @@ test('money for a bank goes into the account of that name, and not of one that i
     'Zarai Taraqiati Bank (ZTBL)': 3,
     'Bank Alfalah': 4_000,
     UBL: 50_000,
+    HBL: 600_000,
   }
   for (const [bank, amount] of Object.entries(paid))
     await expectOk(
@@ -237,5 +240,8 @@ test('money for a bank goes into the account of that name, and not of one that i
     MCB: 20,
     'Zarai Taraqiati Bank (ZTBL)': 3,
     'Alfalah 0123': 4_000,
+    'HBL Konnect': 0,
+    'HBL Gulberg 0123': 600_000,
+    'HBL new': 0,
   })
 })

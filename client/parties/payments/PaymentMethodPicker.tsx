@@ -1,5 +1,6 @@
 import { Banknote, BookUser, Globe, type LucideIcon, ScrollText, Smartphone } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { bankList } from '../../../contract/ledger/banks.ts'
 import { remittanceStatuses } from '../../../contract/ledger/books.ts'
 import { currencySymbol } from '../../foundation/format/index.ts'
 import {
@@ -17,7 +18,7 @@ import { type TextValue, withValues } from '../../foundation/text/translator.ts'
 import { useResolvedDay } from '../../foundation/today.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { bankList, quickBanks, remittanceCurrencies, remittanceServices } from './paymentChoices.ts'
+import { quickBanks, remittanceCurrencies, remittanceServices } from './paymentChoices.ts'
 import { type PaymentDraft, remittanceRupees } from './paymentDraft.ts'
 
 interface Props {

@@ -1,5 +1,4 @@
-/** Don't translate or change these names, because saved payments contain them. */
-
+/** The banks that are offered first. The names must be those of `bankList`. */
 export const quickBanks = [
   'Easypaisa',
   'JazzCash',
@@ -13,60 +12,6 @@ export const quickBanks = [
   'NBP',
   'SadaPay',
   'NayaPay',
-]
-
-/** Wallets come first, then banks by size and type. */
-export const bankList = [
-  'Easypaisa',
-  'JazzCash',
-  'Raast',
-  'SadaPay',
-  'NayaPay',
-  'UPaisa',
-  'Zindigi',
-  'HBL Konnect',
-  'Keenu',
-  'HBL',
-  'Meezan Bank',
-  'UBL',
-  'MCB',
-  'Bank Alfalah',
-  'Allied Bank',
-  'NBP',
-  'Askari Bank',
-  'Bank Al Habib',
-  'Faysal Bank',
-  'Habib Metro',
-  'JS Bank',
-  'Soneri Bank',
-  'Bank of Punjab',
-  'Bank of Khyber',
-  'Sindh Bank',
-  'Standard Chartered',
-  'Dubai Islamic Bank',
-  'BankIslami',
-  'Al Baraka Bank',
-  'MCB Islamic',
-  'Silkbank',
-  'Samba / Saudi National Bank',
-  'Summit Bank',
-  'First Women Bank',
-  'Zarai Taraqiati Bank (ZTBL)',
-  'Bank of Azad Jammu & Kashmir',
-  'Citibank',
-  'Deutsche Bank',
-  'ICBC',
-  'Bank of China',
-  'Mobilink Microfinance Bank',
-  'Telenor Microfinance Bank',
-  'U Microfinance Bank',
-  'Khushhali Microfinance Bank',
-  'FINCA Microfinance Bank',
-  'NRSP Microfinance Bank',
-  'HBL Microfinance Bank',
-  'Advans Pakistan',
-  'Apna Microfinance Bank',
-  'Other',
 ]
 
 /** The countries from which remittances come. Those with the most Pakistani workers come first. */
