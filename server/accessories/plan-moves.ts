@@ -399,8 +399,8 @@ async function listPast(tx: Transaction, shop: string, undoes: string[], replace
       select since.item_id, earlier.seq, since.seq from since cross join lateral (
         select min(least(movement.came_seq, undone.came_seq, undone.seq)) as seq from item_movement movement
         left join item_movement undone on undone.shop_id = movement.shop_id and undone.id = movement.undoes_id
-          -- Normally, don't read the sale of a return, because the return stores its batches. Read it if pieces were missing, or
-          -- if the batches of the two don't match, as after some deletions in release 1.0.1.
+          -- A return stores its batches, so read its sale only if pieces were missing, or if the batches of the two don't match.
+          -- Some deletions in release 1.0.1 caused that.
           and (movement.reason <> 'return' or movement.came_seq is not null or movement.qty_after < movement.qty_delta
             or movement.takings @? '$[*] ? (@.qty < 0)' or undone.valuation is null and ${piecesIn('movement')} is distinct from ${piecesIn('undone')})
         where movement.shop_id = ${shop} and movement.item_id = since.item_id and movement.seq >= since.seq

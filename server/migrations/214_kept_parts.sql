@@ -1,5 +1,5 @@
--- Parts in a customer's repaired phone: the pieces that came from his reservations, and the number of other pieces. Pieces that
--- he reserves later are not included.
+-- The parts in a customer's repaired phone. `reservations`: his reservations from which pieces were taken. `others`: the number
+-- of pieces that he hadn't reserved.
 create table kept_part (
   shop_id uuid not null,
   job_id uuid not null,

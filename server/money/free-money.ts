@@ -39,8 +39,8 @@ const opposite = (direction: Direction): Direction => (direction === 'in' ? 'out
 /**
  * Replays one party's khata in chronological order to find out what its free money has paid.
  *
- * Len-den repays older len-den in the other direction. Any other payment first pays charges. Except for what open bills need, the
- * rest repays len-den and then advances in the other direction.
+ * Len-den repays older len-den in the other direction. Any other payment first pays charges. Then it keeps what open bills need,
+ * and the rest repays len-den and advances in the other direction.
  */
 export function replayFreeMoney(oldestFirst: OpenAmount[]) {
   const sides = { in: newSide(), out: newSide() }

@@ -41,8 +41,8 @@ export interface UnitEvent {
   party?: string | null
   amount_paisa?: Paisa | null
   /**
-   * Further details for the unit's history, with amounts in rupees. A cost may only be given in `from` and `to`, with `cost` or
-   * `paid` as `field`, because salesmen don't see these.
+   * Further details for the unit's history, with amounts in rupees. Give a cost only in `from` and `to`, with `cost` or `paid` as
+   * `field`: these are hidden from salesmen.
    */
   data?: object
   /** Default: the day of the request. */

@@ -89,8 +89,7 @@ export const movementSigns: Record<UdhaarMovement, 1 | -1> = {
 
 /**
  * Sums the changes of all khatas in the period, by kind, for documents that are live today. `undone` is the effect of documents
- * that were voided or edited on another day than their own. What one phone of an exchange pays for the other isn't counted as
- * udhaar.
+ * that were voided or edited on another day than their own.
  */
 export async function readKhataMovements(tx: Transaction, shop: string, period: Period) {
   const sums = await tx.list<{ why: UdhaarMovement; paisa: Paisa; live_paisa: Paisa }>(sql`

@@ -102,8 +102,7 @@ async function checkPurchase(
 
 /**
  * Returns the amount that counts as paid with an edited purchase. If a price was lowered after the payment, more than the total
- * was paid, but the screen sends only the total as `paid`. Include the rest, so that it pays first if the edit raises the total
- * again.
+ * was paid. The screen sends only the total then, so this function adds the rest.
  */
 function keepPaidAbove(total: Paisa, paid: Paisa, replaces: BillOptions['replaces']): Paisa {
   const above = replaces ? replaces.paid_paisa - replaces.total_paisa : 0

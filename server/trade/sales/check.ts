@@ -228,7 +228,9 @@ function listJudged(totals: SaleTotals, units: UnitLine[], others: CostedLine[])
   return lines.map((line, at) => ({ ...line, paisa: judgedPaisa(totals.lines[at]!) }))
 }
 
-/** Checks the prices. Returns the owner whose PIN allowed them, for the bill and for a changed asking price. */
+/**
+ * Checks the prices. Returns the owner whose PIN allowed them: `ofBill` for the bill, `ofRevision` for a changed asking price.
+ */
 async function checkPrices(
   tx: Transaction,
   asker: Asker,
