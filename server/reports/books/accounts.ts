@@ -50,15 +50,17 @@ export const balanceSign = ({ kind }: Account) => (['liability', 'equity', 'inco
 
 /** Lists money accounts first and expense categories last. */
 export async function listAccounts(tx: Transaction, shop: string): Promise<Account[]> {
-  type Row = { key: string; is_quiet: boolean } & NonNullable<Account['named']>
+  type Row = { key: string; hide_when_zero: boolean } & NonNullable<Account['named']>
   const money = await tx.list<Row>(sql`
-    select 'cash:' || id as key, name, name_ur, hidden_at is not null as is_quiet from cash_account where shop_id = ${shop}
+    select 'cash:' || id as key, name, name_ur, hidden_at is not null as hide_when_zero from cash_account where shop_id = ${shop}
     order by is_default desc, kind in ('cheque', 'remittance'), created_at, id`)
   const expenses = await tx.list<Row>(sql`
-    select 'expense:' || key as key, name, name_ur, true as is_quiet from expense_category
+    select 'expense:' || key as key, name, name_ur, true as hide_when_zero from expense_category
     where (shop_id = ${shop} or shop_id is null) and key <> all(${nonExpenseCategories}) order by position, name`)
   const ofKind = (kind: AccountKind, rows: Row[]) =>
-    rows.map(({ key, is_quiet, ...named }) => ({ key, kind, named, isQuiet: is_quiet }))
+    rows.map(
+      ({ key, hide_when_zero, ...named }): Account => ({ key, kind, named, hideWhenZero: hide_when_zero }),
+    )
   return [
     ...ofKind('asset', money),
     ...Object.entries(builtIn).map(([key, [kind]]) => ({ key, kind })),

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import { shopDay } from '../../../contract/days.ts'
+import type { CashAccount } from '../../../contract/ledger/accounts.ts'
 import type { ExpenseCategory } from '../../../contract/ledger/expenses.ts'
 import type {
   BalanceSheet,
@@ -127,6 +129,29 @@ test('the trial balance has each account on one side, and every account’s ledg
   expect(headers['content-disposition']).toContain('general-ledger-sales.csv')
   expect(body).toMatch(/Sale \(deleted\),.*Sana.*60000/)
   expect(body).toMatch(/Total.*108000,145100,37100/)
+})
+
+test('a deleted account and a kind of expense are listed only while they hold something', async () => {
+  const { owner } = await startShop()
+  const [cash] = await expectOk<CashAccount[]>(owner.get('/ledger/accounts'))
+  const [hbl, mcb] = await Promise.all(
+    ['HBL', 'MCB'].map((name) =>
+      expectOk<CashAccount>(owner.post('/ledger/accounts', { kind: 'bank', name })),
+    ),
+  )
+  const categories = await expectOk<ExpenseCategory[]>(owner.get('/expenses/categories'))
+  const rent = categories.find(({ key }) => key === 'rent')
+  await expectOk(owner.post('/expenses', { category_id: rent?.id, amount: 700 }))
+  await expectOk(owner.delete(`/ledger/accounts/${mcb?.id}`))
+
+  const chart = await expectOk<LedgerAccount[]>(owner.get('/reports/chart-of-accounts'))
+  const keys = chart.map(({ key }) => key)
+  expect(keys.filter((key) => key.startsWith('expense:'))).toEqual(['expense:rent'])
+  expect(keys).toEqual(expect.arrayContaining([`cash:${cash?.id}`, `cash:${hbl?.id}`]))
+  expect(keys).not.toContain(`cash:${mcb?.id}`)
+  const names = (await sheetOn(owner, shopDay(new Date()))).assets.map(({ name }) => name)
+  expect(names).toContain('HBL')
+  expect(names).not.toContain('MCB')
 })
 
 test('sales tax that is paid over is no longer owed, and no expense; nor is what was once entered as one', async () => {
