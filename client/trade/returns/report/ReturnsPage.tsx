@@ -6,7 +6,7 @@ import { usePeriodFromUrl } from '../../../foundation/periodFromUrl.ts'
 import { PeriodPicker, rangeOfPreset, useCurrentPeriodState } from '../../../foundation/periods.tsx'
 import { ReturnRows, ReturnsReportView } from './ReturnsReportView.tsx'
 
-/** The returns of a period. With `?id=`, the single return that blocks a deletion. */
+/** The returns of a period, or with `?id=` a single return. */
 export function ReturnsPage() {
   const [address, setAddress] = useSearchParams()
   const id = address.get('id')
