@@ -53,9 +53,8 @@ function mark<Schema extends z.ZodType>(schema: Schema, said: Marks): Schema {
 }
 
 /**
- * Marks a field that only owners and managers may see: cost, profit, the price of bought goods. The server always fills it in,
- * and the gate removes it for other users: a field that may be null becomes null, any other is left out. Call it last:
- * `secret(money.nullable())`.
+ * Marks a field that only owners and managers may see: cost, profit, the price of bought goods. The server always fills the field
+ * in, and the gate removes its value for other users. Call this function last: `secret(money.nullable())`.
  *
  * `when` limits the mark to some records.
  */

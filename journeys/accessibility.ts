@@ -20,7 +20,7 @@ export async function findA11yProblems(page: Page): Promise<string[]> {
     if (!(await page.evaluate('"axe" in window'))) await page.evaluate(axeSource)
     return await page.evaluate(lookAtPage, textKey)
   } catch (error) {
-    // The page was closed or has navigated in the meantime.
+    // Report nothing if the page was closed or has navigated in the meantime.
     if (/context was destroyed|has been closed|reading 'run'/.test(String(error))) return []
     throw error
   }

@@ -179,8 +179,8 @@ export async function waitUntilSettled(page: Page) {
 }
 
 /**
- * Finds a button whose name begins with these words. The name of its row may follow. The "?" button next to it isn't found,
- * because it has the words only later in its name.
+ * Matches the name of a button that begins with these words. The name of its row may follow. The "?" button beside it doesn't
+ * match, because it has the words only later in its name.
  */
 export const startingWith = (words: string) => new RegExp(`^${words.replace(/[^\p{L}\p{N}]/gu, '\\$&')}`)
 

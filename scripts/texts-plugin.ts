@@ -23,8 +23,9 @@ const guideTexts: Record<string, string[]> = { pguide: [], fguide: ['open', 'ope
 const languages = ['en', 'roman', 'ur']
 
 /**
- * A Vite plugin that creates a module for each language (`virtual:texts/ur`), and for each guide a module with all three
- * languages. A module contains the names of its languages, its keys as an indented list, and a column of texts for each language.
+ * A Vite plugin that creates a module with the texts of each language (`virtual:texts/ur`), and for each guide a module with its
+ * texts in all three languages. A module contains the names of its languages, its keys as an indented list, and a column of texts
+ * for each language.
  */
 export function textsPlugin(): Plugin {
   return {

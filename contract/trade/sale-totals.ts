@@ -12,8 +12,8 @@ import type { DeviceCategory } from '../stock/values.ts'
 import type { Sale, SaleLine } from './sales.ts'
 
 /*
- * Calculates a sale. The screen uses it while the salesman types, and the server when it saves, so that both get the same result
- * to the paisa. Unlike all other calculations this one uses rupees, because the rounding of the tax is defined in rupees.
+ * Calculates a sale, for the screen while the salesman types, and for the server when it saves: both must get the same result.
+ * Uses rupees instead of paisa, because the rounding of the tax is defined in rupees.
  */
 
 export interface SaleSums {

@@ -48,7 +48,7 @@ export async function openVisit(
     button: (key: TextKey) => page.getByRole('button', { name: say(key), exact: true }).last(),
     async go(path: string) {
       await page.goto(shop.address + path, { waitUntil: 'networkidle' })
-      // Also wait until the screen is complete: a busy machine still draws it long after the last network request.
+      // Wait until the screen is complete: a busy machine still draws it long after the last network request.
       await page.waitForFunction(
         () =>
           document.body.textContent?.trim() &&

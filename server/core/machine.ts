@@ -31,9 +31,8 @@ export const trustClock = (tx: Transaction, { business, at }: Pick<Asker, 'busin
     where id = ${business}`)
 
 /**
- * Creates the check that refuses writes while this machine can't keep books: an empty battery has set its clock back by years, or
- * its disk is full. Writes are possible again as soon as that is fixed. If the clock is right and a saved entry has a wrong time,
- * the owner confirms it (`trustClock`).
+ * Creates the check that refuses writes while this machine's clock has fallen back, or its disk is full. If the clock is right
+ * and a saved entry has a wrong time, the owner confirms it (`trustClock`).
  */
 export async function createMachineCheck(
   database: Database,

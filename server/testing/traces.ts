@@ -16,9 +16,10 @@ const goodsStay = { none: 'goods stay the shop’s: the lists of what is out or 
 const textOnly = { none: 'only words' }
 
 /**
- * What the owner can see of each write, even if he isn't in the shop. The security list must contain three kinds of writes: goods
- * or money that leave the shop below their recorded value, records that get another name, party or day, and writes that one user
- * makes in the name of another. If a new route is missing here, the type check fails.
+ * What the owner can see of each write afterwards. If a new route is missing here, the type check fails.
+ *
+ * A write must be in the security list if goods or money leave the shop below their recorded value, if a record gets another
+ * name, party or day, or if one user makes the write in the name of another.
  */
 export const traces = {
   // Money

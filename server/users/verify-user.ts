@@ -38,9 +38,8 @@ export async function readVerifiedUser(
  * A device on which this user has signed in before has its own count: somebody who guesses an owner's password elsewhere doesn't
  * lock the owner out of his shop. PINs have a separate count, so the password still works while PINs have to wait.
  *
- * A PIN works only on a device on which its user has signed in by another method before: the owner types his PIN on his
- * salesmen's phones, and four digits must not open the shop on an unknown phone. The refusal there reveals neither whether the
- * PIN is right nor whether the number has an account.
+ * A PIN works only on a device on which its user has signed in by another method before: four digits must not open the shop on an
+ * unknown phone. The refusal there reveals neither whether the PIN is right nor whether the number has an account.
  */
 export async function verifyUser(
   database: Database,

@@ -11,8 +11,7 @@ import { StartRefusal } from '../environment.ts'
  * Makes sure that only this process uses the folder. Returns a function that releases the lock.
  *
  * The lock is a local socket on which the process listens. However the process ends (a power cut, `kill -9`), the socket stops
- * answering, so a dead process never looks alive. A file with a process id can't guarantee that, because ids are reused after a
- * restart, and are different in another container.
+ * answering, so a dead process never looks alive.
  */
 export async function lockFolder(folder: string): Promise<() => Promise<void>> {
   // On Windows, lock the folder with a named pipe, because it disappears when its process ends.

@@ -6,9 +6,8 @@ import { splitIntoChunks } from '../pagination.ts'
 const everyFewMinutes = 5 * 60_000
 
 /**
- * Writes checkpoints, cleans up deleted rows and collects statistics. A PostgreSQL server has background processes for this work,
- * the embedded database has none. Otherwise the log of changes would fill the disk, and queries would be planned as if the tables
- * were empty.
+ * Writes checkpoints, cleans up deleted rows and collects statistics. A PostgreSQL server does this in the background, but the
+ * embedded database doesn't.
  */
 export function startUpkeep(pool: pg.Pool): () => Promise<void> {
   let underWay = Promise.resolve()

@@ -211,7 +211,7 @@ async function serve(
 
 /**
  * Locks a business for a write. This is the only lock: all writes of a business, including its branches, run one after the other.
- * So no code has to consider parallel writes, and there are no deadlocks. Other businesses are not affected.
+ * So no code has to consider parallel writes, and there are no deadlocks.
  */
 export const lockBusiness = (tx: Transaction, business: string) =>
   tx.run(sql`select from business where id = ${business} for no key update`)

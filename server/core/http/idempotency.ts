@@ -33,8 +33,7 @@ export function readIdempotencyKey(
 
 /**
  * Runs a route's function (`rule`) at most once per shop and key. A repeated request gets the first answer again. The key is
- * saved in the same transaction as the function's work, so it counts only if that work is saved. A parallel request with the same
- * key waits at the gate's lock until the first one has ended.
+ * saved in the same transaction as the function's work, so it counts only if that work is saved.
  */
 export async function runOnce(
   tx: Transaction,

@@ -44,8 +44,8 @@ interface Route<A extends Visitor, Request> {
    */
   preview?: true
   /**
-   * A new sale, purchase, payment or expense that may have waited on a device for days. `asker.at` and `asker.day` are then the
-   * time on the device, if that day is still open (`books/days.ts`), and `asker.user` is the user who made it.
+   * A new sale, purchase, payment or expense that can be a late write. `asker.user` is then its maker, and `asker.at` and
+   * `asker.day` are the time on the device, if that day is still open (`books/days.ts`).
    */
   late?: true
   /** Allowed even if the machine's clock is behind the last saved entry. */
