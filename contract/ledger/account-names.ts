@@ -14,8 +14,7 @@ export const givenNames: Record<CashAccountKind, { en: string; ur: string }> = {
 const inUrdu = new Map(Object.values(givenNames).map(({ en, ur }) => [en, ur]))
 
 /**
- * Translates the account name that a record contains. Only the server's own names are translated, not those that the shop typed.
- * The text can name two accounts: "Cash (galla) → Bank".
+ * Translates the account name that a record contains, such as "Cash (galla) → Bank". Names that the shop typed stay unchanged.
  */
 export function accountName(text: string) {
   const names = text.split(' → ').map((name) => inUrdu.get(name) ?? name)

@@ -176,8 +176,8 @@ const isSame = (line: Goods, sold: Goods) =>
     : (line.device_id ?? line.accessory_id) === (sold.device_id ?? sold.accessory_id)
 
 /**
- * Finds the saved line of a typed line whose text was corrected: the first renamed line belongs to the first saved line that is
- * left, and so on. Returns undefined for a new line.
+ * If the text of a typed line was corrected, finds the saved line that it replaces. Corrected lines are matched with the
+ * remaining saved ones by their order.
  */
 function findRenamed(line: Goods, misc: Goods[], { lines }: EditedSale) {
   const left = lines.filter(isTyped)
@@ -192,8 +192,8 @@ function findRenamed(line: Goods, misc: Goods[], { lines }: EditedSale) {
 /** Splits the discount in proportion to the amounts. The last line gets the rounding difference. */
 function shareDiscount(discount: Rupees, lines: TaxedLine[], gross: Rupees): Rupees[] {
   if (discount <= 0) return lines.map(() => 0)
-  // On a bill without tax, give each line whole rupees of the discount: if its goods are returned, the customer gets their price
-  // back in cash, and nobody has paisa in cash.
+  // On a bill without tax, give each line whole rupees of the discount, so that the price of a returned line can be paid back in
+  // cash.
   if (lines.every(({ rate }) => rate === 0))
     return splitInWholeRupees(
       toPaisa(discount),

@@ -13,8 +13,8 @@ const imei = new RegExp(
 )
 
 /**
- * Finds the IMEIs in a text, also those written in groups. Numbers next to an IMEI are not part of it, such as the 12 of a Redmi
- * 12. Boxes may print one or two more digits, or the software version ("…/01"): these are cut off.
+ * Finds the IMEIs in a text, also those written in groups. Numbers beside an IMEI are ignored, such as the 12 of a Redmi 12, or
+ * the software version on a box ("…/01").
  */
 export const findImeis = (text: string): string[] =>
   [...foldDigits(text).matchAll(imei)]

@@ -12,8 +12,8 @@ const permanentTables =
   'business shop app_user cash_account expense_category brand model storage colour party item'.split(' ')
 
 /**
- * Call this before the first two weeks of trade are simulated. Saves which records exist already: the copies of these weeks use
- * the same dealers, users, accounts and models.
+ * Saves which records exist before the first two weeks of trade are simulated. The copies of these weeks use the same dealers,
+ * users, accounts and models.
  */
 export const savePermanentIds = (tx: Transaction) =>
   tx.script(

@@ -4,8 +4,8 @@ import { sql, type Transaction } from './database/database.ts'
 import type { Asker } from './http/requests.ts'
 
 /**
- * Saves an entry in the activity log, from which the owner sees who did what. Every write must call this function. The entry's
- * time is when the request arrived. If somebody sends a late write for its maker, both get an entry.
+ * Saves an entry in the activity log, which shows the owner who did what. Every write must call this function. If a late write is
+ * sent by another user than its maker, both get an entry.
  */
 export async function logActivity(
   tx: Transaction,

@@ -75,8 +75,8 @@ export async function backUp(
 }
 
 /**
- * Copies the data before a new release changes it, even if there is a backup from last night: whoever returns to the old release
- * must not lose this morning's sales. `step` is the first migration that will run (`migrations.ts`).
+ * Copies the data before a new release changes it. Last night's backup isn't enough: whoever returns to the old release must not
+ * lose this morning's sales. `step` is the first migration that will run (`migrations.ts`).
  */
 export async function copyBeforeUpdate(
   database: Database,

@@ -22,8 +22,8 @@ const times = {
 type Daily = keyof typeof times
 
 /**
- * Schedules today's and tomorrow's messages. `before` are the settings before the user changed them: jobs whose time has changed
- * are replaced. If the new time has already passed today, it counts from tomorrow.
+ * Schedules today's and tomorrow's messages. `before` are the settings before the user changed them: if a time has changed, its
+ * jobs are replaced. A new time that has already passed today counts from tomorrow.
  */
 export async function scheduleDaily(
   tx: Transaction,

@@ -13,8 +13,8 @@ type Purpose = 'signup' | 'reset'
 const publicRoute = { who: anonymous, quiet: true, ownTransactions: true } as const
 
 /**
- * One-time codes prove that a phone number is the user's. He receives the code there and types it in, and gets a token for his
- * next request: to sign up or to set a new password.
+ * One-time codes prove that a phone number is the user's. He types in the code that he received there, and gets a token with
+ * which he can sign up or set a new password.
  */
 export const oneTimeCodes = (environment: Environment) =>
   defineRoutes((on) => {

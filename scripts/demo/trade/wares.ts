@@ -38,8 +38,8 @@ const shelf: [name: string, kind: string, brand: string, cost: number, price: nu
 export type Wares = Awaited<ReturnType<typeof enterWares>>
 
 /**
- * Lists the phones that can be sold to anybody, the oldest first. Phones of one delivery are sorted by IMEI, so that the demo is
- * the same every time: the server sorts them by their random ids.
+ * Lists the phones that can be sold to anybody, the oldest first. Phones of one delivery are sorted by IMEI, and not by their
+ * random ids, so that the demo is the same every time.
  */
 export async function listPhones(colleague: Colleague, filter = ''): Promise<Device[]> {
   const phones = await colleague.get<Device[]>(`/devices?sellable=true${filter}`)

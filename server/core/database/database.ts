@@ -129,8 +129,8 @@ export function wrapPool(pool: pg.Pool, report: (error: unknown) => void): Datab
     // Ignore errors of the connection while it is in use: without a listener, they would end the whole process. The next
     // statement fails anyway and reports the problem.
     client.on('error', ignore)
-    // Let the server handle other events first. The embedded database works in this thread, so while tills queue for it, new
-    // requests and files would otherwise wait until the queue is empty.
+    // Let the server handle other events first. The embedded database works in this thread, so new requests would otherwise wait
+    // until no till needs the database.
     await letOthersCome()
     return client
   }

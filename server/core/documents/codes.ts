@@ -33,8 +33,8 @@ function squareCode(text: string, roomMm: number): Html | undefined {
 }
 
 /**
- * Draws a barcode as wide as possible. The width of every bar is a whole number of printer dots: rounded bars could not be
- * scanned. If there is no room for that, the text is printed instead.
+ * Draws a barcode as wide as possible. Each bar is a whole number of printer dots wide, because rounded bars can't be scanned. If
+ * there is no room for that, the text is printed instead.
  */
 export function barcode(
   text: string,

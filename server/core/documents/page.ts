@@ -67,8 +67,8 @@ const pageName = (text: string) =>
   `@bottom-left { content: '${text.replace(/[^\p{L}\p{M}\d .·-]/gu, (sign) => `\\${sign.codePointAt(0)!.toString(16)} `)}'; ${inTheMargin} }`
 
 /**
- * Builds the complete HTML page. It contains its pictures, because a device that turns the page into a PDF loads only the fonts.
- * `size` tells the device the page size, `whose` the text below each page.
+ * Builds the complete HTML page, with its pictures inside, because a device that turns the page into a PDF loads only the fonts.
+ * `size` tells the device the page size, `whose` is the text below each page.
  */
 export const renderDocument = (
   { lang }: Paper,

@@ -19,8 +19,8 @@ export interface StickerField<Row> extends Secrecy {
 }
 
 /**
- * Prints stickers: one per page for a sticker printer, or 65 on an A4 sheet. The fields of the query are printed in the order of
- * `fields`, or with `inAskedOrder` in the order of the query.
+ * Prints stickers: one per page for a sticker printer, or 65 on an A4 sheet. The fields are printed in the order of `fields` or,
+ * with `inAskedOrder`, in the order of the query.
  */
 export function printStickers<Row extends { id: string }>(
   paper: Paper,
