@@ -1,6 +1,6 @@
 import type { Direction } from '../../contract/ledger/payments.ts'
 import { type Paisa, sumOf } from '../../contract/money.ts'
-import { type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { shopDaySql } from '../core/periods.ts'
 import type { CreditUse } from './free-money.ts'
 
@@ -175,21 +175,41 @@ async function reduceCreditUse(tx: Transaction, shop: string, { id, ...use }: St
 }
 
 /**
- * After an edit lowered what a document owes by `less`, undoes the credit uses that now pay too much, the latest first. `recount`
- * then uses these credits for other documents.
+ * After an edit lowered what a document owes by `less`, takes back what now pays too much, the latest first: credit uses, and then
+ * free money that was set against the document. `recount` then uses both for other documents. Returns the part of `less` that the
+ * document still owed, or that now is the party's credit.
  */
-export async function undoExcessCreditUses(tx: Transaction, shop: string, document: string, less: Paisa) {
-  if (less <= 0) return
+export async function undoExcess(
+  tx: Transaction,
+  shop: string,
+  document: string,
+  less: Paisa,
+): Promise<Paisa> {
+  if (less <= 0) return less
+  const abovePaisa = (part: string) =>
+    sql`least(${rawSql(part)}.amount_paisa, settled_paisa - debt.amount_paisa, ${less}::bigint) as above_paisa`
+  const isAbove = sql`debt.shop_id = ${shop} and debt.document_id = ${document} and settled_paisa > debt.amount_paisa`
   const used = await tx.find<StoredUse & { above_paisa: Paisa }>(sql`
-    select use.id, credit_id, use.document_id, use.amount_paisa,
-      least(use.amount_paisa, settled_paisa - debt.amount_paisa, ${less}::bigint) as above_paisa
+    select use.id, credit_id, use.document_id, use.amount_paisa, ${abovePaisa('use')}
     from debt join credit_use use on use.shop_id = debt.shop_id and use.document_id = debt.document_id
-    where debt.shop_id = ${shop} and debt.document_id = ${document} and settled_paisa > debt.amount_paisa
-    order by use.id desc limit 1`)
-  if (!used) return
-  const { above_paisa, ...use } = used
-  await reduceCreditUse(tx, shop, use, above_paisa)
-  await undoExcessCreditUses(tx, shop, document, less - above_paisa)
+    where ${isAbove} order by use.id desc limit 1`)
+  if (used) {
+    const { above_paisa, ...use } = used
+    await reduceCreditUse(tx, shop, use, above_paisa)
+    return undoExcess(tx, shop, document, less - above_paisa)
+  }
+  const adjusted = await tx.find<
+    RequestedAllocation & { id: number; payment_id: string; above_paisa: Paisa }
+  >(sql`
+    select part.id, payment_id, part.document_id, device_id, part.amount_paisa, adjusted, ${abovePaisa('part')}
+    from debt join allocation part on part.shop_id = debt.shop_id and part.document_id = debt.document_id
+    where ${isAbove} and adjusted order by part.id desc limit 1`)
+  if (!adjusted) return less
+  const { id, payment_id, above_paisa, ...part } = adjusted
+  await deleteAllocations(tx, shop, sql`id = ${id}`)
+  const amount_paisa = part.amount_paisa - above_paisa
+  if (amount_paisa > 0) await saveAllocations(tx, shop, payment_id, [{ ...part, amount_paisa }])
+  return undoExcess(tx, shop, document, less - above_paisa)
 }
 
 /**
@@ -231,9 +251,15 @@ export async function removeAllocations(
 ) {
   if ('document' in target)
     await undoCreditUses(tx, shop, sql`(credit_id = ${target.document} or document_id = ${target.document})`)
-  const filter =
-    'payment' in target ? sql`payment_id = ${target.payment}` : sql`document_id = ${target.document}`
-  await tx.run(sql`
+  await deleteAllocations(
+    tx,
+    shop,
+    'payment' in target ? sql`payment_id = ${target.payment}` : sql`document_id = ${target.document}`,
+  )
+}
+
+const deleteAllocations = (tx: Transaction, shop: string, filter: Sql) =>
+  tx.run(sql`
     with released as (
       delete from allocation where shop_id = ${shop} and ${filter} returning payment_id, document_id, amount_paisa
     ),
@@ -245,4 +271,3 @@ export async function removeAllocations(
     update debt set settled_paisa = settled_paisa - paisa
     from (select document_id, sum(amount_paisa) as paisa from released group by document_id) per_debt
     where shop_id = ${shop} and debt.document_id = per_debt.document_id`)
-}

@@ -5,7 +5,7 @@ import { type Paisa, splitInWholeRupees, toRupees } from '../../contract/money.t
 import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { shopDaySql } from '../core/periods.ts'
-import { removeAllocations, undoExcessCreditUses } from './allocations.ts'
+import { removeAllocations, undoExcess } from './allocations.ts'
 import { recount } from './recount.ts'
 
 /*
@@ -73,9 +73,9 @@ export async function replaceDebt(tx: Transaction, asker: Asker, old: string, de
     await tx.run(sql`
       update ${rawSql(table)} set ${rawSql(column)} = ${document.id} where shop_id = ${shop} and ${rawSql(column)} = ${old}`)
   await tx.run(sql`delete from debt where shop_id = ${shop} and document_id = ${old}`)
-  await undoExcessCreditUses(tx, shop, document.id, before.amount_paisa - amount)
+  const less = await undoExcess(tx, shop, document.id, before.amount_paisa - amount)
   if (amount || before.amount_paisa || before.settled_paisa) await recount(tx, shop, debt.party)
-  return before.due_paisa + amount - before.amount_paisa
+  return before.due_paisa - less
 }
 
 interface Change {

@@ -65,6 +65,26 @@ test('a bill that an edit gives to its real customer is paid with his money, and
 })
 
 test.each([
+  { change: 'the price is lowered', price: 4_000, paid: 1_500, fromKhata: 2_500 },
+  { change: 'more was paid in cash', price: 4_500, paid: 4_100, fromKhata: 400 },
+])(
+  '$change: what the bill no longer needs of his money is free again',
+  async ({ price, paid, fromKhata }) => {
+    const { shop, owner, ali, phone } = await startWithAdvances()
+    const sale = await sell(owner, { party_id: ali.id, devices: [unitAt(phone, 4_500)], paid: 1_500 })
+    const edit = { ...asOpened(sale), devices: [unitAt(phone, price)], total: price, paid }
+    const { id } = await expectOk<SavedSale>(owner.post(`/sales/${sale.id}/replace`, edit))
+    const page = (await owner.get(`/sales/${id}/receipt`)).body
+    expect(page).toMatch(
+      new RegExp(`From your khata</dt><dd><bdi[^>]*>Rs.\\s${fromKhata.toLocaleString('en')}<`),
+    )
+    expect(page).not.toContain('Kept for you')
+    expect(await balanceOf(owner, ali)).toBe(fromKhata - 3_000)
+    await checkBooks(shop.id)
+  },
+)
+
+test.each([
   { rule: 'an earlier bill that is due keeps its part', advance: 3_500, left: [2_000, 1_500] },
   {
     rule: 'an earlier bill that is promised for later keeps none',
