@@ -124,7 +124,7 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onH
         <BottomBar>
           <div className="flex-1 space-y-3">
             {isRefused ? (
-              <Button type="button" full text="hold.button" onClick={onHold} />
+              <Button type="button" full text="hold.button" loading={isBusy} onClick={onHold} />
             ) : (
               <>
                 {asksPin && (

@@ -450,7 +450,10 @@ test.each<{
   'with the rule "$rule" a low price says $note where it is typed, and is held for the owner where he alone may sell',
   async ({ rule, who = 'salesman', bill, note, isRefused }) => {
     const sale_rules = { below_asking: rule, asking_change: rule }
-    const requests = mockServer({ 'GET /shops/current': shopSettings({ sale_rules }) })
+    const requests = mockServer({
+      'GET /shops/current': shopSettings({ sale_rules }),
+      'GET /devices/:id': aUnit(),
+    })
     await openWith({ ...bill, walkIn: true }, who)
     const field = screen.getByLabelText(bill.lines ? 'Sold for (Rs)' : 'Unit price')
     const said = document.getElementById(field.getAttribute('aria-describedby') ?? '')?.textContent ?? ''
@@ -466,6 +469,41 @@ test.each<{
     ])
   },
 )
+
+test.each<{ allowed: string; bill: Partial<Bill>; now: MockAnswers }>([
+  {
+    allowed: 'a lower asking price',
+    bill: { lines: [cheap] },
+    now: { 'GET /devices/:id': aUnit({ asking_price: 44_000 }) },
+  },
+  {
+    allowed: 'a lower price of an item',
+    bill: { misc: [{ ...cheapCable, accessory_id: 'cable' }] },
+    now: { 'GET /accessories/:id/price': aRecord(ItemSalePrice, { price: 300, min_price: 200 }) },
+  },
+  {
+    allowed: 'any price',
+    bill: { lines: [cheap] },
+    now: {
+      'GET /shops/current': shopSettings({ sale_rules: { below_asking: 'allow', asking_change: 'manager' } }),
+    },
+  },
+])('a salesman may sell at once when the owner has meanwhile allowed $allowed', async ({ bill, now }) => {
+  const answers: MockAnswers = {
+    'GET /devices/:id': aUnit(),
+    'GET /accessories/:id/price': aRecord(ItemSalePrice, { price: 300, min_price: 250 }),
+  }
+  const requests = mockServer(answers)
+  await openWith({ ...bill, walkIn: true }, 'salesman')
+  await tap(button('Complete sale'))
+  expect(screen.queryByRole('button', { name: /^Confirm/ })).toBeNull()
+  await tap(button('Close'))
+
+  Object.assign(answers, now)
+  await tap(button('Complete sale'))
+  await tap(button('Confirm and make the bill'))
+  expect(sent(requests, 'POST /sales')).toHaveLength(1)
+})
 
 test.each<{
   who: Role
@@ -504,7 +542,11 @@ test.each<{
   async ({ who, rule, bill, told, waits }) => {
     clearOutbox()
     const sale_rules = { below_asking: rule, asking_change: rule }
-    mockServer({ 'POST /sales': dropConnection, 'GET /shops/current': shopSettings({ sale_rules }) })
+    mockServer({
+      'POST /sales': dropConnection,
+      'GET /shops/current': shopSettings({ sale_rules }),
+      'GET /devices/:id': aUnit(),
+    })
     await openWith({ ...bill, walkIn: true }, who)
     await tap(button('Complete sale'))
     const confirm = () => screen.queryByRole('button', { name: 'Confirm and make the bill' })

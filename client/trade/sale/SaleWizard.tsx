@@ -103,7 +103,10 @@ function Counter() {
   function complete() {
     if (cart.isWaiting) return
     sending.forgetError()
-    if (bill.lines.length || approvalFor(bill, figures, rules) === 'manager') setSheet('confirm')
+    const isRefused = approvalFor(bill, figures, rules) === 'manager'
+    // The owner may just have allowed this price on his own device.
+    if (isRefused) cart.refreshLimits()
+    if (bill.lines.length || isRefused) setSheet('confirm')
     else send()
   }
 

@@ -4,7 +4,7 @@ import type { Device } from '../../../../contract/stock/devices.ts'
 import { itemTitle } from '../../../accessories/record.ts'
 import { newUuid } from '../../../foundation/connection/keys.ts'
 import { isOnline } from '../../../foundation/connection/online.ts'
-import { queryString } from '../../../foundation/connection/queries.ts'
+import { queryString, refreshShop } from '../../../foundation/connection/queries.ts'
 import { apiRequest } from '../../../foundation/connection/requests.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
@@ -32,6 +32,8 @@ export interface Cart {
    */
   isWaiting: boolean
   waitFor: <Answer>(answer: Promise<Answer>) => Promise<Answer>
+  /** Loads the price limits of all goods and the shop's price rules again. Typed prices stay. */
+  refreshLimits: () => void
 }
 
 /** A customer is waiting: after this timeout, the sale continues with cached data. */
@@ -65,9 +67,24 @@ export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, 
     }))
   }
 
+  async function refreshLowestPrice(id: string) {
+    const found = await waitFor(findPrice(id, bill.party?.id))
+    if (!found) return
+    const { min_price } = found
+    change(({ misc }) => ({
+      misc: misc.map((line) => (line.accessory_id === id ? { ...line, min_price } : line)),
+    }))
+  }
+
   return {
     isWaiting: awaited > 0 || isPricing,
     waitFor,
+
+    refreshLimits() {
+      void waitFor(refreshShop())
+      for (const { device } of bill.lines) void refreshUnit(device)
+      for (const { accessory_id } of bill.misc) if (accessory_id) void refreshLowestPrice(accessory_id)
+    },
 
     addUnits(units, isFresh = false) {
       change(({ lines }) => ({
