@@ -1017,3 +1017,22 @@ test('a price that is typed while the item’s own is looked up stays', async ()
   await act(async () => arrive())
   expect(values('Unit price')).toEqual(['200', '450'])
 })
+
+test('without internet a customer’s money with the shop is offered for his first bill only', async () => {
+  clearOutbox()
+  const [ali, sana] = [aParty({ balance: -3_000 }), aParty({ id: 'sana', name: 'Sana', balance: -800 })]
+  mockServer({ 'GET /parties': [ali, sana], 'POST /sales': dropConnection })
+  await openWith({ lines: [saleLineOf(aUnit())], party: ali })
+  await tap(button('Take Rs. 42,000'))
+  await tap(button('Complete sale'))
+  await tap(button('Confirm and make the bill'))
+  expect(useOutbox.getState().queue).toMatchObject([{ body: { party_id: ali.id, paid: 42_000 } }])
+
+  await openWith({ misc: [glass] })
+  await tap(button(/^Ali/))
+  expect(screen.queryByText(/of his money is with you/)).toBeNull()
+  expect(isDisabled(button('Complete sale'))).toBe(false)
+  await tap(button('Change'))
+  await tap(button(/^Sana/))
+  screen.getByText('Rs. 800 of his money is with you')
+})

@@ -3,7 +3,9 @@ import type { ItemSalePrice } from '../../../contract/accessories/items.ts'
 import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { EditedSale } from '../../../contract/trade/sale-totals.ts'
+import type { SaleRequest } from '../../../contract/trade/sales.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
+import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { useDraftFields } from '../../foundation/drafts.ts'
 import { newPaymentDraft, type PaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import type { AccessoryChoices } from '../../stock/units/AccessoriesWithDevice.tsx'
@@ -153,16 +155,29 @@ export const changeLines =
 function settle(bill: Bill, before: Bill): Bill {
   const wasFlagged = new Set(before.lines.filter(isFlagged).map(({ device }) => device.id))
   const isNewlyFlagged = bill.lines.some((line) => isFlagged(line) && !wasFlagged.has(line.device.id))
+  const isOtherParty = bill.party?.id !== before.party?.id
   return {
     ...bill,
     // If a flagged phone is added, clear the reason for selling without a passed ID check, because the user gave it for another
     // phone.
     ...(isNewlyFlagged && { overrideReason: '' }),
     ...(bill.party ? { walkIn: false } : { toKhata: false }),
-    ...(bill.party?.id !== before.party?.id && { fromKhata: null }),
+    ...(isOtherParty && { party: withoutUsedMoney(bill.party), fromKhata: null }),
     // Without a unit, the checkbox for installments is hidden, so the user couldn't clear it.
     ...(bill.inst.on && !bill.lines.length && { inst: { ...bill.inst, on: false } }),
   }
+}
+
+/**
+ * If a sale to this customer waits in the outbox, it may have used his free money already, so don't offer that money again. The
+ * balance on his khata doesn't include that sale yet.
+ */
+function withoutUsedMoney(party: Party | null) {
+  const { queue } = useOutbox.getState()
+  const waits = queue.some(
+    ({ kind, body }) => kind === 'sale' && (body as SaleRequest).party_id === party?.id,
+  )
+  return party && waits ? { ...party, balance: Math.max(0, party.balance) } : party
 }
 
 export const isFlagged = ({ device }: CartLine) => device.verification_status === 'flagged'
