@@ -9,7 +9,11 @@ import pg from 'pg'
 
 /** The programs that the tests need besides Node.js. The keys are the Debian packages that contain them. */
 const programs = {
-  chromium: { name: 'Chromium', find: () => findOnPath('chromium', 'chromium-browser', 'google-chrome') },
+  // This version has no window, and needs a third less of the processor.
+  'chromium-headless-shell': {
+    name: 'Chromium',
+    find: () => findOnPath('chromium-headless-shell', 'chromium', 'chromium-browser', 'google-chrome'),
+  },
   postgresql: { name: 'PostgreSQL', find: findPostgres },
 }
 

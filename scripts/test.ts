@@ -4,7 +4,7 @@ import { checkSources, reportTotals, runTests, skipPart } from './check-steps.ts
 import { findOrInstall, withPostgres } from './machine.ts'
 
 const postgres = findOrInstall('postgresql')
-const chromium = findOrInstall('chromium')
+const chromium = findOrInstall('chromium-headless-shell')
 
 await checkSources()
 await runTests('rules, server and screens', ['contract', 'server', 'client'])
