@@ -142,7 +142,7 @@ export async function openPage(
   server: Server,
   { language = 'en', width = 1440, path = '/login', browser }: PageOptions = {},
 ): Promise<Visit> {
-  if (!browser) usualBrowser ??= chromium.launch({ executablePath: findChromium() })
+  if (!browser) usualBrowser ??= chromium.launch({ executablePath: findHeadlessChromium() })
   const size = { width, height: { 360: 720, 390: 844, 1440: 900 }[width] }
   const device = await (browser ?? (await usualBrowser)!).newContext({
     viewport: size,
@@ -183,6 +183,9 @@ export async function waitUntilSettled(page: Page) {
  * match, because it has the words only later in its name.
  */
 export const startingWith = (words: string) => new RegExp(`^${words.replace(/[^\p{L}\p{N}]/gu, '\\$&')}`)
+
+/** The browser for all tests that don't need its data after it has ended. */
+export const findHeadlessChromium = () => process.env.HEADLESS_CHROMIUM ?? findChromium()
 
 /** `npm test` sets `CHROMIUM` to the browser that it has found or installed. */
 export const findChromium = () =>

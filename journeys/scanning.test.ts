@@ -5,7 +5,7 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import {
   createTempFolder,
-  findChromium,
+  findHeadlessChromium,
   openPage,
   type Server,
   signIn,
@@ -18,7 +18,7 @@ import {
  */
 
 const [imei1, imei2] = ['356938035643809', '490154203237518'] as const
-const executablePath = findChromium()
+const executablePath = findHeadlessChromium()
 
 let server: Server
 let painter: Browser

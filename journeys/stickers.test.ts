@@ -7,7 +7,7 @@ import { prepareZXingModule, readBarcodes } from 'zxing-wasm/reader'
 import { type DocumentLanguage, StickerQuery } from '../contract/documents.ts'
 import { printStickers } from '../server/core/documents/stickers.ts'
 import { aPaper, contentOf } from '../server/testing/paper.ts'
-import { findChromium, owner, type Server, startServer } from './harness.ts'
+import { findHeadlessChromium, owner, type Server, startServer } from './harness.ts'
 
 /* Stickers as a printer of 203 dpi puts them on paper, and as a scanner reads them off it. */
 
@@ -19,7 +19,7 @@ beforeAll(async () => {
   const wasm = await readFile(createRequire(import.meta.url).resolve('zxing-wasm/reader/zxing_reader.wasm'))
   prepareZXingModule({ overrides: { wasmBinary: new Uint8Array(wasm).buffer } })
   server = await startServer()
-  browser = await chromium.launch({ executablePath: findChromium() })
+  browser = await chromium.launch({ executablePath: findHeadlessChromium() })
   page = await browser.newPage({ deviceScaleFactor: 203 / 96, viewport: { width: 800, height: 1200 } })
   await page.emulateMedia({ media: 'print' })
 })

@@ -9,10 +9,11 @@ import pg from 'pg'
 
 /** The programs that the tests need besides Node.js. The keys are the Debian packages that contain them. */
 const programs = {
-  // This version has no window, and needs a third less of the processor.
+  chromium: { name: 'Chromium', find: () => findOnPath('chromium', 'chromium-browser', 'google-chrome') },
+  // Needs half the processor time of Chromium, but can't save a page's data on the disk.
   'chromium-headless-shell': {
-    name: 'Chromium',
-    find: () => findOnPath('chromium-headless-shell', 'chromium', 'chromium-browser', 'google-chrome'),
+    name: 'Chromium without windows',
+    find: () => findOnPath('chromium-headless-shell'),
   },
   postgresql: { name: 'PostgreSQL', find: findPostgres },
 }

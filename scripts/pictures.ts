@@ -13,7 +13,7 @@ import { recordVideo } from './pictures/video.ts'
 const asked = process.argv.slice(3)
 const isWanted = (name: string) => asked.length === 0 || asked.includes(name)
 
-const program = findOrInstall('chromium-headless-shell')
+const program = findOrInstall('chromium')
 if ('missing' in program) throw new Error(program.missing)
 await buildClient()
 const shop = await openDemoShop()

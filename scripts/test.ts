@@ -4,7 +4,7 @@ import { checkSources, reportTotals, runTests, skipPart } from './check-steps.ts
 import { findOrInstall, withPostgres } from './machine.ts'
 
 const postgres = findOrInstall('postgresql')
-const chromium = findOrInstall('chromium-headless-shell')
+const chromium = findOrInstall('chromium')
 
 await checkSources()
 await runTests('rules, server and screens', ['contract', 'server', 'client'])
@@ -18,9 +18,15 @@ else {
 
 if ('missing' in chromium) skipPart(`No journeys in a browser: ${chromium.missing}`)
 else {
+  const headless = findOrInstall('chromium-headless-shell')
+  const HEADLESS_CHROMIUM = 'path' in headless ? headless.path : chromium.path
   // Each journey needs a server and a browser. More of them in parallel would only slow each other down.
   const VITEST_MAX_WORKERS = String(Math.ceil(availableParallelism() / 2))
-  await runTests('journeys in a browser', ['journeys'], { CHROMIUM: chromium.path, VITEST_MAX_WORKERS })
+  await runTests('journeys in a browser', ['journeys'], {
+    CHROMIUM: chromium.path,
+    HEADLESS_CHROMIUM,
+    VITEST_MAX_WORKERS,
+  })
 }
 
 reportTotals()
