@@ -58,6 +58,7 @@ const sumOf = (name: 'price' | 'cost' | 'asking' | 'amount'): MoneyRow => ({
   takes: ['sum', 'method'],
   tells: ({ sum, method }) => (sum ? { [name]: sum, method } : undefined),
 })
+export const laterMeanings: Meaning[] = ['later', 'promised', 'period', 'day']
 const movedMeanings: Meaning[] = ['paid', 'received', 'gave', 'took']
 
 const moneyRows = {
@@ -78,11 +79,17 @@ const moneyRows = {
       return { paid: sum, hasPaid: true, method, owes: says('all', 'clear') ? false : undefined }
     },
   },
+  /** Payments that are still to come: "Paise kal" (money tomorrow), "Payment 15 jan ko" (on 15 January). */
+  coming: {
+    takes: ['money', 'paid', ...laterMeanings],
+    tells: ({ due, says }) =>
+      says('money', 'paid') && says(...laterMeanings) ? { hasPaid: false, owes: true, due } : undefined,
+  },
   /** Words next to "baqi" (remaining): "30,000", "5 jan ko" (on 5 January), "nil". */
   rest: {
-    takes: ['sum', 'money', 'day', 'period', 'later', 'all', 'clear', 'not'],
+    takes: ['sum', 'money', 'all', 'clear', 'not', ...laterMeanings],
     tells({ sum, due, says }) {
-      const isLater = says('day', 'period', 'later')
+      const isLater = says(...laterMeanings)
       // "Baqi kal" (the rest tomorrow) implies that something was paid. Another line must say how much.
       if (!says('not', 'clear'))
         return { udhaar: sum, owes: true, due, hasPaid: !sum && isLater ? true : undefined }
@@ -95,6 +102,8 @@ const moneyRows = {
 function readRow({ takes, tells }: MoneyRow, words: Word[]): Facts | undefined {
   const sums = words.flatMap(({ amount }) => amount ?? [])
   const methods = new Set(words.flatMap(({ method }) => method ?? []))
+  // "Cheque HBL": the bank only names whose cheque it is.
+  if (methods.has('cheque')) methods.delete('online')
   // Read a line only if all of its words are known. "By", "to" and "from" are allowed, because they only matter together with a
   // name, and a name is an unknown word.
   if (!hasOnly(words, ...takes, 'by', 'to', 'from') || sums.length > 1 || methods.size > 1) return
@@ -109,7 +118,7 @@ function readRow({ takes, tells }: MoneyRow, words: Word[]): Facts | undefined {
 /** Reads a payment. Words before "baqi" (remaining) say what was paid, words after it what is left: "20,000 cash baqi kal". */
 function readPayment(words: Word[]): Facts | undefined {
   const at = words.findIndex(({ means }) => means === 'rest')
-  if (at < 0) return readRow(moneyRows.paid, words)
+  if (at < 0) return readRow(moneyRows.paid, words) ?? readRow(moneyRows.coming, words)
   const before = words.slice(0, at)
   const behind = words.slice(at).filter(({ means }) => means !== 'rest')
   // In "20,000 cash 30,000 baqi" (30,000 remaining), the last amount belongs to "baqi".
@@ -128,7 +137,7 @@ function readPayment(words: Word[]): Facts | undefined {
 /** Reads a sentence about money. In an entry without goods, the amount paid is the entry's amount. */
 function readSentence(words: Word[], kind: EntryKind | null): Facts | undefined {
   // In an entry for which the shop pays, "received" must refer to somebody else, so the sentence isn't understood.
-  if ((kind === 'purchase' || kind === 'paid') && has(words, 'received', 'took')) return
+  if ((kind === 'purchase' || kind === 'paid') && has(words, 'received', 'took', 'promised')) return
   // In "SALE cash", the word "sale" is only the heading.
   const said = has(words, 'sum') ? words : words.filter(({ means }) => means !== kind)
   if (!said.length) return {}

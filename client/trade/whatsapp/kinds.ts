@@ -1,12 +1,9 @@
 import type { EntryKind } from './message.ts'
-import { has, hasOnly, type Word } from './words.ts'
+import { has, type Word } from './words.ts'
 
 /* Finds out what kind of entry a line announces. */
 
 const kinds = ['lending', 'purchase', 'sale', 'received', 'paid'] as const
-
-/** Whether a line contains only the kind, such as "PAYMENT RECEIVED". */
-export const isHeading = (words: Word[]) => has(words, ...kinds) && hasOnly(words, ...kinds, 'money')
 
 /**
  * The order of meanings that a line of each kind must have, because it decides who has acted: "Ali paid 5,000" is money that the

@@ -5,13 +5,13 @@ import type { EntryKind } from './message.ts'
 /** All labels except those of payments, in the form that `normaliseKey` returns. */
 const labels = {
   mobile: 'mobile model set device handset mobilemodel phonemodel mob موبائل ماڈل',
-  imeis: 'imei imei1 imei2 imeino imeinumber imeis',
+  imeis: 'imei imei1 imei2 imeino imeinumber imeis آئیایمایآئی',
   person:
-    'customer customername gahak gahk grahak name naam party partyname person banda dealer dealername supplier client گاہک نام ڈیلر',
+    'customer cust customername gahak gahk grahak name naam party partyname person banda dealer dealername supplier client گاہک کسٹمر نام ڈیلر',
   from: 'from seller bechnewala boughtfrom purchasefrom receivedfrom',
   to: 'to buyer kharidar khareedar soldto saleto paidto givento خریدار',
   phone:
-    'phone phoneno phonenumber number no mobileno mobilenumber cell contact fon whatsapp ph customernumber نمبر فون موبائلنمبر',
+    'phone phoneno phonenumber number no mobileno mobilenumber cell contact fon whatsapp ph customernumber sellerno نمبر فون موبائلنمبر',
   cnic: 'cnic idcard id shanakhti nic شناختی',
   price: 'price rate qeemat qimat keemat sale قیمت',
   total: 'total totalprice totalamount bill ٹوٹل کلقیمت',
@@ -26,7 +26,7 @@ const labels = {
   ram: 'ram',
   due: 'wapsi returndate due duedate واپسی',
   date: 'date tareekh تاریخ',
-  by: 'by staff salesman bheja entryby سیلزمین',
+  by: 'by staff salesman bheja entryby soldby سیلزمین',
   note: 'note notes remarks detail details nota نوٹ',
 }
 /**
@@ -46,22 +46,20 @@ export const normaliseKey = (text: string) => text.toLowerCase().replace(/[^a-z0
 /** Only a purchase has a cost and an asking price. */
 const notPurchase = { total: 'price', salePrice: null, cost: null, asking: null } as const
 /** Labels whose field depends on the kind of entry. `null`: an entry of this kind has no such field. */
-const fieldsByKind = {
+const fieldsByKind: Record<EntryKind | 'unknown', FieldsOfKind> = {
   sale: { ...notPurchase, from: 'by', to: 'person', salePrice: 'price', amount: 'price' },
   purchase: { from: 'person', to: 'by', total: 'cost', price: 'cost', amount: 'cost', salePrice: 'asking' },
   received: { ...notPurchase, from: 'person', to: 'by' },
   paid: { ...notPurchase, from: 'by', to: 'person' },
   lending: { ...notPurchase, from: 'person', to: 'person', mobile: null, imeis: null },
   unknown: { from: 'person', to: 'person', total: 'price', salePrice: 'asking' },
-} satisfies Record<
-  EntryKind | 'unknown',
-  Record<KindDependentField, EntryField | null> & Partial<Record<Field, EntryField | null>>
->
+}
 
 type KindDependentField = 'from' | 'to' | 'total' | 'salePrice'
 export type EntryField = Exclude<Field, KindDependentField>
+type FieldsOfKind = Partial<Record<Field, EntryField | null>> & Record<KindDependentField, EntryField | null>
 
 export function fieldInEntry(kind: EntryKind | null, field: Field): EntryField | null {
-  const fields: Partial<Record<Field, EntryField | null>> = fieldsByKind[kind ?? 'unknown']
-  return field in fields ? fields[field]! : (field as EntryField)
+  const meant = fieldsByKind[kind ?? 'unknown'][field]
+  return meant === undefined ? (field as EntryField) : meant
 }

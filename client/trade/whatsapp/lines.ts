@@ -2,7 +2,7 @@ import { foldDigits } from '../../../contract/search.ts'
 import { isValidPhone } from '../../foundation/format/index.ts'
 import { detectEntryKind } from './kinds.ts'
 import { type Field, fieldOfLabel } from './labels.ts'
-import { has, speaksOfMoney, type Word, wordsOf } from './words.ts'
+import { has, hasOnly, speaksOfMoney, type Word, wordsOf } from './words.ts'
 
 /* Splits a message into lines, and finds the field of each label. */
 
@@ -40,15 +40,7 @@ export const linesOf = (text: string): Line[] =>
 const sentBy = /^(?=\[?[^\p{L}]*\d:\d\d)\[?[^\]-]*?(\d+\/\d+(?:\/\d+)?)[^\]-]*(?:\]| -)[^:]+:\s*/u
 
 const separator = /[:=–-]/
-const moneyFields = new Set<Field | undefined>([
-  undefined,
-  'price',
-  'total',
-  'cost',
-  'asking',
-  'salePrice',
-  'amount',
-])
+const moneyFields: Field[] = ['price', 'total', 'cost', 'asking', 'salePrice', 'amount']
 
 /**
  * Splits a line with several fields: "Customer: Ali Price: 85,000", "iPhone 13 @ 85,000", "Paid: 20,000, baqi kal". Commas in a
@@ -66,7 +58,7 @@ function partsOf(line: string): string[] {
     })
     .split('\n')
     .filter((part) => part.trim())
-  return parts.length > 1 || moneyFields.has(first)
+  return parts.length > 1 || !first || moneyFields.includes(first)
     ? parts.flatMap((part) => part.split(/[,،;](?!\p{Nd})/u))
     : parts
 }
@@ -79,10 +71,9 @@ function isLabel(text: string): boolean {
 function lineOf(text: string): Line {
   const [field, value = text] = labelOf(text) ?? []
   const words = wordsOf(value)
-  // "Sale: iPhone 13" is a heading, not a price.
-  const isHeading =
-    (field === 'price' || field === 'cost') && !has(words, 'sum') && detectEntryKind(wordsOf(text))
-  if (field && !isHeading) return { text, field, value, words }
+  // "Sale: iPhone 13" and "Paise 15 jan ko" (money on 15 January) name no amount, so they are sentences.
+  const isAmount = has(words, 'sum') || hasOnly(words, 'few', 'method')
+  if (field && (isAmount || !moneyFields.includes(field))) return { text, field, value, words }
   // "Paid:" and "Paid:-" are empty fields of a form. But "Paid: -" means that nothing was paid, and "Payment received:" is a
   // heading.
   const isEmpty = /^\D+[:=–-]$/.test(text) && !/[:=] +[–-]$/.test(text) && !detectEntryKind(wordsOf(text))
@@ -100,5 +91,5 @@ function labelOf(text: string): [Field, value: string] | undefined {
   // "Price 85,000": the colon may be missing before a number.
   const [, before = '', number = ''] = /^(?!rs)(\D+?)\s*((?:rs\.? *)?\p{Nd}.*)$/iu.exec(text) ?? []
   const named = fieldOfLabel(before)
-  return named && (named === 'phone' || moneyFields.has(named)) ? [named, number] : undefined
+  return named && (named === 'phone' || moneyFields.includes(named)) ? [named, number] : undefined
 }

@@ -157,6 +157,8 @@ test.each([
   ['پیسے مل گئے', 'all cash'],
   ['IMEI: 356938035643800\nCash', 'all cash'],
   ['Paid: 50,000 cheque 5 jan', nothing],
+  ['Paid: 50,000 cheque HBL', 'all cheque'],
+  ['Exchange nahi hoga', 'all cash'],
   ['ادا: پورا نقد', 'all cash'],
   ['Method: easypaisa', 'all online'],
   ['Easypaisa', 'all online'],
@@ -338,6 +340,8 @@ test.each([
   // While nothing else tells what was paid, any unknown sentence may.
   ['Customer: Ali', 'bharose pe diya', true],
   ['Customer: Ali', 'baqi kal dega', true],
+  ['Customer: Ali', 'paise kal dega', undefined],
+  ['Customer: Ali', 'udhaar pe diya', undefined],
   ['Customer: Ali', 'box aur charger sath', undefined],
   // What isn't read of the phone itself changes neither person nor money.
   ['Customer: Ali', 'Condition: 9/10', undefined],
@@ -345,6 +349,31 @@ test.each([
   ['Customer: Ali', 'Condition: panel baqi ok', true],
 ])('in a sale at 50,000 with "%s", "%s" is marked: %s', (line, said, isMarked) => {
   expect(parseEntryMessage(`*SALE*\nPrice: 50,000\n${line}\n${said}`).isUnclear).toBe(isMarked)
+})
+
+test.each([
+  // Says only when the rest comes, and another line says how much that is.
+  ['*SALE*\nPrice: 50,000\nPaid: 20,000', 'Note: baqi juma ko', undefined],
+  ['*SALE*\nPrice: 50,000\nUdhaar: 30,000', 'Note: 30,000 agle hafte dega', undefined],
+  ['*SALE*\nPrice: 50,000\nPaid: 20,000', 'Note: 10,000 agle hafte dega', true],
+  ['*SALE*\nPrice: 50,000\nPaid: 50,000', 'Note: baqi juma ko', true],
+  ['*SALE*\nPrice: 50,000\nUdhaar: 0', 'Note: purana khata 4,500 baqi', undefined],
+  ['*SALE*\nPrice: 50,000\nUdhaar: 0', 'Note: 4,500 baqi', true],
+  ['*SALE*\nPrice: 50,000\nPaid: 49,500', 'Note: baqi maaf', true],
+  ['*SALE*\nPrice: 50,000', 'Paid: 500,000', true],
+  ['*SALE*\nPrice: 50,000\nPaid: 20,000', 'Note: baqi kal Kashif se lena', true],
+  ['*LEN DEN*\nDiya: 5,000', 'Wapsi: 3 din', undefined],
+  ['*LEN DEN*\nDiya: 5,000', 'Note: 2,000 wapas diye', true],
+  // "Dena hai" (we have to give) is said by who buys, "dega" (he will give) by who sells.
+  ['*PURCHASE*\nCost: 50,000\nPaid: 20,000', 'Note: baqi kal dena hai', undefined],
+  ['*PURCHASE*\nCost: 50,000\nPaid: 20,000', 'Note: baqi kal dega', true],
+  // What is left on the khata doesn't change a payment. That the money went the other way does, or that it was a loan.
+  ['*PAYMENT RECEIVED*\nAmount: 5,000', 'Note: purana khata, 10,000 baqi', undefined],
+  ['*PAYMENT RECEIVED*\nAmount: 5,000', 'Note: panel ke paise usko de diye', true],
+  ['*PAYMENT PAID*\nAmount: 5,000', 'Wapsi: agle hafte', true],
+  ['[27/12/26, 10:15] Bilal: *SALE*\nPrice: 50,000', 'Paid: 50,000', undefined],
+])('in the message %j, %j is marked: %s', (message, line, isMarked) => {
+  expect(parseEntryMessage(`${message}\n${line}`).isUnclear).toBe(isMarked)
 })
 
 // biome-ignore format: a table
@@ -408,6 +437,7 @@ test.each<[string, object, EntryKind?]>([
   ['*SALE*\nCustomer: Ali\nEasypaisa 0321-7654321', { phone: undefined, unknown: ['Easypaisa 0321-7654321'] }],
   ['*PURCHASE*\niPhone 11, non PTA\nCost: 47,500', { pta: 'non_pta' }],
   ['*SALE*\nCustomer: walk in', { person: undefined, unknown: [] }],
+  ['*SALE*\nکسٹمر: علی\nSold by: Danish', { person: 'علی', by: 'Danish', unknown: [] }],
   ['*SALE*\nSeller: Danish\nCustomer: Ali', { person: 'Ali', by: 'Danish', unknown: [] }],
   ['*PURCHASE*\nBuyer: Danish\nSeller: Ali', { person: 'Ali', by: 'Danish', unknown: [] }],
   ['Received from Ali 0300-1234567\nAmount: 5,000', { amount: 5_000, unknown: ['Received from Ali 0300-1234567'] }],

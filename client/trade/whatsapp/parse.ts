@@ -1,9 +1,10 @@
 import { findImeis } from '../../../contract/typed/imeis.ts'
 import { isValidPhone } from '../../foundation/format/index.ts'
 import { type Facts, factsOf } from './facts.ts'
-import { detectEntryKind, isHeading } from './kinds.ts'
+import { detectEntryKind } from './kinds.ts'
 import type { Field } from './labels.ts'
 import { type Line, linesOf } from './lines.ts'
+import { mayChangeEntry } from './marks.ts'
 import { baseOf, type EntryKind, type EntryValues, isTrade, restOf } from './message.ts'
 import { has, hasOnly, speaksOfMoney, wordsOf } from './words.ts'
 
@@ -41,8 +42,7 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
   const notes = lines.filter(({ field }) => field === 'note')
   const entry = complete(told, kind, [...unreadIn(told), ...notes].some(concernsPayment))
   const unread = unreadIn(entry)
-  const isPaymentTold = (told.amount ?? told.hasPaid ?? told.owes) !== undefined
-  const isUnclear = notes.some(concernsPayment) || unread.some((line) => !isHarmless(line, isPaymentTold))
+  const isUnclear = [...unread, ...notes].some((line) => mayChangeEntry(line, kind, told))
 
   const { hasPaid, owes, ...values } = defined(entry)
   return {
@@ -59,13 +59,11 @@ const defined = (facts: Facts): Facts =>
 const agrees = (facts: Facts, entry: Facts) =>
   Object.entries(defined(facts)).every(([name, value]) => entry[name as keyof Facts] === value)
 
-/**
- * Whether a second message starts here that was copied along with the first: it has another sender, a second heading, or another
- * customer.
- */
+/** Whether a second message starts here that was copied along: it has another sender, heading or customer. */
 function startsNextMessage(line: Line, before: Line[]): boolean {
+  const billKinds = ['sale', 'purchase', 'lending'] as const
   const isBill = ({ field, words }: Line) =>
-    !field && isHeading(words) && has(words, 'sale', 'purchase', 'lending')
+    !field && has(words, ...billKinds) && hasOnly(words, ...billKinds, 'money')
   const senderOf = ({ text }: Line) => text.replace(/^.*?(\]| -)/, '')
   if (line.field === 'sent')
     return before.some((one) => one.field === 'sent' && senderOf(one) !== senderOf(line))
@@ -76,8 +74,7 @@ function startsNextMessage(line: Line, before: Line[]): boolean {
 
 /** Finds the kind of entry. `null`: the message names none or several, so the user must choose. */
 function findKind(lines: Line[]): EntryKind | null {
-  // In a message about a phone and its price, "paise mil gaye" (money received) describes the sale. It isn't a payment of its
-  // own.
+  // In a message about a phone and its price, "paise mil gaye" (money received) isn't a payment of its own.
   const isBill = lines.some(({ field }) => field && billFields.includes(field))
   const kindsIn = (lines: Line[]) =>
     lines
@@ -95,21 +92,15 @@ function findKind(lines: Line[]): EntryKind | null {
 }
 const billFields: Field[] = ['mobile', 'imeis', 'cost', 'price', 'salePrice']
 
-/**
- * Whether a phone number belongs to somebody else than the customer. It belongs to the name above it, which may be that of a
- * guarantor, a salesman or the shop.
- */
+/** Whether a phone number stands below the name of somebody else than the customer: a guarantor, a salesman or the shop. */
 function isNumberOfAnother(lines: Line[], at: number): boolean {
+  if (lines[at]!.field !== 'phone' && !isValidPhone(lines[at]!.text)) return false
   const isCustomer = ({ field }: Line) => field === 'person' || field === 'from' || field === 'to'
-  const isName = (line: Line) =>
-    isCustomer(line) ||
-    line.field === 'by' ||
-    (!line.field &&
-      has(line.words, 'unknown', 'method') &&
-      hasOnly(line.words, 'unknown', 'chatter', 'method'))
-  const isNumber = lines[at]!.field === 'phone' || isValidPhone(lines[at]!.text)
-  const above = lines.slice(0, at).findLast(isName)
-  return isNumber && !!above && !isCustomer(above) && lines.filter(isName).length > 1
+  const isAnother = ({ field, words }: Line) =>
+    field === 'by' || (!field && has(words, 'unknown') && hasOnly(words, 'unknown', 'chatter'))
+  const names = lines.filter((line) => isCustomer(line) || isAnother(line))
+  const above = lines.slice(0, at).findLast((line) => names.includes(line))
+  return names.length > 1 && !!above && isAnother(above)
 }
 
 /**
@@ -124,7 +115,9 @@ function complete(told: Facts, kind: EntryKind | null, isPaymentOpen: boolean): 
   }
   const base = baseOf(kind, told as EntryValues)
   const paidOfRest = told.udhaar === undefined ? undefined : Math.max(0, (base ?? 0) - told.udhaar)
-  const paid = told.paid ?? paidOfRest ?? ((told.owes ?? isPaymentOpen) ? 0 : undefined)
+  // More than the price can't have been paid: one of the two amounts must be a typing error.
+  const paidAmount = told.paid && base && told.paid > base ? undefined : told.paid
+  const paid = paidAmount ?? paidOfRest ?? ((told.owes ?? isPaymentOpen) ? 0 : undefined)
   const rest = restOf(base, paid)
   return {
     ...told,
@@ -139,18 +132,3 @@ function complete(told: Facts, kind: EntryKind | null, isPaymentOpen: boolean): 
 /** Whether an unread line may be about the payment. */
 const concernsPayment = ({ field, words }: Line) =>
   speaksOfMoney(words) || ['price', 'total', 'cost', 'amount', 'mobile', 'due'].includes(field ?? '')
-
-/**
- * Whether a line that wasn't understood can stay without a highlight. If no other line mentions the payment, a sentence with
- * unknown words must be highlighted, because it may be about the payment.
- */
-function isHarmless({ field, text, words }: Line, isPaymentTold: boolean): boolean {
-  if (speaksOfMoney(words) || has(words, 'number')) return false
-  if (field) return deviceFields.includes(field)
-  return isPaymentTold ? !text.includes(':') : has(words, 'chatter') && !has(words, 'unknown')
-}
-/**
- * Fields of the phone. A line such as "Condition: 9/10" or "Battery: ok" isn't understood, but the user sees in the form that the
- * field is empty.
- */
-const deviceFields: Field[] = ['condition', 'battery', 'storage', 'ram']

@@ -19,22 +19,26 @@ const vocabulary = {
     String.raw`\d\d?[ /](?:8|16|32|64|128|256|512)(?: ?gb)?|\d+ ?(?:gb|tb|mp|mah|%)|(?:[5-9]|10)/10|nokia \d+`,
     String.raw`(?!rs)[a-z]{1,2}\d+[a-z]*|\d+[a-jm-z]`,
     'iphone|samsung|galaxy|redmi|xiaomi|poco|vivo|oppo|realme|infinix|tecno|itel|nokia|honor|oneplus|pixel|pro|max|plus|note',
-    'mobile|phone|set|box|charger|cable|cover|glass|panel|display|battery|camera|sim|warranty|condition|used|new|exchange|free|sath',
-    'pta(?: tax)?(?: (?:pending|baqi|not paid|paid))?|data transfer|check(?:ing|ed| warranty| kar| ok)|no return|سیل پیک',
-    'shukri?ya|thanks?|jazak ?allah|ma ?sha ?allah|bhai|شکریہ|abdul ba[qk]i',
+    'no return|(?:return|exchange) nahi(?: hoga)?',
+    'mobile|phone|set|box|charger|cable|cover|glass|panel|display|battery|camera|sim|warranty|condition|used|new|exchange|free|sath|health',
+    'pta(?: tax)?(?: (?:pending|baqi|not paid|paid))?|data transfer|check(?:ing|ed| warranty| kar| ok)|سیل پیک',
+    'shukri?ya|thanks?|jazak ?allah|ma ?sha ?allah|alhamdulillah|bhai|شکریہ|abdul ba[qk]i',
   ].join('|'),
   day: [
     String.raw`\d{1,4}[/-]\d\d?[/-]\d+|\d\d?\.\d\d?\.\d+|\d\d?/\d\d?|\d\d? (?:ko|tak|tareekh|کو|تک|تاریخ)`,
     String.raw`\d\d?(?:st|nd|rd|th)?[ -]?(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]*(?:[ -]20\d\d)?`,
   ].join('|'),
+  period: String.raw`(?:\d\d? )?(?:days?|din|weeks?|haft[aey]+|months?|mahin[aey]+|years?|saal|دن|ہفت[ےہ]|مہین[ےہ])`,
   sum: amountPattern,
 
   lending: 'len ?-?den|lending|qarz|قرض|لین ?دین',
   purchase: 'purchased?|bought|buy|khar(?:e?ed|id)[aei]?|خرید(?:[اےی]|اری)?',
   sale: 'sale|sold|sell|bech[aei]|farokht|فروخت|سیل',
   received: 'received|recieved|rcvd|w[au]so+li?|mil[aei]?|aa? ?ga?y[aei]|aaye|وصولی?|مل[ےی]?',
+  /** "Dega" (he will give): somebody still has to pay the shop. */
+  promised: 'de ?g[ai]|دے ?گ[ای]',
   paid: 'paid(?: ?now)?|jama|adaigi|ada|ادا|ادائیگی',
-  gave: '(?:de )?di(?:y?[ae])?|de ga?y[aei]|gave|given|sent|bhej[ae]?|(?:دے )?دی[ےا]?',
+  gave: '(?:de )?di(?:y?[ae])?|de (?:kar|ga?y[aei])|gave|given|sent|bhej[ae]?|(?:دے )?دی[ےا]?',
   took: '(?:le )?li(?:y?[ae])?|le ga?y[aei]|took|taken|(?:لے )?لی[ےا]?',
 
   cash: 'cash|na[qk]a?d|نقد|کیش',
@@ -44,22 +48,23 @@ const vocabulary = {
   ].join('|'),
   cheque: 'cheque|check|چیک',
 
+  /** "Purana khata" (old khata), "pichla hisaab" (last account): money of another entry. */
+  old: '(?:puran|pichl)[aei](?= (?:khat|hisa|udh|ba[qk]))|(?:old|previous)(?= (?:khat|bal))',
   rest: [
-    'on account|u[dh]{1,3}a+r|credit|khat[ae]y?|qist(?:on|ein)?|installments?|ba+[qk]i|baqaya|rest|remaining|bal(?:ance)?|pending|unpaid|short',
+    'on account|u[dh]{1,3}a+r(?: pe di[ay]+)?|credit|khat[ae]y?(?: me(?:in)? (?:likh|daal) (?:do|dena))?|qist(?:on|ein)?|installments?|ba+[qk]i|baqaya|rest|remaining|bal(?:ance)?|pending|unpaid|short',
     'due|wap[ai]?si|reht[ae]|ادھار|کھات[ےہ]|قسط|باقی|بقایا|بیلنس|واپسی',
   ].join('|'),
   later: [
-    'kal|pars[ou]n|agl[aei]|next|baad|later|tomorrow|will|(?:mon|tues|wednes|thurs|fri|satur|sun)day|eid|salary|pehli|jumm?a',
+    'kal|pars[ou]n|agl[aei]|next|baad|later|tomorrow|will|(?:mon|tues|wednes|thurs|fri|satur|sun)day|eid|salary|pehli|jumm?a|itwar|mangal|budh|jum[ae]?rat',
     String.raw`(?:\p{L}*[eiou]n?)?g[aei]|کل(?! ?\d)|پرسوں|اگل[ےیا]|بعد|جمعہ|\p{L}+ گ[اےی]`,
   ].join('|'),
-  period: 'days?|din|weeks?|haft[aey]+|months?|mahin[aey]+|years?|saal|دن|ہفت[ےہ]|مہین[ےہ]',
   part: 'advance|token|down ?payment|ایڈوانس',
   all: 'full|all|sab|saa?r[aie]|p(?:oo|u)r[aie]|yes|haan|پور[اےی]|سار[اےی]',
   clear: 'clear|complete|khatam|mukammal|مکمل',
   done: 'done|ok|[✅✔]',
   /** Words that mean "not" or "nothing", such as the dash in "Paid: -". */
   not: 'not?|na?hi?n?|nil|none|zero|نہیں|[❌✖✗✘]|[–-]$',
-  undone: 'return(?:ed)?|refund|cancel(?:led)?|bounced?|wapa?s|[?؟]',
+  undone: 'return(?:ed)?|refund|cancel(?:led)?|bounced?|wapa?s|discount|maa?f|[?؟]',
   money: 'pa[iy]s[ae]y?|payment|amount|raqam|hisaa?b|پیس[ےہا]|پیمنٹ|رقم|حساب',
 
   by: 'n[ey]|by|نے',
@@ -67,7 +72,7 @@ const vocabulary = {
   from: 'se|from|سے',
   /** Words without a meaning of their own. They are left out. */
   filler: [
-    'payment ?method|method|via|mode|tar(?:ee|i)qa|zariya|type|kind|entry|qisam|status|total|final|only|now|abhi|aaj|kuch|koi',
+    'payment ?method|method|via|mode|tar(?:ee|i)qa|zariya|type|kind|entry|qisam|status|total|final|only|now|yet|abhi|aaj|kuch|koi',
     'in|is|has|been|hand|mein|me|ki|ke|kar|ho|ga?y[aei]|hai|hain|pe|par|and|aur|on|rs',
     'طریقہ|آج|کل|کی|میں|ہے|ہیں|اور|صرف|کوئی|کچھ|گئ[ےی]',
   ].join('|'),
@@ -139,5 +144,5 @@ export const hasOnly = (words: Word[], ...meanings: Meaning[]) =>
 
 /** Whether a text is about money. "Charger diya" (gave a charger) isn't, "nahi diye" (hasn't given) is. */
 export const speaksOfMoney = (words: Word[]) =>
-  has(words, 'sum', 'method', 'rest', 'later', 'part', 'money', 'paid', 'received', 'undone') ||
+  has(words, 'sum', 'method', 'rest', 'later', 'promised', 'part', 'money', 'paid', 'received', 'undone') ||
   (has(words, 'gave', 'took') && has(words, 'not'))

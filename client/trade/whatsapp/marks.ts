@@ -1,0 +1,41 @@
+import { type Facts, laterMeanings } from './facts.ts'
+import type { Field } from './labels.ts'
+import type { Line } from './lines.ts'
+import { baseOf, type EntryKind, type EntryValues, isTrade, restOf } from './message.ts'
+import { has, hasOnly, type Meaning, speaksOfMoney, type Word } from './words.ts'
+
+/*
+ * Decides which lines the screen highlights: only those that may change the person, the amount or the direction of the entry. If
+ * every line that wasn't understood were highlighted, nobody would look at the highlights.
+ */
+
+/** Fields that can't change any of the three, unless their text is about money. */
+const sideFields: Field[] = ['condition', 'battery', 'storage', 'ram', 'due', 'date', 'sent', 'note']
+
+/** Checks a note, or a line that wasn't understood. `told`: the facts that the other lines contain. */
+export function mayChangeEntry({ field, text, words }: Line, kind: EntryKind | null, told: Facts): boolean {
+  if (field && !sideFields.includes(field)) return true
+  const isPaymentTold = (told.amount ?? told.hasPaid ?? told.owes) !== undefined
+  const said: Word[] = field === 'due' ? [{ means: 'later' }, ...words] : words
+  if (speaksOfMoney(said) || has(said, 'number')) return !isPaymentTold || !isAboutRest(said, kind, told)
+  if (field) return false
+  // If no other line mentions the payment, any sentence with unknown words may be about it.
+  return isPaymentTold ? text.includes(':') : has(said, 'unknown') || !has(said, 'chatter')
+}
+
+/** Words about money that is still owed. "By" and "from" are left out, because they may name another person who owes it. */
+const restMeanings: Meaning[] = ['rest', 'old', 'money', 'all', 'clear', 'to', 'chatter', 'unknown']
+
+/** Whether a line is only about money that is still owed, and agrees with what the other lines say about the payment. */
+function isAboutRest(words: Word[], kind: EntryKind | null, told: Facts): boolean {
+  // "10,000 baqi" (10,000 left): a payment leaves no rest of its own, so this is the balance of the khata.
+  if (kind === 'received' || kind === 'paid' || has(words, 'old'))
+    return has(words, 'rest', 'old', 'clear') && hasOnly(words, ...restMeanings, 'sum')
+  // "Kal dega" (he will give it tomorrow): if the shop owes the rest, the direction may be wrong.
+  if ((kind === 'purchase' || told.lendDir === 'in') && has(words, 'promised')) return false
+  // "Baqi juma ko" (the rest on Friday) only says when the rest will be paid.
+  const unpaid = restOf(baseOf(kind, told as EntryValues), told.paid) ?? told.udhaar
+  const rest = isTrade(kind) ? unpaid : told.amount
+  const others = words.filter(({ amount }) => !amount || amount !== rest)
+  return !!rest && has(words, ...laterMeanings) && hasOnly(others, ...restMeanings, ...laterMeanings)
+}
