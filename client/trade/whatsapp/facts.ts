@@ -104,8 +104,8 @@ function readRow({ takes, tells }: MoneyRow, words: Word[]): Facts | undefined {
   const methods = new Set(words.flatMap(({ method }) => method ?? []))
   // "Cheque HBL": the bank only names whose cheque it is.
   if (methods.has('cheque')) methods.delete('online')
-  // Read a line only if all of its words are known. "By", "to" and "from" are allowed, because they only matter together with a
-  // name, and a name is an unknown word.
+  // Read a line only if all of its words are known. "By", "to" and "from" are always allowed, because a name after them would be
+  // an unknown word.
   if (!hasOnly(words, ...takes, 'by', 'to', 'from') || sums.length > 1 || methods.size > 1) return
   return tells({
     sum: sums[0],

@@ -16,7 +16,10 @@ export function moneyOf(entry: ParsedEntry) {
   return { paid, udhaar: restOf(base, paid) }
 }
 
-/** `total`: the bill's total, if the message has one. A different payment is entered as a part payment with udhaar. */
+/**
+ * Returns the drafts for the payment. If another amount than `total` was paid, the bill is on udhaar, with this amount as its
+ * part payment.
+ */
 function paymentDrafts({ paid, method, due = '' }: ParsedEntry, total: number | undefined) {
   const draft = newPaymentDraft(method)
   return paid === undefined || paid === total

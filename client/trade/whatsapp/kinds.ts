@@ -6,8 +6,8 @@ import { has, type Word } from './words.ts'
 const kinds = ['lending', 'purchase', 'sale', 'received', 'paid'] as const
 
 /**
- * The order of meanings that a line of each kind must have, because it decides who has acted: "Ali paid 5,000" is money that the
- * shop received.
+ * The meanings of the words that announce each kind of entry. Their order decides who has acted: "Ali paid 5,000" is money that
+ * the shop received.
  */
 const patterns: Record<EntryKind, RegExp> = {
   lending: /lending/,

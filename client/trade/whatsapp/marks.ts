@@ -9,10 +9,10 @@ import { has, hasOnly, type Meaning, speaksOfMoney, type Word } from './words.ts
  * every line that wasn't understood were highlighted, nobody would look at the highlights.
  */
 
-/** Fields that can't change any of the three, unless their text is about money. */
+/** Fields that can't change the person, the amount or the direction, unless their text is about money. */
 const sideFields: Field[] = ['condition', 'battery', 'storage', 'ram', 'due', 'date', 'sent', 'note']
 
-/** Checks a note, or a line that wasn't understood. `told`: the facts that the other lines contain. */
+/** Whether a note, or a line that wasn't understood, may change the entry. `told`: the facts that the other lines contain. */
 export function mayChangeEntry({ field, text, words }: Line, kind: EntryKind | null, told: Facts): boolean {
   if (field && !sideFields.includes(field)) return true
   const isPaymentTold = (told.amount ?? told.hasPaid ?? told.owes) !== undefined

@@ -13,7 +13,7 @@ export interface ParsedEntry extends EntryValues {
   imeis: string[]
   /** The lines of the message that weren't understood. */
   unknown: string[]
-  /** One of the unread lines may change the entry, so the screen highlights them. */
+  /** True if a line that wasn't understood may change the entry. The screen then highlights such lines. */
   isUnclear?: true
   storage?: string
   ram?: number
@@ -23,9 +23,8 @@ export interface ParsedEntry extends EntryValues {
  * Reads a message that was written by the app, filled into a blank form, or typed freely. `chosen`: the kind, if the user has
  * chosen it by hand.
  *
- * The message is split into lines (`lines.ts`), and the facts in each line are read (`facts.ts`). If two lines contradict each
- * other, the first one counts, and the other is listed as not read, like all lines that aren't understood. If such a line is
- * about money, only an amount that another line names counts as paid.
+ * If two lines contradict each other, the first one counts. The other is listed as not read, like all lines that aren't
+ * understood.
  */
 export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry {
   const all = linesOf(text)
@@ -92,7 +91,10 @@ function findKind(lines: Line[]): EntryKind | null {
 }
 const billFields: Field[] = ['mobile', 'imeis', 'cost', 'price', 'salePrice']
 
-/** Whether a phone number stands below the name of somebody else than the customer: a guarantor, a salesman or the shop. */
+/**
+ * Whether a phone number belongs to somebody else than the customer, because it is below the name of a guarantor, a salesman or
+ * the shop.
+ */
 function isNumberOfAnother(lines: Line[], at: number): boolean {
   if (lines[at]!.field !== 'phone' && !isValidPhone(lines[at]!.text)) return false
   const isCustomer = ({ field }: Line) => field === 'person' || field === 'from' || field === 'to'

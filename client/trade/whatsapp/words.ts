@@ -13,7 +13,10 @@ import type { EntryMethod } from './message.ts'
 const vocabulary = {
   /** Phone numbers, accounts, identity cards, mistyped IMEIs. */
   number: String.raw`\+?\d(?:[\s-]*\d){8,}|(?:bank|account|tid|trx|id|no|#)[ .:#]*\d{4}`,
-  /** Words about the phone, greetings, and a name that sounds like money. */
+  /**
+   * Words that say nothing about the money: about the phone, greetings, and the name Abdul Baqi, because "baqi" means
+   * "remaining".
+   */
   chatter: [
     // Recognise memory sizes, grades and model names, so that their numbers aren't read as amounts.
     String.raw`\d\d?[ /](?:8|16|32|64|128|256|512)(?: ?gb)?|\d+ ?(?:gb|tb|mp|mah|%)|(?:[5-9]|10)/10|nokia \d+`,
@@ -127,8 +130,8 @@ function wordOfSum(said: string): Word {
 }
 
 /**
- * Reads a day in a message. Today is ignored, because it says nothing new. A past day is treated as unknown text, because its
- * money doesn't belong to this entry.
+ * Reads a day in a message. Today is ignored, because it says nothing new. A past day becomes an unknown word, because the
+ * sentence is then about another entry.
  */
 function wordOfDay(said: string): Word[] {
   const today = localDate()
