@@ -1,5 +1,5 @@
-import { screen, waitFor } from '@testing-library/react'
-import { expect, test } from 'vitest'
+import { act, screen, waitFor } from '@testing-library/react'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import { refreshShop } from '../../foundation/connection/queries.ts'
@@ -29,6 +29,22 @@ test.each<{ phone: Device; price: string; role?: Role; note: RegExp | undefined 
     if (note) screen.getByText(note)
   },
 )
+
+test('a salesman goes on with his exchange once the owner has lowered the asking price', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const answers: MockAnswers = { 'GET /devices/:id': aUnit() }
+  mockServer(answers)
+  const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
+  presetDrafts('exchange.', { step: 2, party: aParty(), old, phone: aUnit(), price: '44000' })
+  await openScreen(<ExchangeWizard />, 'salesman', '/exchange/new?step=3')
+  const next = () => screen.getByRole('button', { name: 'Next' })
+  expect(isDisabled(next())).toBe(true)
+
+  answers['GET /devices/:id'] = aUnit({ asking_price: 44_000 })
+  act(() => void vi.advanceTimersByTime(5_000))
+  await waitFor(() => expect(isDisabled(next())).toBe(false))
+})
 
 test.each([
   { balance: 0, left: '25,000' },

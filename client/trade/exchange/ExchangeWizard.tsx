@@ -3,7 +3,7 @@ import { useNavigate } from 'react-router'
 import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { SavedExchange } from '../../../contract/trade/exchanges.ts'
-import { useDeviceQuery } from '../../foundation/connection/reads.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useDraftedEntry, useDraftFields, useFormKey } from '../../foundation/drafts.ts'
 import { formatMoney, toNumber } from '../../foundation/format/index.ts'
 import {
@@ -51,8 +51,11 @@ function Wizard({ onNext }: { onNext: () => void }) {
   const set = (changes: Partial<typeof draft>) => setDraft((before) => ({ ...before, ...changes }))
   const { step, party, old, money } = draft
   const rules = useSaleRules()
-  // Load the phone again, because its ID check may have been completed since.
-  const record = useDeviceQuery(draft.phone?.id)
+  // Load the phone again, because its ID check may have been completed since. Keep loading it while its price is refused: the
+  // owner may allow the price by lowering the asking price on his own device.
+  const record = useShopQuery(draft.phone ? `/api/v1/devices/${draft.phone.id}` : null, {
+    pollWhile: (now) => now !== undefined && isUnderAsking(now, draft.price ?? '', rules),
+  })
   const phone = record.data ?? draft.phone
   const price = draft.price ?? (phone?.asking_price ? String(Math.round(phone.asking_price)) : '')
   const [saved, setSaved] = useState<SavedExchange>()
