@@ -435,6 +435,8 @@ test.each<[string, object, EntryKind?]>([
   ['*SALE* cash\nPrice: 50,000\nPaid: 50,000 online', { method: 'cash', unknown: ['Paid: 50,000 online'] }],
   ['*SALE* cash + online\nPrice: 50,000', { method: undefined, unknown: ['SALE cash + online'] }],
   ['*SALE*\nCustomer: Ali\nEasypaisa 0321-7654321', { phone: undefined, unknown: ['Easypaisa 0321-7654321'] }],
+  ['*SALE*\nCustomer: Ali\nEasypaisa\n0321-7654321', { phone: undefined, unknown: ['0321-7654321'] }],
+  ['*SALE*\nCustomer: Ali\nMethod: cash\nPhone: 0321-7654321', { phone: '03217654321', unknown: [] }],
   ['*PURCHASE*\niPhone 11, non PTA\nCost: 47,500', { pta: 'non_pta' }],
   ['*SALE*\nCustomer: walk in', { person: undefined, unknown: [] }],
   ['*SALE*\nکسٹمر: علی\nSold by: Danish', { person: 'علی', by: 'Danish', unknown: [] }],

@@ -6,7 +6,7 @@ import type { Field } from './labels.ts'
 import { type Line, linesOf } from './lines.ts'
 import { mayChangeEntry } from './marks.ts'
 import { baseOf, type EntryKind, type EntryValues, isTrade, restOf } from './message.ts'
-import { has, hasOnly, speaksOfMoney, wordsOf } from './words.ts'
+import { has, hasOnly, speaksOfMoney, type Word, wordsOf } from './words.ts'
 
 export interface ParsedEntry extends EntryValues {
   kind: EntryKind | null
@@ -98,8 +98,11 @@ const billFields: Field[] = ['mobile', 'imeis', 'cost', 'price', 'salePrice']
 function isNumberOfAnother(lines: Line[], at: number): boolean {
   if (lines[at]!.field !== 'phone' && !isValidPhone(lines[at]!.text)) return false
   const isCustomer = ({ field }: Line) => field === 'person' || field === 'from' || field === 'to'
+  // The number below "Easypaisa" may be that of the account.
+  const hasName = (words: Word[]) =>
+    words.some(({ means, method }) => means === 'unknown' || method === 'online')
   const isAnother = ({ field, words }: Line) =>
-    field === 'by' || (!field && has(words, 'unknown') && hasOnly(words, 'unknown', 'chatter'))
+    field === 'by' || (!field && hasName(words) && hasOnly(words, 'unknown', 'chatter', 'method'))
   const names = lines.filter((line) => isCustomer(line) || isAnother(line))
   const above = lines.slice(0, at).findLast((line) => names.includes(line))
   return names.length > 1 && !!above && isAnother(above)
