@@ -37,7 +37,7 @@ export type Activity = ActivityAbout & {
   before_paisa?: number
   /** The old and the new text, if a name, a customer or another text was corrected. */
   renamed?: { from: string; to: string } | undefined
-  /** The day of a new record, if the user entered one. The log shows days before today. */
+  /** The day that the user chose for a new record. The log shows it only if it is before today. */
   day?: Day
   /** A second user whom the entry concerns: the salesman whose price the owner approved, or the maker of a late write. */
   of_user?: string | undefined
@@ -45,6 +45,6 @@ export type Activity = ActivityAbout & {
 
 type Paper = 'expense' | 'invoice' | 'purchase' | 'repair'
 
-/** For bills, expenses and repairs, `paper` is the record's id, with which the owner's security list opens it. */
+/** `paper`: the id of a bill, expense or repair. The owner's security list links to the record with this id. */
 export type ActivityAbout =
   { entity: Paper; paper: string } | { entity: Exclude<ActivityEntity, Paper>; paper?: undefined }

@@ -2,8 +2,8 @@ import { z } from 'zod'
 import type { Rupees } from './money.ts'
 
 /*
- * Building blocks for the answers of all subjects. The type check compares them with the code of both sides. Tests also compare
- * every real answer with its schema, because the type check can't see into SQL.
+ * Building blocks for the answers of all subjects. The type check compares these schemas with the code of the server and of the
+ * screens. Tests also compare every real answer with its schema, because the type check can't see into SQL.
  */
 
 /** An object with exactly these fields. */

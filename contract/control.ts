@@ -16,7 +16,7 @@ export const CustomerShop = record({
   deleted_at: timestamp.nullable(),
   deleted_reason: z.string().nullable(),
   modules: z.array(z.string()).nullable(),
-  /** True if `modules` limits what the customer's shops sell. An empty list: only mobiles. */
+  /** True if `modules` limits what the customer's shops sell. If `modules` is then empty, they sell only mobiles. */
   modules_custom: z.boolean(),
 })
 export type CustomerShop = z.output<typeof CustomerShop>

@@ -2,7 +2,6 @@ import { z } from 'zod'
 import { date, money, record, secret } from './answers.ts'
 import { queryFlag, reason } from './fields.ts'
 
-/** Voiding a record requires a reason. */
 export const VoidRequest = z.object({ reason })
 
 /** The records that stay in the database, marked as voided, when somebody deletes them. */
@@ -17,7 +16,6 @@ export type VoidableKind =
   | 'saleReturn'
   | 'purchaseReturn'
 
-/** Why a record can't be deleted. */
 const DeleteBlockerCode = z.enum([
   'in_repair',
   'on_loan',
@@ -108,7 +106,8 @@ export const ChangePreview = record({
   /** The money that would move now, by account. */
   cash: z.array(record({ change: money, account: z.string() })).optional(),
   /**
-   * The part of the returned goods' value that isn't paid back. The shop keeps it or, if the shop returns goods, the seller does.
+   * The part of the price that isn't paid back for returned goods. If a customer returns them, the shop keeps this money. If the
+   * shop returns them, the seller keeps it.
    */
   kept: money.optional(),
   /** Positive: the party owes the shop. */

@@ -16,13 +16,13 @@ export const PrintQuery = z.object({
   lang,
 })
 
-/** The query of every list that can be exported. `pdf` returns an A4 page, and the device makes the PDF from it. */
+/** The query parameters for exporting a list. For `pdf`, the server returns an A4 page, from which the device makes the PDF. */
 export const ExportQuery = z.object({
   format: z.enum(['pdf', 'xlsx', 'csv']).default('pdf'),
   lang,
 })
 
-/** The query of an export that can be limited to a period. */
+/** The query parameters for exporting a list of a period. */
 export const PeriodExportQuery = ExportQuery.extend({
   date_from: day.optional(),
   date_to: day.optional(),
@@ -30,7 +30,9 @@ export const PeriodExportQuery = ExportQuery.extend({
 
 const commaList = z.string().transform((text) => text.split(',').filter(Boolean))
 
-/** The query of all stickers. `w` and `h` are in millimetres and override `size`. Unknown `fields` are ignored. */
+/**
+ * The query parameters for printing stickers. `w` and `h` are in millimetres and override `size`. Unknown `fields` are ignored.
+ */
 export const StickerQuery = z.object({
   ids: commaList.pipe(z.array(id).min(1).max(maxStickers)),
   copies: z.coerce.number().int().min(1).max(10).default(1),

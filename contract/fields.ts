@@ -47,7 +47,7 @@ export const isPeriodInOrder = ({
   date_to,
 }: Partial<Record<'date_from' | 'date_to', string | undefined>>) =>
   !date_from || !date_to || date_from <= date_to
-/** Refuse earlier days as typing errors, such as 1900 or 1025: their money would be missing from every report. */
+/** Records can't have an earlier day. A year such as 1025 is a typing error, and no report would include the record. */
 export const earliestDay = '2000-01-01'
 /** The day of something that has already happened: a bill, a payment, an old balance. */
 export const pastDay = day

@@ -36,7 +36,7 @@ export const Party = record({
 })
 export type Party = z.output<typeof Party>
 
-/** Store every number in one form. Otherwise one person could get two khatas. */
+/** Saves every phone number in the same format. Otherwise one person could get two khatas. */
 const number = optionalText(30).transform((typed) => typed && phoneForApi(typed))
 
 export const PartyRequest = z.object({
@@ -117,7 +117,7 @@ const OpeningBalanceItem = z.object({
 })
 export type OpeningBalanceItem = z.input<typeof OpeningBalanceItem>
 
-/** Either `amount`, which is still owed, or the sold `items` with the part of their price that was already paid (`settled`). */
+/** An old balance: either the open `amount`, or the sold `items` and the part of their price that is already paid (`settled`). */
 export const OpeningBalanceRequest = z
   .object({
     party_owes: z.boolean(),

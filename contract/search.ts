@@ -40,7 +40,7 @@ export const searchWords = (typed: string) =>
     .map(folded)
     .filter(Boolean)
     .join('\n')
-    // In "Ali 2 0301", don't join the 2 with the beginning of the phone number.
+    // Join the groups of a number, such as "0300 1234567". Don't join the 2 and the phone number in "Ali 2 0301".
     .replace(/(\d\d)\s(?!03)(?=\d)/g, '$1')
     .split('\n')
     .filter(Boolean)
@@ -91,10 +91,7 @@ export function searchSound(word: string): string | undefined {
 export const goodsSearchSound = (word: string) =>
   /[\u0600-\u06ff]/.test(word) ? searchSound(word) : undefined
 
-/**
- * Whether a typed text is also searched in towns and streets. One or two letters are in almost all of them, so they are searched
- * only in names and numbers.
- */
+/** Whether to search for a typed text in towns and streets, too. One or two letters would match almost every address. */
 export const canNamePlace = (typed: string) => folded(typed).length > 2
 
 interface Named {
@@ -115,11 +112,12 @@ export function matchesName({ name, name_ur }: Named, typed: string) {
 }
 
 /*
- * The searched text of goods: the name, a tab, and everything else that their row shows, each written by `goodsText`.
+ * Goods are searched in one text per row. It contains the name, a tab, and the other details in the row, all normalized by
+ * `goodsText`.
  *
- * Three marks prevent wrong matches. A number starts with a blank. An amount of memory (GB, TB) starts with a new line, because
- * it must match as a whole. A fixed value such as a unit's condition starts with # and is in capitals, so that "one" doesn't
- * match "phone".
+ * Three marks in this text prevent wrong matches. A number starts with a blank. An amount of memory (GB, TB) starts with a new
+ * line, because it must match as a whole. A fixed value such as a unit's condition starts with # and is in capitals, so that
+ * "one" doesn't match "phone".
  */
 
 /**
@@ -182,7 +180,7 @@ export function findSynonyms(name: string) {
   return thingsByName.filter(({ one }) => one === asked).map(({ thing }) => thing)
 }
 
-/** The fixed values of a unit in its searched text: category, condition, PTA status, and whether it is faulty. */
+/** The fixed values that the searched text of a unit can contain: category, condition, PTA status, and `faulty`. */
 const marks = [...deviceCategories, ...deviceConditions, ...ptaStatuses, 'faulty'].flatMap((value) =>
   value.split('_'),
 )
@@ -242,7 +240,7 @@ function goodsWord(typed: string): GoodsWord {
     // Match a battery level only with its percent sign: a bare 100 can mean a charger of 100 W.
     if (/^ \d+%$/.test(text)) texts.push(text.replace(' ', '\n'))
     if (code.length > 3) return { typed, texts, codes: [...new Set([code, typed])] }
-    // Two digits are found inside almost every IMEI. Three digits match only its end.
+    // Don't search IMEIs for two digits, because almost every IMEI contains them. Three digits match only the end of an IMEI.
     return { typed, texts, codes: /^\d{3}$/.test(code) ? [`${code} `] : [] }
   }
   const one = singular(code)

@@ -1,8 +1,8 @@
 import type { Api } from './api.ts'
 
 /**
- * The writes that change a record which the user has seen, each with the field of its state token. All other writes create
- * something new, or change only the fields that they name.
+ * The writes that need a state token, each with the name of the token's field. These writes change a record that the user has
+ * seen on his screen.
  */
 export const stateTokenFields = {
   'POST /sales/:id/replace': 'bill_token',

@@ -5,9 +5,7 @@ import type { Api } from './api.ts'
  * "deleted".
  */
 export const writes = {
-  /**
-   * Writes that save nothing which a screen could show. They include uploads, because an uploaded file belongs to no record yet.
-   */
+  /** Writes that change no record: previews, checks, and uploads, because an uploaded file belongs to no record yet. */
   asks: [
     'POST /ai/read-photo',
     'POST /auth/link',

@@ -179,12 +179,12 @@ export async function waitUntilSettled(page: Page) {
 }
 
 /**
- * Matches the name of a button that begins with these words. The name of its row may follow. The "?" button beside it doesn't
- * match, because it has the words only later in its name.
+ * Matches the names that begin with these words: a button's name can contain more text after them. The "?" button beside it isn't
+ * matched, because its name begins with another word.
  */
 export const startingWith = (words: string) => new RegExp(`^${words.replace(/[^\p{L}\p{N}]/gu, '\\$&')}`)
 
-/** The browser for all tests that don't need its data after it has ended. */
+/** The faster browser, without windows. It can't save a page's data on the disk. Tests that need this data use `findChromium`. */
 export const findHeadlessChromium = () => process.env.HEADLESS_CHROMIUM ?? findChromium()
 
 /** `npm test` sets `CHROMIUM` to the browser that it has found or installed. */
@@ -251,7 +251,7 @@ export async function createOwnerClient({ address }: Server) {
 }
 
 export async function scanCode(page: Page, code: string) {
-  // Set the timestamps of a scanner, however slow this machine is.
+  // Type one key per millisecond, like a barcode scanner. The timestamps are set here, because this machine may be slower.
   const keys = await page.context().newCDPSession(page)
   const start = Date.now() / 1000
   for (const [index, key] of [...code, 'Enter'].entries()) {

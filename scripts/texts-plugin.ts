@@ -15,7 +15,7 @@ const namesIn = (folder: URL) =>
     .sort()
 
 /**
- * The guides load their own texts, as `virtual:texts/pguide` and `virtual:texts/fguide`. Listed here are the few keys that the
+ * The texts of the two guides, `pguide` and `fguide`, are loaded only with the guides. Exceptions are these keys, which the
  * shop's own screens also need.
  */
 const guideTexts: Record<string, string[]> = { pguide: [], fguide: ['open', 'openHint'] }

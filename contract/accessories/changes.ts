@@ -8,7 +8,6 @@ import { bulkPriceFields, packUnits } from './values.ts'
 
 const word = z.string().nullable()
 
-/** Pieces that came in together. */
 export const ItemBatch = record({
   id: z.string(),
   source: z.string(),

@@ -21,7 +21,7 @@ export const ItemRow = record({
   location: word,
   /** Negative if the shop sold more pieces than it had. */
   qty: z.number(),
-  /** Pieces in repaired phones that haven't been fetched yet. They still count in `qty`. */
+  /** Pieces that are built into repaired phones which are still in the shop. `qty` includes these pieces. */
   fitted: z.number(),
   low_stock: z.boolean(),
   price: money,
@@ -138,7 +138,7 @@ const ItemFilter = z.object({
   low_only: queryFlag,
   out_only: queryFlag,
   sale_only: queryFlag,
-  /** The name of a phone: returns only the few items in stock that its repair most likely needs. */
+  /** The name of a phone. The answer then contains only the few items in stock that a repair of this phone most likely needs. */
   for_repair: optionalText(300),
 })
 

@@ -26,7 +26,7 @@ export const builtInItemKinds = [
 
 export const itemGrades = ['unspecified', 'original', 'oem', 'a_grade', 'copy', 'used'] as const
 
-/** How items can be bought, in the order in which screens offer it. */
+/** The units in which items can be bought, in the order in which screens offer them. */
 export const packUnits = ['piece', 'dozen', 'box', 'carton'] as const
 export type PackUnit = (typeof packUnits)[number]
 

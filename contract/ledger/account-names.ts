@@ -31,10 +31,7 @@ export const loggedName = ({ action, entity }: { action: string; entity: string 
     ? accountName(ref)
     : { en: ref, ur: ref }
 
-/**
- * Translates the name in an entry of the owner's security list if it names money accounts. The kinds below name accounts if the
- * entry has no link to a record.
- */
+/** Translates the name in an entry of the owner's security list if it is the name of a money account. */
 export function concernedName({ kind, label, link, logged }: SecurityEvent) {
   if (logged) return loggedName(logged, label)
   const isOfAccounts = !link && ['transfer', 'opening_balance', 'reversal'].includes(kind)

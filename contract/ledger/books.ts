@@ -73,7 +73,6 @@ export const onItsWayKinds = ['cheque', 'remittance'] as const
 export const openedAccountKinds = ['cash', ...bankKinds] as const
 export const cashAccountKinds = [...openedAccountKinds, ...onItsWayKinds] as const
 
-/** The status of money from abroad. */
 export const remittanceStatuses = ['pending', 'received', 'settled'] as const
 
 /** The kinds of ledger accounts, in the order of the chart of accounts. */

@@ -21,7 +21,7 @@ export const ExpenseCategory = record({
   name_ur: z.string().nullable(),
   /** A built-in category. Every shop has it, and none can change it. */
   is_global: z.boolean(),
-  /** Not offered for new expenses, for example lost stock, for which nobody pays money. */
+  /** True for costs without a payment, such as lost stock. The form for new expenses doesn't offer these categories. */
   is_hidden: z.boolean(),
 })
 export type ExpenseCategory = z.output<typeof ExpenseCategory>
@@ -87,18 +87,17 @@ const Drawer = record({
   since_midnight: money,
   expected: money,
   /**
-   * The difference that all recent counts had, and the day of the first one. `null` if there is none, or if it seems to be
-   * corrected.
+   * The cash that was already missing or left over at the last count, and the day on which this difference began. `null`: there
+   * was none, or it seems to be corrected.
    */
   old_difference: CashDifference.nullable(),
   /**
-   * Set instead of `old_difference` if an entry of exactly that amount was made since. If today's count still has the same
-   * difference, the entry was for something else.
+   * Set instead of `old_difference` if somebody has made an entry of exactly this amount, which seems to correct the difference.
    */
   corrected_difference: CashDifference.nullable(),
 })
 
-/** How a day was closed. Later entries don't change it, and nothing is booked for the difference. */
+/** The cash count of a closed day. Later entries don't change it, and missing cash isn't booked as a loss. */
 export const DayClose = Drawer.extend({
   date,
   counted: money,
@@ -115,7 +114,7 @@ export const DayClosePreview = Drawer.extend({
   /** The state token, sent back with the counted amount. */
   drawer_token: z.string(),
   closed: z.boolean(),
-  /** How the day was closed, if it was. */
+  /** `null`: the day isn't closed yet. */
   close: DayClose.nullable(),
 })
 export type DayClosePreview = z.output<typeof DayClosePreview>

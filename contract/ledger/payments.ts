@@ -35,7 +35,7 @@ export const PaymentDetails = z.discriminatedUnion('method', [
     sender_name: text(120),
     service: optionalText(60),
     reference: optionalText(80),
-    /** The fee of the transfer service, for information only: khata and account get the full amount in rupees. */
+    /** The fee of the transfer service, only for information. It isn't deducted from the amount that is booked. */
     fee: rupeesAboveZero.nullish(),
     status: z.enum(remittanceStatuses).nullish(),
   }),
@@ -73,7 +73,7 @@ export const PaymentRequest = z.object({
 })
 export type PaymentRequest = z.input<typeof PaymentRequest>
 
-/** What the payment has paid. */
+/** A saved payment, with the documents that it pays. */
 export const PaymentResult = record({
   id: z.string(),
   no: z.string(),

@@ -1,4 +1,3 @@
-/** Refusals for repairs and labs. */
 export const repairRefusals = {
   repair_needs_phone: {
     status: 422,

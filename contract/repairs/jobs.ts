@@ -187,7 +187,8 @@ export const repairsApi = {
     body: z.object({
       status: status.extract(['in_progress', 'waiting_parts', 'repaired', 'returned_unrepaired']),
       /**
-       * For the status `returned_unrepaired`: the phone is still in the shop. The repair stays open until its owner fetches it.
+       * Only for the status `returned_unrepaired`. True: the phone is still in the shop, and the repair stays open until the
+       * customer fetches the phone.
        */
       still_here: z.boolean().default(false),
     }),

@@ -32,7 +32,10 @@ export const AuditInventory = record({
   by_verification: Dimension,
   by_category: Dimension,
   by_brand: z.array(record({ brand: z.string(), count, asking: money })),
-  /** The row without a party contains trade-ins, opening stock, and units from a branch. */
+  /**
+   * Units that weren't bought from a supplier are in one row without a party: trade-ins, old stock, and units from another
+   * branch.
+   */
   by_supplier: z.array(record({ party_id: text, name: text, count, cost })),
   /**
    * All units that the shop ever had, by their present status. Lost units are counted as `written_off`, not as `used_for_parts`.

@@ -14,7 +14,10 @@ const onFourDays = <Figure extends z.ZodType>(figure: Figure) => ({
   current: figure,
 })
 
-/** What all parties together owe the shop, or what the shop owes them. `parties`: their number on the `as_of` day. */
+/**
+ * What all parties together owe the shop, or what the shop owes all parties together. `parties`: the number of these parties on
+ * the `as_of` day.
+ */
 export const KhataSide = record({ ...onFourDays(money), parties: count })
 export type KhataSide = z.output<typeof KhataSide>
 
@@ -40,7 +43,6 @@ export const AuditOverview = record({
     inflows: money,
     outflows: money,
   }),
-  /** Things that need attention now. */
   attention: record({
     verification_pending: count,
     verification_flagged: count,

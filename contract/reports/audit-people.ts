@@ -84,7 +84,10 @@ export const AuditUdhaar = record({
     borrowed: money,
     repairs: money,
     other: money,
-    /** The effect of documents that were deleted or corrected on a later day. Secret, because costs can be part of it. */
+    /**
+     * The effect on khatas of documents that were deleted or edited on another day than their own. Secret, because it can include
+     * costs.
+     */
     undone: secret(money),
   }),
   receivable_overdue_bands: Bands,
@@ -99,7 +102,7 @@ export const AuditUdhaar = record({
    */
   phones: z.array(
     record({
-      /** For a row of several phones, `label` contains their number, and they have no `device_id`. */
+      /** If the row stands for several phones, `label` says how many, and `device_id` is `null`. */
       label: z.string(),
       device_id: text,
       imei1: text,

@@ -30,7 +30,7 @@ export type SecurityKind = z.output<typeof SecurityKind>
 /** The number of entries of each kind. Kinds without entries are left out. */
 const KindCounts = z.partialRecord(SecurityKind, count)
 
-/** One user's entries by kind. `flags`: the kinds of which he has as many entries as `flag_at` says. */
+/** The number of one user's entries of each kind. `flags`: the kinds of which the user has too many entries (`flag_at`). */
 const SecurityCounts = record({ flags: z.array(SecurityKind), kinds: KindCounts })
 export type SecurityCounts = z.output<typeof SecurityCounts>
 
@@ -69,7 +69,10 @@ export const AuditSecurity = record({
 })
 export type AuditSecurity = z.output<typeof AuditSecurity>
 
-/** What one user entered in the period, without deleted records. A field is missing if it would have no entries. */
+/**
+ * What one user entered in the period, without deleted records. If the user entered no sales, the field `sales` is missing, and
+ * so on.
+ */
 export const AuditStaffRow = record({
   user_id: z.string(),
   user_name: z.string(),

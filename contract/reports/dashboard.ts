@@ -28,7 +28,9 @@ export const DashboardFigures = record({
   pending_verification: z.number(),
   repairs_open: z.number(),
   low_stock_items: z.number(),
-  /** The number of installment plans. An overdue plan isn't also counted as due today. */
+  /**
+   * The number of installment plans with an overdue installment, and of all other plans with an installment that is due today.
+   */
   installments_overdue: z.number(),
   installments_due_today: z.number(),
   /** The number of parties who are late in repaying len-den. */
@@ -54,7 +56,7 @@ const Trend = record({
 export const TrendSeries = record({
   /** Oldest first, today last. */
   rows: z.array(Trend.extend({ date })),
-  /** The sums of all days. The khatas aren't summed: their total is that of the last day. */
+  /** The sums of all days. Exception: `to_get` and `to_give` are the khata totals of the last day. */
   totals: Trend,
   show_cost: noSecret(z.boolean(), 'it only says whether the others are filled'),
 })

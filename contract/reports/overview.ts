@@ -24,8 +24,8 @@ const returned = { count, phones: count }
 export const BusinessOverview = record({
   show_cost: noSecret(z.boolean(), 'it only says whether they are there'),
   /**
-   * `total` is the sum of `paid` (with money), `exchanged` (with another phone) and `credit` (on udhaar). Later returns and
-   * payments are included.
+   * The sales of the period. `total` is the sum of `paid` (with money), `exchanged` (with another phone) and `credit` (on
+   * udhaar). Later returns lower these amounts, and later payments move money from `credit` to `paid`.
    */
   sales: record({
     total: money,

@@ -25,7 +25,7 @@ export const BalanceItem = record({
   party_id: z.string(),
   party_name: z.string(),
   source: BalanceSource,
-  /** Only for the source `other`: what the amount is. The screen for settling it depends on this. */
+  /** Only for the source `other`. The list opens another screen for each of these kinds. */
   other_kind: z.enum(['old_balance', 'lending', 'advance']).optional(),
   source_id: word,
   no: word,

@@ -17,7 +17,7 @@ export const StaffActivityRow = record({
   today: AttendanceStatus.nullable(),
   sales_count: z.number(),
   sales_total: money,
-  /** The money that was paid with his sales, and the payments that he received. */
+  /** The money that customers paid with the user's sales, and all other payments that the user received. */
   received: money,
   purchases_count: z.number(),
   purchases_total: money,

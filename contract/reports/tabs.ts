@@ -110,7 +110,7 @@ export const PriceChange = record({
 export type PriceChange = z.output<typeof PriceChange>
 
 export const PriceChanges = record({
-  /** Covers the whole period, even if `rows` contains only its newest changes. */
+  /** Counts all changes of the period. `rows` contains only the newest ones. */
   by_user: z.array(
     record({ user_name: z.string(), asking_changed: count, below_asking: count, under_by: money }),
   ),

@@ -33,8 +33,8 @@ const besideCode = z.string().regex(/^\S{0,8}$/)
 const allDiffer = (signs: string[]) => new Set(signs).size === signs.length
 
 /**
- * The shop's own signs for prices on stickers: one for each digit, and one for each of lakh, thousand and hundred. Two digits
- * can't have the same sign, nor can two of the others.
+ * The signs with which the shop writes secret prices on stickers: one for each digit, and one each for lakh, thousand and
+ * hundred. All ten digits need different signs, and so do lakh, thousand and hundred.
  */
 export const PriceCode = z
   .object({

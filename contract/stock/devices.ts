@@ -265,7 +265,7 @@ export const DeviceFilter = z.object({
   locked: queryFlag,
 })
 
-/** The filters as a screen passes them for the URL. Lists are joined with commas. */
+/** The type of these filters on screens. A list is a text with commas, such as `phone,tablet`. */
 export type DeviceFilter = {
   [Name in Exclude<keyof z.output<typeof DeviceFilter>, 'status'>]?:
     | string

@@ -24,8 +24,8 @@ export type PendingBoxItem = z.output<typeof PendingBoxItem>
 export const fromItemsApi = {
   'GET /accessories/pending': { answer: z.array(PendingBoxItem) },
   /**
-   * `pending_from`: who has now delivered the box item, the seller (`vendor`) or the shop. Default: the one who owes it. If both
-   * do, the seller.
+   * `pending_from`: who has handed over the missing box item, the seller (`vendor`) or the shop. Default: the seller if he owes
+   * it, otherwise the shop.
    */
   'POST /accessories/pending/:id/deliver': {
     body: z.object({ pending_from: z.enum(['vendor', 'shop']).optional() }),

@@ -30,7 +30,7 @@ export const VerificationRequest = z.object({
 export type Verification = z.output<typeof VerificationRequest>
 
 export const VerificationResult = record({
-  /** The result of the check itself. It stays the same if somebody skips the check. */
+  /** What the ID check has found. Skipping the check doesn't change this result. */
   result: z.enum(['clear', 'flagged', 'pending']),
   missing: z.array(
     z.enum(['cnic_no', 'cnic_front_path', 'cnic_back_path', 'seller_photo_path', 'egadget', 'declaration']),
@@ -50,7 +50,7 @@ export const SavedVerification = VerificationResult.extend({
   check_token: z.string(),
   /** The name of the branch that bought the phone, if it is another one. */
   bought_in: word,
-  /** The check of an earlier seller. It can't be changed any more. */
+  /** True if the phone was bought again later. The ID check of the earlier seller can't be changed any more. */
   is_past: z.boolean(),
   cnic_no: word,
   cnic_front_path: word,
@@ -74,7 +74,6 @@ const OfEntry = z.object({ at: z.coerce.number().int().min(1).max(1_000_000).opt
 export const idCheckApi = {
   /** Returns the ID check of the unit. The answer is 404 until the unit was checked, or its check was skipped. */
   'GET /devices/:id/verification': { query: OfEntry, answer: SavedVerification },
-  /** Replaces the saved check. */
   'PUT /devices/:id/verification': {
     body: VerificationRequest.extend({ check_token: stateToken }),
     answer: VerificationResult,

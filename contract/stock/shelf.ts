@@ -95,14 +95,17 @@ export const StockCountResult = record({
       device_id: z.string().nullable(),
     }),
   ),
-  /** The scanned items. If there is at least one, the list also contains all other items in stock. */
+  /** All items in stock with their scanned pieces. Empty if no item was scanned, because the user then counts only units. */
   found_items: z.array(
     record({
       id: z.string(),
       name: z.string(),
       sku: z.string(),
       scanned: z.number(),
-      /** The pieces in the books when the item's last piece was scanned. If none was scanned: at the end of the count. */
+      /**
+       * The pieces that the shop should have had when the item's last piece was scanned. For an item without a scan: at the end
+       * of the count.
+       */
       qty: z.number(),
       /** The part of `qty` that is built into repaired phones, so it isn't on the shelf. */
       fitted: z.number(),

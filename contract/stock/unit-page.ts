@@ -13,7 +13,7 @@ const UnitPayment = record({
   payment_id: z.string(),
   no: z.string(),
   date,
-  /** `other`: not a payment, but the credit of a return. `no` is then the number of the return's bill. */
+  /** `other`: not a payment, but a credit from another document. `no` is the number of that document. */
   method: z.enum([...PaymentMethod.options, 'other']),
   amount: money,
 })

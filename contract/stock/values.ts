@@ -1,6 +1,5 @@
 /* The fixed values of units, for screens and server. Screens load this file, so it must not import schemas. */
 
-/** The categories of units. */
 export const deviceCategories = ['phone', 'tablet', 'watch', 'laptop'] as const
 export type DeviceCategory = (typeof deviceCategories)[number]
 

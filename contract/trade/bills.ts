@@ -46,7 +46,7 @@ export const PublicBill = record({
   /** What happened to the money for returned goods. */
   refund: parts,
   paid: money,
-  /** How the bill was paid, if not everything was paid at the counter. */
+  /** The ways in which the bill was paid. Empty if everything was paid at the counter. */
   paid_in: parts,
   /** Free money on the customer's khata that pays a part of what is left on the bill. `due` is what he still has to pay. */
   held: money,

@@ -32,7 +32,7 @@ export type InstallmentRow = z.output<typeof InstallmentRow>
 export const InstallmentPlan = InstallmentRow.extend({
   party_id: z.string(),
   party_phone: word,
-  /** What the customer still has to pay. Less than `remaining` if the shop has free money of his, or owes him something. */
+  /** `remaining`, minus the customer's free money and credits on the khata. He still has to pay this amount. */
   khata: money,
   invoice_id: z.string(),
   total: money,

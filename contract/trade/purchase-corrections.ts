@@ -18,7 +18,7 @@ export type PurchaseReplacement = z.input<typeof PurchaseReplacement>
 
 export const PurchasePaidInfo = record({
   paid_at_purchase: money,
-  /** The most that can be recorded as paid with the purchase: with this amount, nothing remains to be paid. */
+  /** The upper limit for a corrected `paid_at_purchase`. With this amount, the purchase is fully paid. */
   max_at_purchase: money,
   paid_later: money,
 })

@@ -105,20 +105,17 @@ export const Purchase = openTo(
     discount: secret(money),
     extra_costs: secret(money),
     extra_costs_note: secret(word),
-    /** Paid with the purchase and later. */
+    /** Everything that was paid for the purchase, immediately and later. */
     paid: money,
     /** The cost of the goods that were returned to the seller. */
     returned_total: secret(money),
-    /**
-     * The part of the money paid with the purchase that belongs to goods which weren't returned. The edit form is prefilled with
-     * it.
-     */
+    /** What was paid with the purchase, without the part for goods that were returned. The edit form begins with this amount. */
     paid_for_rest: secret(money),
     payment: PaymentDetails.nullable(),
     reference: word,
     supplier_invoice_no: word,
     due_date: date.nullable(),
-    /** The part of the open amount that the seller's own debt to the shop covers. */
+    /** The part of the open amount that needs no payment, because the seller owes the shop money, too. */
     held: money,
     void_reason: word,
     /** The bill that replaced this one in an edit. */

@@ -96,8 +96,8 @@ export function saleTotals(sale: SaleSums, shop: Partial<TaxSettings> = {}): Sal
 }
 
 /**
- * Keeps the saved amounts of each line if an edit changes no amount. Calculating them again without the returned goods would
- * round discount and tax differently.
+ * If an edit changes no amount, each line keeps its saved amounts. A new calculation could round the discount and the tax
+ * differently, because returned goods are no longer on the bill.
  */
 function keepSums(edited: EditedSale | undefined, totals: SaleTotals): SaleTotals {
   if (!edited) return totals
@@ -158,7 +158,7 @@ const noTax: Tax = { rate: 0, inclusive: false }
  */
 function findSoldTax({ misc, tax_rate, edited }: SaleSums, line: Goods): Tax | undefined {
   const sold = edited && (edited.lines.find((sold) => isSame(line, sold)) ?? findRenamed(line, misc, edited))
-  // If neither the old bill nor the line had a tax rate, today's settings decide: the line doesn't say which tax it would have.
+  // A line that was sold without tax gets today's tax settings, like a new line.
   if (!sold || !(edited.tax_rate || sold.tax_rate)) return
   if (edited.tax_rate && !tax_rate) return noTax
   // If the user has changed the bill's tax rate, the new rate also applies to every line that had the old one.

@@ -63,7 +63,6 @@ export const SaleRequest = z.object({
   devices: z.array(SaleDeviceLine).max(500).default([]),
   misc: z.array(SaleMiscLine).max(500).default([]),
   discount: rupees.default(0),
-  /** 0: no tax. */
   tax_rate: z.number().min(0).max(100).default(0),
   paid: rupees,
   /** Default: cash. */
@@ -142,9 +141,7 @@ export const Sale = SaleRow.extend({
   /** Everything that the customer has paid for the sale, immediately and later. */
   paid: money,
   returned_total: money,
-  /**
-   * The part of the money paid with the sale that belongs to goods which weren't returned. The edit form is prefilled with it.
-   */
+  /** What was paid with the sale, without the part for goods that were returned. The edit form begins with this amount. */
   paid_for_rest: money,
   due_date: date.nullable(),
   /** Free money of the customer that covers a part of `due`. The printed bill asks only for the rest. */

@@ -18,7 +18,7 @@ export const evenMonthly = (rest: Paisa, months: number): Paisa =>
 export const isSoundPlan = ({ rest_paisa, months, monthly_paisa }: Omit<Plan, 'due_day' | 'first_due'>) =>
   rest_paisa > 0 && months >= 1 && monthly_paisa > 0 && monthly_paisa * (months - 1) < rest_paisa
 
-/** Returns the `dueDay` of a later month. In a shorter month it is the last day. */
+/** Returns the day `dueDay` of a later month, or the last day of that month if it is shorter. */
 export function dueDayAfter(day: Day, months: number, dueDay: number): Day {
   const [year = 0, month = 0] = day.split('-').map(Number)
   const length = new Date(Date.UTC(year, month + months, 0)).getUTCDate()

@@ -24,9 +24,12 @@ export const FbrSubmission = record({
   created_at: timestamp,
   status: z.enum(['pending', 'sent', 'rejected']),
   fbr_invoice_no: z.string().nullable(),
-  /** Why the last try failed. Screens translate this text with `translateAuthorityReason`. */
+  /** Why the bill could not be sent the last time. Screens translate this text with `translateAuthorityReason`. */
   last_error: z.string(),
-  /** Set if a filed bill was deleted, edited or returned since: the tax that the authority knows, and the tax in the books. */
+  /**
+   * Set if the bill was deleted, edited or returned after it was filed. `filed_tax` is the tax that the authority knows, and
+   * `tax` is the correct one.
+   */
   to_correct: record({ filed_tax: money, tax: money }).nullable(),
   /** When and by whom the bill was last corrected in the authority's portal. It isn't sent again after that. */
   corrected: record({ at: timestamp, by: z.string() }).nullable(),

@@ -13,7 +13,7 @@ export const dealerKinds: readonly PurchaseKind[] = ['supplier', 'shop']
 export const warrantyDays = [0, 7, 30, 90, 180, 365] as const
 export const installmentMonths = [3, 6, 9, 12, 18, 24] as const
 
-/** `today` also contains overdue installments: everybody who must be asked today. */
+/** The lists of installments. `today` shows every customer who must pay today, including those with overdue installments. */
 export const installmentViews = ['today', 'overdue', 'active', 'closed'] as const
 
 /** The kinds of goods between which the tax authority distinguishes. */

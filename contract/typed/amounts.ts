@@ -22,7 +22,10 @@ export const amountPattern = String.raw`(?:(?:${currency})\.? ?)?(${part}(?: (?:
 const whole = new RegExp(String.raw`(^|[^\p{L}\d.,])${amountPattern}`, 'gu')
 /** Urdu words for a half more, a quarter more and a quarter less: "sarhe 5 hazar" is 5,500. */
 const parted = 'sa+[rd]h[aeiy]+|sawa|pa?[ou]n[ae]y?|ساڑھے|سوا|پون[ےا]'
-/** Matches text that still contains a number or number word: "do lakh 50 hazar" (two lakh) is more than 50,000. */
+/**
+ * Detects another number beside the matched amount. In "do lakh 50 hazar" (250,000) only "50 hazar" matches, so the amount would
+ * be wrong.
+ */
 const holdsMore = new RegExp(String.raw`\d|(^|\P{L})(${unit}|${parted})${ends}`, 'u')
 const parts = new RegExp(`(${number})(?: ?(${unit})${ends})?`, 'gu')
 

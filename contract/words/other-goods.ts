@@ -97,8 +97,8 @@ export function adaptToGoods<T extends Texts>(texts: T, goods: OtherGoods | unde
 }
 
 /**
- * Adapts a text next to a number of units. It stays unchanged in a shop that sells only accessories: if that shop has units, they
- * are phones from earlier.
+ * Adapts a text beside a number of units. If the shop now sells only accessories, the text stays unchanged, because the units
+ * that it still has are phones.
  */
 export const adaptDeviceCount = <T extends Texts>(texts: T, goods: OtherGoods | undefined): T =>
   goods === 'items' ? texts : adaptToGoods(texts, goods)

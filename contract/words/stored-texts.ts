@@ -1,4 +1,4 @@
-/** Texts of the system that records store in English, with their translations. */
+/** Translations of the English texts that the system itself has saved in records. */
 export type StoredTexts = [english: RegExp, roman: string, ur: string][]
 
 /** Translates a stored text. Text that somebody typed is returned unchanged. */

@@ -62,7 +62,7 @@ const running = new Map<string, Shop>()
 const bothShops = lazily(() => openBoth('fill', [stretches.large, stretches.small], openCounter))
 const bothDesks = lazily(() => openBoth('fill-khatas', [10_000, 1_000], openDesk))
 
-/** Parts that only read come first, so that they measure the shops as they were filled. */
+/** The parts of the benchmark. Reads come first, because the later writes change the shops. */
 const parts: Record<string, () => Promise<void>> = {
   money: () => timeEach(bothShops, measures.money),
   stock: () => timeEach(bothShops, measures.stock),
@@ -147,8 +147,8 @@ function openBoth<Place>(
 }
 
 /**
- * Returns the folder for a kept shop. Its name contains today's date and the number of migrations, so that an outdated shop is
- * never used. Outdated ones are deleted.
+ * Returns the folder in which `--keep` saves a filled shop. The name of the folder contains today's date and the number of
+ * migrations, so that an outdated shop is never used. Deletes the folders of outdated shops.
  */
 async function keptFolder(folder: string, name: string) {
   const { length: steps } = await readdir(new URL('../../server/migrations', import.meta.url))

@@ -13,9 +13,10 @@ import { password } from './shop.ts'
 import { openTrade, stretchDays } from './trade.ts'
 
 /**
- * Fills a folder with a shop that has traded for the given number of stretches of two weeks. The first stretch is simulated
- * through the real routes, and SQL copies it until yesterday. Today is simulated through the routes again. Runs in a process of
- * its own, because it changes the clock.
+ * Fills a folder with a shop that has traded for some years. Two weeks and today are simulated with requests to the server. SQL
+ * copies the two weeks `count` times, to fill the time until yesterday.
+ *
+ * This script runs in a process of its own, because it changes the clock.
  */
 const [folder, count] = process.argv.slice(2)
 const stretches = Number(count)

@@ -47,7 +47,10 @@ export const onePiece = ({ id, name }: Item) => ({
   unit_price: 500,
 })
 
-/** Creates the parties and items that stay for all the years: dealers, other shops, labs, and items that always sell. */
+/**
+ * Creates the parties and items with which the shop trades in all years: dealers, other shops, labs, and items that sell every
+ * day.
+ */
 export async function openTrade(staff: Staff) {
   const random = createSeededRandom('benchmark')
   const persons = people(random)
@@ -140,8 +143,8 @@ export async function openTrade(staff: Staff) {
   }
 
   /**
-   * Simulates two weeks with 154 phones, 308 sales, 77 new people, 77 repairs and 23 new items. They end almost as they began, so
-   * that copies of them can follow each other: only some pieces and four unpaid khatas are left over.
+   * Simulates two weeks with 154 phones, 308 sales, 77 new people, 77 repairs and 23 new items. At the end, nearly everything is
+   * sold, repaired and paid, so that copies of the two weeks can follow each other.
    */
   async function simulateStretch(first: Day, goTo: (moment: Date) => void) {
     const novelties = await several(23, addItem)

@@ -9,8 +9,8 @@ export type Subject = (staff: Staff) => Promise<(day: ShopDay) => void>
 
 export interface ShopDay {
   /**
-   * The number of the working day, beginning with 0. Closed days have no number: an event that falls on a Sunday would never
-   * happen.
+   * Counts the days on which the shop is open, from 0. Sundays aren't counted: an event for every 14th day could otherwise always
+   * fall on a Sunday.
    */
   number: number
   date: Day

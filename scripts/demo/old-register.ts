@@ -9,7 +9,7 @@ export interface OldKhata {
   habit: Habit
 }
 
-/** Every `days` days, the party pays this share of the first amount. */
+/** How a party pays off an old debt: every `days` days, a part of it (`share`). */
 export interface Habit {
   days: number
   share: number

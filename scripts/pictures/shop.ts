@@ -68,7 +68,7 @@ export async function openDemoShop() {
     bill: await first<{ id: string; public_token: string }>(
       sql`select id, public_token from sale where id = ${bill.id}`,
     ),
-    // Add a tablet, because the demo shop has none, and the phone in the video, because it may be sold out.
+    // Add a tablet, because the demo shop has none. Add the phone that is sold in the video, because it may be out of stock.
     tablet: await enterUnit('iPad Air', 'tablet', {
       serial: 'DMPX4K7QL2',
       ram_gb: 8,

@@ -13,8 +13,8 @@ export async function logActivity(
   { action, entity, paper, ref, amount_paisa, before_paisa, renamed, day, of_user }: Activity,
 ) {
   asker.hasLogged = true
-  // If a new record has an earlier day than today, save that day in the entry: the record changes figures that the owner has
-  // already seen. Not for bills from a spreadsheet, because their import has an entry of its own.
+  // If a new record has an earlier day than today, save that day in the entry, because the record changes figures that the owner
+  // has already seen. Bills from a spreadsheet don't need this: their import has an entry of its own.
   const countsOn = day ?? (asker.madeAt && asker.day)
   const isDatedBack = action === 'create' && countsOn && countsOn < shopDay(new Date()) && !asker.tellsNobody
   const leave = (user: string, did: ActivityAction, other = of_user) =>

@@ -148,8 +148,8 @@ async function remove(folder: string, name: string) {
 }
 
 /**
- * Returns the backups to remove. The last seven nights stay, the first backup of each of the last four months, and the last two
- * from before an update.
+ * Returns the backups to delete. All others stay: the last seven nights, the first night of each of the last four months, and the
+ * last two copies from before an update.
  */
 export function listOutdated(copies: string[]): string[] {
   const days = copies.filter((name) => !name.includes('-before-')).sort()

@@ -7,7 +7,7 @@ export class ChildLimitExceeded extends Error {}
  * Runs a script in a child process and returns its result. A file that a user has uploaded can take all memory: in a thread, that
  * would end the whole server.
  *
- * The script must be plain JavaScript, because Node 20 loads nothing else there. It passes its work to `answer`
+ * The script must be plain JavaScript, because the child process doesn't load TypeScript. It passes its result to `answer`
  * (`child-process.mjs`).
  */
 export function runInChildProcess<Answer>(

@@ -68,10 +68,7 @@ const Settings = z.object({
     .string()
     .regex(/^\+?[\d -]{10,20}$/, 'must be a mobile number')
     .optional(),
-  /**
-   * The provider of the software. The client is built with the same settings, and the server writes them into the website's
-   * files.
-   */
+  /** The names and addresses of the software's provider. They are shown on the screens and on the website. */
   VITE_PROVIDER_COMPANY: z.string().default('Veltora'),
   VITE_PROVIDER_PERSON: z.string().optional(),
   VITE_PROVIDER_TEL: z

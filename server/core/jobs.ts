@@ -31,8 +31,8 @@ export interface Job extends JobName {
 export type JobWorker = (database: Database, job: Job) => Promise<void>
 
 /**
- * Adds a job, for now or for a later time, and returns whether it was added. An existing job stays unchanged. With `again` it
- * starts again, even if it was finished, but not while a server is working on it.
+ * Adds a job, for now or for a later time, and returns whether it was added. If the job exists already, nothing changes. With
+ * `again`, an existing job is done again, unless a server is working on it.
  */
 export const addJob = async (tx: Transaction, { shop, kind, key }: JobName, when: When = {}) =>
   (await addJobs(tx, shop, kind, [key], when)) > 0

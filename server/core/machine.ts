@@ -17,13 +17,14 @@ export const reservedForBooks = 64 * 1024 * 1024
 export type CheckMachine = (tx: Transaction, business: string) => Promise<void>
 
 /**
- * Saves the owner's confirmation that the clock is right, and that entries with a later time were made while it was ahead. It
- * covers only these entries: if the clock falls back another day, writes are refused again.
+ * The owner confirms that the clock is right, although saved entries have a later time. This allows writes again. If the clock is
+ * set back once more later, writes are refused again.
  */
 export const trustClock = (tx: Transaction, { business, at }: Pick<Asker, 'business' | 'at'>) =>
   tx.run(sql`
     update business set clock_trusted_at = ${at}, clock_trusted_until = (
-      -- Allow one more day, because the latest time that this server has seen can be later than that of the last entry.
+      -- Allow one more day, because a running server remembers the latest time of its clock, which can be later than the last
+      -- entry.
       select max(latest.at) + interval '1 day' from shop, lateral (
         select at from activity where shop_id = shop.id order by at desc limit 1
       ) latest

@@ -96,8 +96,8 @@ export const listChannels = async (tx: Transaction) =>
   ).map((row) => row.channel)
 
 /**
- * Returns the owner's phone number and e-mail address, but only those at which he wants these messages. Use the result as the
- * first fields of a message.
+ * Returns the recipient fields for a message to the owner, one set for each channel (WhatsApp, e-mail) by which he wants to get
+ * such messages.
  */
 export function ownerRecipients(
   wishes: NotificationSettings,
@@ -155,8 +155,8 @@ const takeBack = (which: Sql) => sql`
   delete from message where ${which} and sent_at is null`
 
 /**
- * SQL for messages that should still be sent. A bill or report is useful for a day. A reminder is only sent within an hour, so
- * that it doesn't arrive at night: the next day brings a new one.
+ * SQL for messages that aren't too old to be sent. A bill or report can be sent for a day. A reminder can be sent for an hour, so
+ * that it doesn't arrive at night. The next day brings a new reminder.
  */
 export const isStillRelevant = sql`(message.created_at > now() - case when ${isReminder} then interval '1 hour' else interval '1 day' end)`
 
@@ -169,8 +169,7 @@ export async function processMessages(tx: Transaction, channels: string[]) {
     insert into later_job (shop_id, kind, key, due_at)
     select shop_id, channel, id, now() from message
     where status = 'queued' and channel = any(${channels}) and ${isStillRelevant}
-      -- Ignore messages that are more than a day away from now, in either direction: if the clock has fallen back, old messages
-      -- have a later time than now.
+      -- Ignore messages with a time in the future, too: the clock may have been set back since they were saved.
       and created_at between now() - interval '1 day' and now() + interval '1 day'
     on conflict do nothing`)
   // Skip rows that a till has locked, and delete only a limited number, so that no till has to wait.

@@ -22,8 +22,8 @@ const times = {
 type Daily = keyof typeof times
 
 /**
- * Schedules today's and tomorrow's messages. `before` are the settings before the user changed them: if a time has changed, its
- * jobs are replaced. A new time that has already passed today counts from tomorrow.
+ * Schedules today's and tomorrow's daily messages. If the user has changed the time of a message (`before` are the old settings),
+ * its jobs are replaced. If the new time has already passed today, the message is sent from tomorrow on.
  */
 export async function scheduleDaily(
   tx: Transaction,
@@ -55,8 +55,8 @@ export async function rescheduleJobs(database: Database, checkMachine: CheckMach
   const tomorrow = addDays(today, 1)
   const inTwoHours = new Date(+now + 2 * 3_600_000)
   const isTooFar = sql`due_at > ${inTwoHours} and claim is null and (kind <> all(${daily}) or key > ${tomorrow})`
-  // Find shops whose job for today ran too early, while the clock was ahead: it is finished, although tomorrow's job is due in
-  // more than 24 hours.
+  // Find shops whose message for today was sent too early, because the clock was ahead. Their job for today is finished, but
+  // tomorrow's job is due in more than 24 hours, so today's time hasn't come yet.
   const ranTooEarly = sql`key = ${tomorrow} and kind = any(${daily}) and due_at > ${new Date(+now + 24 * 3_600_000)} and exists (
     select from later_job past
     where past.shop_id = job.shop_id and past.kind = job.kind and past.key = ${today} and past.due_at is null)`
@@ -84,8 +84,8 @@ export async function rescheduleJobs(database: Database, checkMachine: CheckMach
       }
       await scheduleDaily(tx, shop, settings, settings)
     })
-    // If `checkMachine` refuses, leave the jobs unchanged: the clock is behind, so correct jobs only seem to be due too far in
-    // the future.
+    // If `checkMachine` refuses, the clock is behind now. The jobs are then right, and only seem to be due too late. Leave them
+    // unchanged.
     await planned.catch((error) => {
       if (!(error instanceof Refusal)) throw error
     })

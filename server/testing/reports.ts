@@ -12,10 +12,7 @@ const reportsWithVoided = [
   ...['/invoices', '/payments', '/expenses', '/repairs/report', '/reports/general-ledger'],
   ...['/exports/sales', '/exports/purchases', '/exports/expenses', '/exports/general-ledger'],
 ]
-/**
- * Other figures that change even if a deed is undone: undoing a transfer is a second transfer, and a deleted item that gets
- * pieces again is listed again.
- */
+/** These figures also change if a deed is undone. For example, undoing a transfer creates a second transfer. */
 const figuresWithVoided = ['recent', 'voided', 'transfers', 'transferred', 'items_low', 'items_out']
 
 /** The URLs of all reports that accept a day, except for the reports above. */

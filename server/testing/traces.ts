@@ -22,7 +22,6 @@ const textOnly = { none: 'only words' }
  * name, party or day, or if one user makes the write in the name of another.
  */
 export const traces = {
-  // Money
   'POST /payments': { security: ['dated_back'], hisaab: 'udhaar back, paid out, or len-den' },
   'PUT /payments/:id': { security: ['void'] },
   'POST /payments/:id/void': { security: ['void'] },
@@ -46,7 +45,6 @@ export const traces = {
   'POST /installments/:id/cancel': { none: 'the debt stays on the khata, due at once' },
   'POST /installments/:id/remind': harmless,
 
-  // Sales, exchanges, returns
   'POST /sales': { security: ['below_asking', 'below_cost', 'discount', 'dated_back'], hisaab: 'sales' },
   'POST /sales/:id/replace': { security: ['void'] },
   'POST /sales/:id/void': { security: ['void'] },
@@ -65,7 +63,6 @@ export const traces = {
   'POST /returns/purchase/preview': preview,
   'POST /returns/:id/replace/preview': preview,
 
-  // Purchases
   'POST /purchases': { security: ['dated_back'], hisaab: 'stock' },
   'POST /purchases/:id/replace': { security: ['void', 'asking_changed', 'renamed'] },
   'POST /purchases/:id/void': { security: ['void'] },
@@ -73,7 +70,6 @@ export const traces = {
   'POST /purchases/:id/paid': { security: ['reversal'] },
   'POST /purchases/cost': { security: ['reversal'] },
 
-  // Phones and other units
   'PATCH /devices/:id': { security: ['asking_changed', 'renamed'] },
   'POST /devices/:id/correct-imei': { security: ['renamed'] },
   'POST /devices/opening-stock': { security: ['stock_adjust'] },
@@ -96,7 +92,6 @@ export const traces = {
   'POST /transfers': { none: 'goods go to another shop of the owner: the list of transfers shows them' },
   'POST /transfers/:id/undo': { none: 'goods come back from another shop of the owner' },
 
-  // Items
   'POST /accessories': { security: ['stock_adjust'] },
   'POST /accessories/with-variants': { security: ['stock_adjust'] },
   'POST /accessories/:id/variants': { security: ['stock_adjust'] },
@@ -109,7 +104,6 @@ export const traces = {
   'POST /accessories/reservations/:id/release': goodsStay,
   'POST /accessories/pending/:id/deliver': { none: 'what a sold box still owed its buyer' },
 
-  // Repairs
   'POST /repairs': { hisaab: 'repairs: the advance' },
   'PATCH /repairs/:id': { security: ['reversal'] },
   'PUT /repairs/:id/parts': { security: ['reversal'] },
@@ -121,7 +115,6 @@ export const traces = {
   'POST /repairs/:id/lab/:trip_id/back': { hisaab: 'other: what the lab was paid' },
   'POST /repairs/:id/lab/:trip_id/cancel': goodsStay,
 
-  // Parties and imported sheets
   'POST /parties': harmless,
   'PATCH /parties/:id': { security: ['renamed'] },
   'DELETE /parties/:id': { security: ['delete'] },
@@ -129,7 +122,6 @@ export const traces = {
   'POST /bulk/imports/:id/undo': { security: ['delete', 'reversal'] },
   'POST /bulk/preview/:kind': preview,
 
-  // The provider's routes
   'POST /admin/shops': { none: 'the shop begins with it' },
   'POST /admin/shops/:id/branches': { security: ['security'] },
   'POST /admin/shops/:id/delete': { security: ['security'] },
@@ -143,7 +135,6 @@ export const traces = {
   'POST /admin/shop-requests/:id/done': harmless,
   'POST /public/shop-requests': harmless,
 
-  // Staff, devices and sign-in
   'PATCH /staff/:id': { security: ['security'] },
   'POST /staff': { none: 'only the owner does it' },
   'POST /staff-access/requests/:id/approve': { none: 'only the owner does it' },
@@ -176,7 +167,6 @@ export const traces = {
   'POST /auth/fingerprint/device-login': signIn,
   'DELETE /auth/fingerprint/keys/:id': signIn,
 
-  // Settings, lists and other routes
   'PATCH /shops/current': { none: 'only the owner does it' },
   'POST /shops/current/clock': { none: 'only the owner does it' },
   'POST /shops/current/logo': harmless,

@@ -2,7 +2,7 @@ import { type Database, sql, type Transaction } from '../core/database/database.
 import { Refusal } from '../core/http/refusal.ts'
 
 interface Limit {
-  /** What the attempts are counted by, such as a phone number or a network address. */
+  /** Whose attempts are counted together, for example those from one phone number or one network address. */
   of: string
   /**
    * The number of attempts without a wait. After each further attempt the wait doubles: one minute, two, four, up to
@@ -45,8 +45,8 @@ async function countOneAttempt(
 }
 
 /**
- * Deletes attempts that must not count, for example because the password was right: those with the ids `counted`, and all that
- * were counted by `of`.
+ * Deletes attempts that must not count, for example because the password was right: those with the ids in `counted`, and all
+ * attempts of `of` (a phone number, for example).
  */
 export const deleteAttempts = (tx: Transaction, counted: string[], of?: string) =>
   tx.run(sql`delete from attempt where id = any(${counted}) or counted_for = ${of ?? null}`)

@@ -27,8 +27,8 @@ const selectDays = sql`
   select id, day, moment(in_at) as in_at, moment(out_at) as out_at, ${hours} as hours, note, status from attendance`
 
 /**
- * Finds the day for which the user has checked in. At night this can still be the day before, even if he has already checked out:
- * a second tap must not check him in for the new day.
+ * Finds the working day on which the user has checked in. After midnight, this is still yesterday. A second tap must not check
+ * him in for the new day, even if he has already checked out.
  */
 function findOwnDay(tx: Transaction, { shop, user, at, day }: Asker) {
   return tx.find<AttendanceDay & { in_at: string }>(sql`

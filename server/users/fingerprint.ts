@@ -114,8 +114,7 @@ export const fingerprint = (environment: Environment) =>
     })
   })
 
-// Replaces an error of the library, which throws if anything doesn't match: another site, an old challenge, or a counter that
-// went back.
+// The result if a passkey doesn't match, for example because it belongs to another site. The library throws an error then.
 const unverified = () => ({ verified: false, registrationInfo: undefined, authenticationInfo: undefined })
 
 /** The site that a passkey must belong to: `PUBLIC_URL` if it is set, otherwise the host of this request. */

@@ -33,8 +33,9 @@ export async function findSignInRefusal(
 }
 
 /**
- * Whether the user must sign in with his password before his PIN works on this device. True if the PIN is older than the password
- * and the device wasn't signed in since the change: whoever knew the old password may have set this PIN.
+ * Whether the user must sign in with his password before his PIN works on this device. This is so if the password is newer than
+ * the PIN: somebody who knew the old password may have set the PIN. A device that has stayed signed in since then doesn't need
+ * the password.
  */
 async function needsPasswordFirst(tx: Transaction, userId: string, device: string | null) {
   const { needs } = await tx.one<{ needs: boolean }>(sql`

@@ -54,7 +54,9 @@ async function issueTokens(tx: Transaction, signInId: string, replaces?: string)
   return tokens
 }
 
-/** Deletes the old refresh token once the device has used a new token: it has then received the new ones. */
+/**
+ * Deletes the old refresh token when the device uses a new token for the first time. The device has then received the new tokens.
+ */
 const deleteReplacedToken = (tx: Transaction, replaced: string) =>
   tx.run(sql`
     delete from sign_in_token

@@ -67,8 +67,8 @@ export async function verifyUser(
     ...(user?.knows_device ? [] : [{ of: `secrets from ${browser.ip}`, free: 50, hours: 1 }]),
   ])
   if (!(await verifySecret(secret, user?.hash)) || !user) throw new Refusal('bad_credentials')
-  // After a correct PIN, still count the wrong ones. Otherwise, on a shared till, the staff would get ten new guesses each time
-  // the owner signs in.
+  // A correct password resets the count of wrong attempts, but a correct PIN doesn't. Otherwise, on a shared till, the staff
+  // could guess ten more PINs each time the owner signs in.
   await database.transaction((tx) => deleteAttempts(tx, counted, kind === 'password' ? guessed : undefined))
   return { user: user.id, kind, hash: user.hash! }
 }

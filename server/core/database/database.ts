@@ -31,9 +31,9 @@ export interface Database {
   /**
    * Runs reads that all see the data of the same moment.
    *
-   * On the embedded database, a long read pauses so that tills can save. If a till did, `work` runs again from the beginning, so
-   * an activity entry must be its last step. With `overMoments`, `work` continues instead, and its figures can belong to
-   * different moments.
+   * On the embedded database, a long read pauses so that tills can save. If a till has saved something meanwhile, `work` runs
+   * again from the beginning. So `work` may write an activity entry only as its last step. With `overMoments`, `work` continues
+   * instead, and its figures can belong to different moments.
    */
   snapshot<Result>(work: (tx: Transaction) => Promise<Result>, overMoments?: boolean): Promise<Result>
   /**
@@ -84,11 +84,11 @@ class HasMoved extends Error {}
 
 /** How long a read can block the embedded database while others wait, in milliseconds. */
 const longestTurn = 50
-/** How often a read starts again because something was saved meanwhile. */
+/** The maximum number of times that a read starts again because something was saved meanwhile. */
 const mostMoves = 2
 /**
- * How long a read may block other requests at its last try, in milliseconds. A longer read then lets them run and continues,
- * although its figures can belong to different moments.
+ * How long the last try of a read may block other requests, in milliseconds. After this time, the read lets them run and then
+ * continues, although its figures can belong to different moments.
  */
 const lastTryTurn = 120
 
@@ -129,8 +129,8 @@ export function wrapPool(pool: pg.Pool, report: (error: unknown) => void): Datab
     // Ignore errors of the connection while it is in use: without a listener, they would end the whole process. The next
     // statement fails anyway and reports the problem.
     client.on('error', ignore)
-    // Let the server handle other events first. The embedded database works in this thread, so new requests would otherwise wait
-    // until no till needs the database.
+    // Let the server receive new requests first. The embedded database runs in the same thread, so busy tills would otherwise
+    // keep the server from noticing other requests.
     await letOthersCome()
     return client
   }

@@ -104,7 +104,7 @@ type Failure = Error & { code?: string }
 const isHeldUp = ({ code }: Failure) => code === '55P03' || code === '40P01'
 
 /**
- * Waits until all transactions that use the tables now have ended. That is quick for tills, but a dump of the database can take
+ * Waits until all running transactions have ended. A till's transaction takes a moment, but a dump of the database can take
  * minutes.
  */
 async function waitForLongest(database: Database) {
@@ -129,8 +129,8 @@ async function waitForLongest(database: Database) {
 }
 
 /**
- * Ends the connections of other servers that wait for a table, because their transactions would find rewritten tables empty.
- * Nothing is lost: these transactions haven't changed anything yet, and the servers reconnect and retry.
+ * Ends the connections of other servers that wait for a locked table. After the migration, their transactions would see rewritten
+ * tables as empty. Nothing is lost: these transactions haven't changed anything yet, and the servers reconnect and retry.
  */
 async function sendOthersAway(tx: Transaction) {
   await tx.run(sql`

@@ -33,8 +33,11 @@ export async function runUpkeep(pool: pg.Pool) {
 
   // Update PostgreSQL's counters first. Otherwise the query below would miss the changes of the last second.
   await pool.query('select pg_stat_force_next_flush()')
-  // Find tables that need a vacuum. Tables that only grow need it too, because index-only scans work only for rows that a vacuum
+  // Find the tables that need a vacuum. Tables without deletions need it, too: index-only scans work only for rows that a vacuum
   // has seen.
+  //
+  // New tables are included after a few rows, because PostgreSQL plans queries as if these tables were empty. For large tables,
+  // cleaning the indexes takes half a second, so this part is done only at night.
   //
   // Cleaning the indexes of a large table takes half a second, so it waits for the night. New tables are included early, because
   // until then queries are planned as if they were empty.

@@ -72,7 +72,7 @@ export interface Figure extends Heading {
   part?: boolean
 }
 
-/** Describes a value with its name. It is left out if the value is empty. */
+/** Describes a value with its name. An empty value isn't printed. */
 export const figure = <K extends keyof Values>(
   kind: K,
   en: string,
@@ -173,7 +173,6 @@ export interface Notes extends Secrecy {
   notes: Text[]
 }
 
-/** Describes sentences, one below the other. */
 export const notes = (all: Text[], more: Secrecy & { title?: Words } = {}): Notes => ({
   is: 'notes',
   notes: all,

@@ -25,7 +25,7 @@ export const paragraph = ({ say }: Paper, text: Text) => html`<p class="text" di
 /** A text that nobody may overlook: "Deleted", "Sold as faulty". */
 export const stamp = ({ say }: Paper, text: Text) => html`<p class="stamp">${say(text)}</p>`
 
-/** The last line: the result in words. */
+/** The sentence at the end of a page that sums it up, for example who owes whom. */
 export const result = ({ say }: Paper, text: Text) => html`<p class="result">${say(text)}</p>`
 
 /** The main amount of the paper, in figures and in words. */

@@ -19,7 +19,7 @@ export interface Page {
   numbered?: boolean
   /** For papers that a customer takes home: adds the shop's terms, bank account and greeting. */
   forCustomer?: boolean
-  /** The ids of other branches that stored pictures of this page. */
+  /** The ids of other branches, if the page shows pictures that were saved there. */
   branches?: string[]
   /** The content of the QR code at the foot of the page. */
   qr?: string

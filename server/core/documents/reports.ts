@@ -22,7 +22,7 @@ export interface Report extends Secrecy {
   /** Lines below the title: the active filters, or the account that the report is about. */
   about?: (Text | false | null | undefined)[]
   content: (Block | Section | false)[]
-  /** The last line: who owes whom, what was spent. */
+  /** The sentence at the end that sums up the report, for example who owes whom. */
   result?: Words & Pick<Secrecy, 'secret'>
   signatures?: Signature[]
 }

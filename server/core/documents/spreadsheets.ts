@@ -95,7 +95,10 @@ interface Workbook {
 
 const summary = { en: 'Summary', ur: 'خلاصہ' }
 
-/** Creates a workbook with a sheet for each table or section. If there are several, a first sheet contains everything else. */
+/**
+ * Creates a workbook. If the report has several tables or sections, each gets its own sheet, and the first sheet contains the
+ * rest.
+ */
 export async function renderWorkbook(
   paper: Paper,
   { title, head, parts, result }: Workbook,

@@ -19,8 +19,8 @@ export interface StickerField<Row> extends Secrecy {
 }
 
 /**
- * Prints stickers: one per page for a sticker printer, or 65 on an A4 sheet. The fields are printed in the order of `fields` or,
- * with `inAskedOrder`, in the order of the query.
+ * Prints stickers: one per page for a sticker printer, or 65 on an A4 sheet. `fields` decides the order on the sticker. With
+ * `inAskedOrder`, the fields have the order in which the user chose them.
  */
 export function printStickers<Row extends { id: string }>(
   paper: Paper,
@@ -127,8 +127,8 @@ const keepDaysWhole = (text: string) =>
   text.split(/(\d\d-\d\d-\d{4})/).map((piece, at) => (at % 2 ? html`<time dir="ltr">${piece}</time>` : piece))
 
 /**
- * Estimates the number of lines for a text if `room` em fit into one. A word that doesn't fit counts as far too many lines, so
- * that smaller letters are chosen.
+ * Estimates how many lines a text needs if a line is `room` em wide. A word that is wider than a line counts as ten extra lines,
+ * so that smaller letters are chosen.
  */
 function countLines(text: string, room: number): number {
   let [lines, used] = [1, 0]

@@ -141,8 +141,8 @@ const workbook = (sheets: Sheet[]) =>
     .join('')}</sheets></workbook>`
 
 /**
- * Writes the styles. Each format has its own font, fill, border and number format, at the same index. The file format reserves
- * the first two fills.
+ * Writes the styles. Each format has its own font, fill, border and number format, at the same index. The first two fills must be
+ * those that Excel expects there.
  */
 function styles(looks: Look[]) {
   const list = (name: string, all: string[]) => `<${name} count="${all.length}">${all.join('')}</${name}>`

@@ -135,7 +135,8 @@ async function serve(
     : (work) => database.snapshot(work, route.ofYears)
   const findAsker = (tx: Transaction) => admit(tx, house.identify, route, readVisitor(request, pass), pass)
 
-  // Check the user and the free disk space before receiving a file. Pictures must not use up the space that the database needs.
+  // Check the user and the free disk space before receiving a file, because an upload could fill the space that the database
+  // needs.
   const admitSender = async (tx: Transaction) => {
     const asker = await findAsker(tx)
     await house.checkMachine(tx, asker.business)

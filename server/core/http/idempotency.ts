@@ -61,8 +61,8 @@ export async function findSavedAnswer(
   const first = await tx.find<{ fingerprint: string; answer: unknown }>(sql`
     select fingerprint, answer from answered_request where shop_id = ${shop} and key = ${key}`)
   if (first && first.fingerprint !== fingerprint) throw new Refusal('key_reused', {}, nameOf(first.answer))
-  // The user has typed an entry again that was already saved. Ask him whether he means a new one. With the first answer, a new
-  // entry would seem to be saved.
+  // The user has typed an entry again after it was saved. Ask him whether he means a second one. If he does and got the first
+  // answer, the second entry would seem to be saved, although it isn't.
   if (first && isTypedAnew) throw new Refusal('saved_before', {}, nameOf(first.answer))
   return first && { answer: first.answer ?? undefined }
 }

@@ -95,7 +95,10 @@ export const owner: Who<Asker> = { needs: 'shop', roles: ['owner'] }
 export const canManage = ({ user }: Pick<SignedIn, 'user'>) => manages(user.role)
 
 export interface Visitor {
-  /** The user's device. `key` identifies the browser profile, and is `null` if a file or document was requested. */
+  /**
+   * The user's device. `key` identifies the browser profile. It is `null` if the browser itself loads a page or file, because
+   * only the client's code sends the key.
+   */
   browser: { key: string | null; agent: string | null; ip: string }
   /** The host and port in the URL that the user opened. */
   host: string

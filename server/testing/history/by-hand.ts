@@ -74,7 +74,7 @@ export async function readByHand(shop: string) {
     const moved = live(ledger).filter(({ account }) => account === 'cash')
     const within = new Set(moved.map(({ entry_id }) => entry_id))
     // Find the journal entries for the owner's drawings and for sales tax, which aren't expenses. Search the whole ledger,
-    // because the money of a record on a closed day moved on a later day.
+    // because a correction can be booked on a later day than its record.
     const noExpenses = ledger.flatMap(({ type, account, entry_id }) =>
       type === 'expense' && ['owner_drawing', 'tax_payable'].includes(account) ? [entry_id as string] : [],
     )
@@ -150,8 +150,8 @@ export async function readByHand(shop: string) {
   }
 
   /**
-   * Adds up the money that came in and went out. A correction has the same key as the amount that it corrects, so only the
-   * difference counts.
+   * Adds up the money that came in and went out. If an amount was corrected, only the corrected amount counts, not both
+   * movements.
    */
   function movesOf(cash: Row[], noExpenses: Set<string>) {
     const sums: Record<string, number> = {}

@@ -71,8 +71,8 @@ export async function simulateHistory({ seed, days = 5, deedsADay = 120, eachEve
     if (answer.undo) undoable.add(name)
     if (!before || !answer.undo) return
     const undone = await answer.undo()
-    // Accept these refusals if more pieces had been sold than existed. The pieces that the deed brought in may then be sold or
-    // reserved already, so they can't leave the stock again.
+    // Accept these refusals if pieces were sold before they were bought. A deed that adds pieces then can't be undone, because
+    // its pieces are already sold or reserved.
     if (
       before.short.length &&
       /not_in_shop|reserved|fitted|pieces_gone|moved_on_in_branch|moved_after_return/.test(
@@ -82,16 +82,19 @@ export async function simulateHistory({ seed, days = 5, deedsADay = 120, eachEve
       return
     if (isInOtherBranch(answer, undone)) return
     expect(undone.status, `${name}, undone at once: ${JSON.stringify(undone.body)}`).toBeLessThan(300)
-    // Ignore items of which more pieces had been sold than existed. Their cost may have been corrected by a purchase, and the
-    // corrected cost stays if the purchase is voided.
+    // Don't compare items of which more pieces were sold than existed. A purchase corrects their cost, and voiding the purchase
+    // doesn't restore the old cost.
     const after = await readState(branches)
     expect(after.without(before.short), `${name}, undone at once`).toEqual(before.without(before.short))
   }
 
-  /** Checks that deeds that are undone immediately leave every report unchanged, for today and for past days. */
+  /**
+   * Does random deeds and undoes them immediately. Checks that every report is then the same as before, for today and for past
+   * days.
+   */
   const checkUndoing = async (days: Day[]) => {
-    // If more pieces were sold than existed, buy the missing ones first. Otherwise a purchase could correct their cost, and
-    // undoing the purchase doesn't change that back.
+    // If more pieces of an item were sold than existed, buy the missing ones first. Otherwise the next purchase would correct
+    // their cost, and undoing the purchase doesn't restore the old cost.
     for (const till of tills) await makeUpForShortages(till)
     const readAll = async () => [
       await readReports(branches[0].owner, days),

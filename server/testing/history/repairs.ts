@@ -86,8 +86,8 @@ export const repairDeeds: Deeds = {
         till.one(sql`select sum(qty) as found from found_part where job_id = ${job.id}`)
       const before = await findPieces()
       const given = await till.byAnybody('POST /repairs/:id/deliver', { ...job, ...money })
-      // Giving the phone back can return pieces to the stock that a stock count had written off as missing. Undoing it doesn't
-      // write them off again, so offer no undo then.
+      // Offer no undo if giving the phone back has found pieces that a stock count had written off as missing. Undoing it
+      // wouldn't write them off again.
       const foundNone = isDeepStrictEqual(await findPieces(), before)
       return foundNone ? { ...given, undo: () => reopen(till, job.id) } : given
     },
