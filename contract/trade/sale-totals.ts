@@ -157,8 +157,12 @@ const noTax: Tax = { rate: 0, inclusive: false }
  * Finds the tax with which a line of the edited bill was sold. Today's settings of the shop and the item apply only to new lines.
  */
 function findSoldTax({ misc, tax_rate, edited }: SaleSums, line: Goods): Tax | undefined {
-  const sold = edited && (edited.lines.find((sold) => isSame(line, sold)) ?? findRenamed(line, misc, edited))
-  // A line that was sold without tax gets today's tax settings, like a new line.
+  if (!edited) return
+  // A bill can have several lines of the same item, with different taxes. Match them by their order.
+  const alike: Goods[] = misc.filter((other) => isSame(other, line))
+  const alikeBefore = edited.lines.filter((sold) => isSame(line, sold))
+  const sold = alikeBefore[alike.indexOf(line)] ?? alikeBefore[0] ?? findRenamed(line, misc, edited)
+  // If the whole bill was sold without tax, its lines get today's tax settings, like new lines.
   if (!sold || !(edited.tax_rate || sold.tax_rate)) return
   if (edited.tax_rate && !tax_rate) return noTax
   // If the user has changed the bill's tax rate, the new rate also applies to every line that had the old one.

@@ -98,6 +98,16 @@ test.each<[rule: string, sale: Partial<SaleSums>, shop: Partial<TaxSettings>, ta
     315,
   ],
   [
+    'two lines of one item keep the tax of each',
+    {
+      misc: [one(1000, cable), one(2000, cable)],
+      ...wasTaxed(soldAt(18, false, cable), soldAt(0, false, cable)),
+    },
+    {},
+    180,
+    3180,
+  ],
+  [
     'a phone that was taxed stays so, and one that was not, too',
     {
       units: [
