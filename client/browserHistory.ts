@@ -1,7 +1,7 @@
 import { UNSAFE_createBrowserHistory as createBrowserHistory } from 'react-router'
 import { newUuid } from './foundation/connection/keys.ts'
 
-/** How long to wait until the browser reports the end of a navigation, in milliseconds. Then the next one starts anyway. */
+/** If the browser hasn't reported the end of a navigation after this many milliseconds, the next navigation starts anyway. */
 const patience = 1000
 
 /**

@@ -6,7 +6,8 @@ const ways = 'a[href], button, [tabindex="0"]'
 
 interface Place {
   /**
-   * The key of the list row that contains the element. It finds the row even if rows were added above it or its text has changed.
+   * The key of the list row that contains the element. With the key, the row is found again even if its position or text has
+   * changed.
    */
   row: string | undefined
   at: number

@@ -64,8 +64,8 @@ export async function keepOfflineListsFresh(leaving: AbortSignal) {
     for (const { path, minutes } of shop === 'none' ? [] : readings()) {
       const queryKey = [shop, path]
       const { dataUpdatedAt = 0, errorUpdatedAt = 0, error } = queryCache.getQueryState(queryKey) ?? {}
-      // Wait just as long after a refusal as after a success, because the server would refuse the request again. Repeat a request
-      // that got lost in the next round.
+      // After a refusal, wait as long as after a success, because the server would refuse the request again. If there was no
+      // answer, request the list again in the next round.
       const last = isRetryable(error) ? dataUpdatedAt : Math.max(dataUpdatedAt, errorUpdatedAt)
       if (Date.now() - last < minutes * 60_000) continue
       await waitUntilIdle()

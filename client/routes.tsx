@@ -19,8 +19,9 @@ const toItemReports = { line: 'devices', instead: () => '/accessories/reports?ki
 const toHome = { line: 'accessories', instead: () => '/' } as const
 
 /**
- * Redirects for shops that sell no devices: stock pages lead to the accessories, and stock reports to their reports. Two pages
- * stay available: the stock count, which includes accessories, and the page of a single unit, because old bills link to it.
+ * Redirects for shops that sell only some kinds of goods. Without phones and laptops, the stock pages lead to the accessories.
+ * The stock count isn't redirected, because it includes accessories, nor is the page of a single unit, because old bills link to
+ * it.
  */
 const goodsGuards: Record<string, Omit<GuardProps, 'children'>> = {
   '/stock': toItems,
@@ -115,7 +116,7 @@ function loadAtFirstTouch() {
   return () => done.abort()
 }
 
-/** Returns to the provider's pages if they had asked for the sign-in. */
+/** Returns the page to open after signing in: the provider's page that the user wanted to open before, or the home screen. */
 function placeAfterSignIn(): string {
   try {
     const next = sessionStorage.getItem('veltora.next')

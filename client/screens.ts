@@ -151,7 +151,6 @@ export async function loadScreenFile(file: ScreenFile): Promise<PagesOfFile> {
 /** Returns the component of a page if its file is loaded. */
 export const findPage = (file: ScreenFile, page: string) => loaded.get(file)?.[page]
 
-/** Returns the file that contains the page for a path. */
 export function screenFileOf(address: string): ScreenFile | undefined {
   const all = [shopScreens, signInScreens, controlScreens, publicScreens].flatMap(listScreens)
   const fits = (path: string) => new RegExp(`^${path.replace(/:\w+/g, '[^/]+')}$`).test(address)

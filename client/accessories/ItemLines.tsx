@@ -15,7 +15,7 @@ export function ItemName({ item }: { item: Pick<ItemRow, 'name' | 'name_ur' | 'v
   )
 }
 
-/** Returns the facts that distinguish an item from similar ones. They belong into the `Facts` of a row. */
+/** Returns the details that distinguish an item from similar ones, to be shown in the `Facts` component of a row. */
 export const itemFacts = (item: ItemRow, pick: (text: TextValue) => string) => [
   pick(itemKindLabel(item.category)),
   item.brand,

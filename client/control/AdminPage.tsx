@@ -81,10 +81,7 @@ interface Wanted {
   requester?: PasswordRequest
 }
 
-/**
- * Returns the shop whose sheet is open. It is either the row that was tapped, or the shop that a request or the URL names, even
- * if the search doesn't show it.
- */
+/** Returns the shop whose sheet is open. The list may not contain it, because a link or a request can open the sheet, too. */
 function useOpenedShop() {
   const [address] = useSearchParams()
   // Read the URL only once, so that a closed sheet isn't opened again.

@@ -8,7 +8,10 @@ import { LanguageSwitch } from '../foundation/shell/LanguageSwitch.tsx'
 import { languageNames, type TextValue } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 
-/** The user has signed out with the button on these pages. The next sign-in then leads to the home screen, and not back here. */
+/**
+ * True after the user has signed out on the provider's pages. The next sign-in then opens the home screen, and not the page that
+ * he left.
+ */
 let signedOutHere = false
 
 /** The frame of the provider's own pages. They belong to no shop. */

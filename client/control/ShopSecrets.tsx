@@ -22,7 +22,7 @@ import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { CredentialList } from '../settings/sign-in/CredentialList.tsx'
 import { siteAddress } from './handover.ts'
 
-/** Sets a new password or PIN. It is for the user who has asked for one, or otherwise for the owner. */
+/** Sets a new password or PIN for the user who has asked for one. If nobody has asked, sets it for the shop's owner. */
 export function ShopSecrets({
   shop,
   requester: asked,

@@ -3,8 +3,7 @@ import { Checkbox, Section, Text, toggleValue } from '../foundation/kit/index.ts
 const lines = ['mobiles', 'laptops', 'accessories'] as const
 type Line = (typeof lines)[number]
 
-// Returns the entry of the list for a kind of goods. Phones are an exception: the list contains `no_mobiles` if the shop doesn't
-// sell them.
+// The shop's list contains `laptops` and `accessories` if the shop sells them, but `no_mobiles` if it sells no phones.
 const entryOf = (line: Line) => (line === 'mobiles' ? 'no_mobiles' : line)
 
 interface Props {

@@ -142,7 +142,6 @@ export function useDraftedEntry(prefix: string): DraftedEntry {
   return entry
 }
 
-/** Returns a function that deletes all drafts with this prefix. */
 export function useClearDrafts(prefix: string | undefined) {
   const [at] = useState(() => prefix && place(prefix))
   return () => void (at && clearAt(at))

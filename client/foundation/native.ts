@@ -62,7 +62,6 @@ export async function saveInDocuments(file: Blob, name: string): Promise<void> {
   })
 }
 
-/** Opens the phone's share sheet with a link and a text. */
 export async function shareLinkFromPhone(link: { title: string; text: string; url: string }): Promise<void> {
   await plugin('Share').share({ ...link, dialogTitle: link.title })
 }

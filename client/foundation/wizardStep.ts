@@ -13,7 +13,7 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
   const furthest = useRef(step)
   /** The number of history entries that this wizard has added before the present one. */
   const behind: number = state?.behind ?? 0
-  /** Removes the step from the URL. Called once the first or the done step is rendered. */
+  /** Removes the step from the URL. Set when the wizard goes to its first or last step, and called once that step is rendered. */
   const tidy = useRef<() => void>(undefined)
 
   function write(to: number, replace: boolean, own = replace ? behind : behind + 1) {

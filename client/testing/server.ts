@@ -128,7 +128,10 @@ class Refused {
   }
 }
 
-/** An error answer whose message is "English code". Without a code, only a status, as a proxy would return it. */
+/**
+ * Creates an error answer of the server, with the message "English <code>". Without a code, the answer has only a status, like
+ * the error of a proxy.
+ */
 export const refusal = (status: number, code?: string, details?: unknown) =>
   new Refused(
     status,

@@ -33,8 +33,8 @@ export function ItemKindChips({ value, onChange, withAll = false, ...heading }: 
           ...kinds.map((kind) => ({ value: kind, text: itemKindLabel(kind) })),
           { value: ownKind, text: 'items.newKind', icon: <Plus size={16} /> },
         ]}
-        // While the user hasn't typed a new kind yet, the value is empty. The "All" chip is then selected, too, because an empty
-        // value shows all items.
+        // Until the user has typed a name for the new kind, no filter applies and all items are shown. So the "All" chip is
+        // selected, too.
         value={isOwn ? [ownKind, ...(value.trim() ? [] : [''])] : value}
         onChange={(kind) => {
           setTyping(kind === ownKind)
@@ -50,7 +50,8 @@ export function ItemKindChips({ value, onChange, withAll = false, ...heading }: 
           autoFocus={typing}
           value={value}
           onChange={(kind) => {
-            // Keep the text field open. While "cable tie" is typed, the text is "cable" for a moment, which is an existing kind.
+            // Keep the text field open, even if the text is an existing kind for a moment, such as "cable" while the user types
+            // "cable tie".
             setTyping(true)
             onChange(kind)
           }}

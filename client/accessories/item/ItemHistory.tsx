@@ -142,8 +142,8 @@ function PriceRow({ change }: { change: Entry<'price'> }) {
 }
 
 /**
- * Movements whose label comes from their document. Their reason isn't clear enough: a deleted purchase would look like a deleted
- * sale.
+ * The labels of movements whose reason alone would be misleading: a deleted purchase has the reason `void`, whose label is "Sale
+ * cancelled".
  */
 const moveLabels: Record<string, TextKey> = {
   opening_stock: 'gl.type.opening_stock',

@@ -21,7 +21,6 @@ interface Props<Item> {
   height?: number
   onTap?: (bar: Item, index: number) => void
   testid?: string
-  /** Shown if there is no data. */
   empty?: TextValue
 }
 

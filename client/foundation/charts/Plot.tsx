@@ -38,7 +38,7 @@ export function Plot({ height, ticks, labels, stretches, values, onSelect, onTap
       <div aria-hidden className="relative w-8 shrink-0" style={{ height }}>
         {ticks.map(({ value, y }, i) => {
           const text = shortAmount(value)
-          // Leave out a value that equals the one before it after rounding, for example between 0 and 1.
+          // Leave out a value that is rounded to the one before it: on an axis from 0 to 1, both 1 and 0.5 would be shown as 1.
           if (i > 0 && text === shortAmount(ticks[i - 1]!.value)) return null
           return (
             <span
@@ -115,8 +115,7 @@ function PlotLabels({ labels, stretches }: Pick<Props, 'labels' | 'stretches'>) 
     ...stretches[index]!,
   }))
   /**
-   * Returns how far a label is from the nearer of the two labels that are `places` positions before and after it, in percent of
-   * the width.
+   * Returns the distance between a label and the nearest one that is `places` positions away, in percent of the chart's width.
    */
   const distance = (i: number, places: number) =>
     Math.min(
@@ -128,8 +127,8 @@ function PlotLabels({ labels, stretches }: Pick<Props, 'labels' | 'stretches'>) 
     ...shown.map(({ text }, i) => ((text.length * signWidth + 0.25) * 100) / distance(i, 1)),
   )
   const row = ur ? 1.5 : 1
-  // How far every second label moves down: 0 if all labels fit side by side. CSS calculates this, because the chart has another
-  // width on paper.
+  // How far every second label moves down if the labels don't fit side by side. CSS calculates this, because the chart has
+  // another width on paper.
   const stepDown = `clamp(0px, (${oneRow.toFixed(2)}rem - 100cqw) * 1000, ${row * 0.75}rem)`
   return (
     <div aria-hidden className="@container">

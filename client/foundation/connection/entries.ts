@@ -14,8 +14,8 @@ import { useSession } from './session.ts'
 import { addUnconfirmed, findUnconfirmed, removeUnconfirmed } from './unconfirmed.ts'
 
 /*
- * Makes sure that an entry is saved only once, however often it is sent. Its idempotency key lives as long as the form or its
- * draft. If the page was closed before the user saw the result, the same content typed again is treated as the same entry.
+ * Makes sure that an entry is saved only once, even if it is sent several times. All tries use the same idempotency key. If the
+ * page was closed before the user saw the result, and he types the same entry again, the old key is used again.
  */
 
 /** What one form saves. */
@@ -27,8 +27,8 @@ export interface Entry {
   /** True if the form's draft stores the key, so that a reload doesn't lose it. */
   isDraft?: true
   /**
-   * True if the user typed the same content before and never saw the result. The entry then uses the earlier key, and if the
-   * earlier one was saved, the user is asked whether this is another entry.
+   * True if the user typed the same content before and never saw the result. The entry then uses the earlier key. If the earlier
+   * entry was saved, the user is asked whether he means a second one.
    */
   isTypedAnew?: boolean
 }
@@ -47,8 +47,8 @@ function newEntry(): Entry {
 export const useEntry = () => useState(newEntry)[0]
 
 /**
- * For a screen that saves several things. Returns a function that finds or creates the entry with a `name`. To change a record,
- * also pass the new content as `change`: different content gets a new entry.
+ * Returns a function that returns the entry with a given `name`, for screens that save several things. To edit a record, also
+ * pass its new content as `change`: each new content gets its own entry.
  */
 export function useEntries() {
   const entries = useRef(new Map<string, { entry: Entry; change: string | undefined }>())
@@ -70,7 +70,7 @@ interface Write {
 }
 
 /**
- * Whether a write changes an existing record instead of creating one. With other content, such a write is a new entry and not a
+ * Whether a write changes an existing record. If the user then changes the form and saves again, that is a new change and not a
  * retry.
  */
 const isChange = ({ method, path }: Write) => method !== 'POST' || path.endsWith('/status')
@@ -138,15 +138,15 @@ export async function sendEntry<Answer>(
     orElse,
   }: Ways<Answer> = {},
 ): Promise<Answer> {
-  // Find out whether the user has typed the same content before. Skip this for changes of a record, which may be repeated on
-  // purpose, and for forms with a draft, because the next customer may buy the same cable.
+  // Find out whether the user has typed the same content before without seeing the result. Changes of a record and forms with a
+  // draft are exempt, because there the same content can be meant twice: the next customer may buy the same cable.
   const content = label && !entry.isDraft ? contentOf(write) : undefined
   const key = (content && findUnconfirmed(content)) ?? entry.key
   if (key !== entry.key) entry.isTypedAnew = true
   // Set the key even if it is unchanged: setting it makes a form with a draft save the key (`useDraftedEntry`).
   entry.key = key
-  // An earlier entry with the same content still waits in the outbox. Ask the user whether he means another one: with the same
-  // key, the server would save only one of them.
+  // A write with the same content still waits in the outbox. Ask the user whether this is a second one, for example another sale
+  // of the same cable.
   if (entry.isTypedAnew && useOutbox.getState().queue.some(({ id }) => id === key)) {
     removeUnconfirmed(key)
     throw new AlreadySavedError(waitsAlready(), '', entry)
@@ -243,7 +243,10 @@ const waitsAlready = () =>
     'ایسا ہی ایک اندراج اس ڈیوائس پر پہلے سے انتظار میں ہے اور بھیج دیا جائے گا۔ اگر یہ وہی ہے تو اب کچھ کرنے کی ضرورت نہیں۔',
   )
 
-/** The error if an earlier try of the entry was saved, and the user has changed the form or filled it in again since. */
+/**
+ * The error if the entry is already saved, but with other content or from an earlier form. The user must decide whether he means
+ * a second entry.
+ */
 export class AlreadySavedError extends ApiError {
   readonly saved: SavedRecord
   readonly path: string

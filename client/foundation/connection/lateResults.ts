@@ -34,8 +34,8 @@ export const addLateResult = (one: LateResult, user = userNow()) =>
 /** Removes all results after the user has read them. */
 export function clearLateResults() {
   clearSavedResults()
-  // Don't call `removeUnconfirmed` for entries without an answer: they may have been saved, so the same content typed again must
-  // still count as the same entry.
+  // Entries without an answer may have been saved. Don't forget their content, so that the user is warned if he types the same
+  // entry again.
   if (useLateResults.getState().news.length) useLateResults.setState({ news: [] })
 }
 

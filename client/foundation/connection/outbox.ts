@@ -88,8 +88,8 @@ const list = createPersistentList<OutboxItem, Written>('veltora.outbox', {
 })
 
 /**
- * Converts the format of release 1.0.0, because its tabs can stay open for weeks. In IndexedDB, it stores each write separately.
- * In local storage, it stores only the waiting writes.
+ * Converts the outbox that a tab of release 1.0.0 has saved, because such a tab can stay open for weeks. That release saved each
+ * write separately in IndexedDB, and only the waiting writes in local storage.
  */
 function fromEarlier(
   written: Written | Pick<Written, 'queue'> | OutboxItem | Gone,
@@ -99,8 +99,8 @@ function fromEarlier(
   if ('goneAt' in written) return { queue: [], gone: [written] }
   if ('id' in written) return { queue: [written], gone: [] }
   const left = new Set(written.queue.map(({ id }) => id))
-  // If a write is missing in the old tab's list, that tab has sent or deleted it. Ignore writes of the last two seconds, because
-  // the old tab may not have seen them yet.
+  // A known write that is missing in the old tab's list was sent or deleted by that tab. Only a write of the last two seconds may
+  // be missing because the old tab hasn't read it yet.
   const gone = before.filter(({ id, at, value }) => value && !left.has(id) && at < Date.now() - 2_000)
   return { ...written, gone: gone.map(({ id, at }) => ({ id, goneAt: at + 1 })) }
 }
@@ -108,7 +108,6 @@ function fromEarlier(
 /** Resolves when the writes from before a power cut are restored. Nothing is sent before that. */
 export const outboxRestored = withTimeout(10, list.joined)
 
-/** The id of the last write that this tab has queued. */
 let lastQueuedId: string | undefined
 
 /** The waiting writes of this device. */

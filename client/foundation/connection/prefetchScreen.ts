@@ -7,7 +7,7 @@ import { queryCache } from './queryCache.ts'
 
 const place = 'veltora.firstReads'
 const mostAddresses = 12
-/** Stored in the paths instead of today's date, so that tomorrow they request tomorrow's data. */
+/** Replaces today's date in the saved paths. Tomorrow, this placeholder is replaced by tomorrow's date. */
 const today = '{today}'
 
 type FirstReads = Record<string, string[]>
@@ -18,8 +18,8 @@ export function prefetchScreen(address: string) {
 }
 
 /**
- * Saves which paths the present screen has read. Leaves out data that is always read anew, because it would be requested twice,
- * and records that may be missing, because a prefetch doesn't handle a 404.
+ * Saves which paths the present screen has read. Leaves out paths that are read again on every visit anyway, and records that may
+ * no longer exist.
  */
 export function rememberScreenReads(address: string) {
   const paths = queryCache

@@ -121,8 +121,8 @@ export async function refreshShop(shop = activeShopKey(), gone?: string) {
     const longEnough = setTimeout(end, 10_000)
     const leave = useOnline.subscribe((online) => online || end())
     function end() {
-      // Don't resolve while the page is being reloaded. Otherwise the entry would count as seen, and the user could enter it a
-      // second time without a warning.
+      // While the page is being reloaded, never resolve: the form would treat its entry as confirmed to the user, who could then
+      // save it a second time without a warning.
       if (isBeingLeft) return
       clearTimeout(longEnough)
       leave()

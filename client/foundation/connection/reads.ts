@@ -52,8 +52,8 @@ export const usePartiesQuery = (filters: PartyFilter | null = {}) =>
     readPlaceholder: () => (isOnline() || !filters ? undefined : findCachedParties(filters)),
   })
 /**
- * Whether the list matches the present filters. Until the answer arrives, it is still the list of the earlier ones. Offline, the
- * cached parties are the final result.
+ * Whether the list belongs to the present filters. While their answer is loading, the previous list is still shown. Offline, the
+ * list of cached parties is final.
  */
 export const arePartiesLoaded = ({ isPlaceholderData, fetchStatus }: ReturnType<typeof usePartiesQuery>) =>
   !isPlaceholderData || fetchStatus === 'paused'

@@ -39,13 +39,13 @@ interface RequestOptions {
   /** Makes sure that a repeated request has no second effect. */
   idempotencyKey?: string
   /**
-   * True if `idempotencyKey` comes from an earlier form with the same content. If that form's entry was saved, the server reports
-   * this instead of returning the first answer.
+   * True if `idempotencyKey` comes from an earlier form with the same content. If that form's entry was saved, the server returns
+   * an error, and the user is asked whether he means a second entry.
    */
   isTypedAnew?: boolean | undefined
-  /** When a late write was made. */
+  /** Only for a late write: when the user saved it on this device. */
   madeAt?: string
-  /** The user who made the late write. */
+  /** Only for a late write: the id of the user who saved it. */
   madeBy?: string | undefined
   /** In milliseconds. Default: `defaultTimeout`. */
   timeout?: number | undefined

@@ -33,8 +33,8 @@ interface Queue<Variables> {
 type WriteMethod = Exclude<Method, 'GET'>
 
 /**
- * Saves something from a screen, and then refreshes the shop's cached answers. Unless the form has a receipt, the mutation
- * finishes only after that, so that the next screen already shows the new entry.
+ * Saves something from a screen, and then refreshes the shop's cached answers. The mutation finishes after the refresh, so that
+ * the next screen already shows the new entry. Only forms with a receipt don't wait for it.
  *
  * The path decides the types of the body and the answer. If the variables aren't the body, give their type in the path function:
  * `({ id }: Party) => …`.

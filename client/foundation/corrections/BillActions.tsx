@@ -82,7 +82,7 @@ export function DeleteBillSheet({ kind, id, no, onDone, previewUrl, onItsPage, o
   const { reason, isMissing, field } = useReason()
   const [changed, setChanged] = useState(false)
   const preview = useFreshAnswer({ url: previewUrl, key: id })
-  // Only returns have a preview, and only their route accepts the token.
+  // The token of the preview that the user has seen. Only returns have a preview: for all other documents, the query is empty.
   const token = () => queryString({ preview_token: preview.data?.token }) as ''
   const remove = useShopMutation('POST', () => `${voidRoutes[kind].remove(id)}${token()}`)
   const isMounted = useIsMounted()

@@ -103,7 +103,8 @@ export function describeBlockers(blockers: DeleteBlocker[], ownWords?: OwnWords)
 type OwnWords = ('edit' | 'undo' | 'back')[]
 
 /**
- * Describes a blocker. Pass groups of texts in `ownWords` to use them before the general texts, for example `back` for a return.
+ * Returns the text for a blocker. Some blockers have a special text for an edit, an undo or a return to the seller: pass `edit`,
+ * `undo` or `back` to prefer it.
  */
 export function blockerText(
   { code, phone, who, ref, amount }: DeleteBlocker,

@@ -28,7 +28,7 @@ const ownWords: Partial<Record<DeleteKind, TextKey>> = {
   installment: 'del.installment.stops',
 }
 
-/** Kinds whose delete moves money. */
+/** For these kinds, the warning also says what happens to the money. */
 const movesMoney: DeleteKind[] = [
   'sale',
   'purchase',

@@ -28,7 +28,9 @@ export function useShopsDocumentLanguage(enabled: boolean) {
   }, [shops])
 }
 
-/** Whether a document is for the shop itself. Lists and reports are, but the khata of a party is for that party. */
+/**
+ * Whether a document is a list or report for the shop itself. The khata of a party isn't one, because it is made for that party.
+ */
 const isReport = (path: string) =>
   /\/(exports|reports?|shop-audit)\b(?!\/parties\/[^/]+\/(statement|ledger)\b)/.test(path)
 

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { printDocument } from './print.ts'
 
-/** Prints documents for a button, and returns whether printing is under way and the error of the last try. */
+/** Prints documents for a button. Also returns whether a document is being prepared, and the error if it could not be printed. */
 export function usePrinting() {
   const [state, setState] = useState<{ isPending: boolean; error: unknown }>({
     isPending: false,

@@ -10,7 +10,6 @@ const names = (language: string) => {
 const englishNames = names('en')
 const urduNames = names('ur')
 
-/** Returns the country's name in Urdu or English. */
 export function countryName(iso: string, language: string): string {
   try {
     return (language === 'ur' ? urduNames : englishNames)?.of(iso) ?? iso

@@ -6,8 +6,8 @@ import { addDays, type Day, shopClock, shopDay } from '../../../contract/days.ts
 export const localDate = (offset = 0, base = new Date()): Day => addDays(shopDay(base), offset)
 
 /**
- * Corrects a period that is in the future or in the wrong order. `mode` is the end that the user has just changed: the other one
- * is adjusted.
+ * Corrects a period that reaches into the future or begins after its end. In the second case, the date named by `mode` is set to
+ * the other one.
  */
 export function clampRange(from: Day, to: Day, mode: 'from' | 'to' = 'from'): { from: Day; to: Day } {
   const today = localDate()
@@ -38,7 +38,7 @@ export function formatDate(value: string | null | undefined): string {
 export const formatPeriod = (from: Day, to: Day) =>
   from === to ? formatDate(from) : `${formatDate(from)} → ${formatDate(to)}`
 
-/** Mon, or پیر. */
+/** Returns the name of the day: "Mon", or in Urdu "پیر". */
 export const weekdayName = (day: Day, ur: boolean, weekday: 'short' | 'long' = 'short') =>
   new Date(day).toLocaleDateString(ur ? 'ur-PK' : 'en-GB', { weekday, timeZone: 'UTC' })
 
@@ -52,18 +52,18 @@ export const formatLongDate = (day: Day, ur: boolean) =>
     timeZone: 'UTC',
   })
 
-/** 5 Jan, in every language. */
+/** Formats a day as "5 Jan", in every language. */
 export const formatDayAndMonth = (day: Day) =>
   `${Number(day.slice(8))} ${new Date(day).toLocaleDateString('en-US', { month: 'short', timeZone: 'UTC' })}`
 
-/** 3:05 PM. */
+/** Formats the time of a timestamp: 3:05 PM. */
 export function clockTime(timestamp: string | null | undefined): string {
   if (!timestamp) return ''
   const [hour, minutes] = shopClock(readInstant(timestamp)).split(':')
   return `${Number(hour) % 12 || 12}:${minutes} ${Number(hour) < 12 ? 'AM' : 'PM'}`
 }
 
-/** 07-03-2025 3:05 PM. */
+/** Formats a timestamp with its date and time: 07-03-2025 3:05 PM. */
 export const formatDateTime = (timestamp: string | null | undefined) =>
   timestamp ? `${dayFirst(localDate(0, readInstant(timestamp)))} ${clockTime(timestamp)}` : ''
 

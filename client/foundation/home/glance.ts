@@ -47,15 +47,14 @@ export const glanceFigure = ({ figure, negative, plain }: GlanceItem) =>
 export const dayLink = (range: DateRange) => withPeriod('/hisaab', range)
 
 /**
- * Builds the period for a link to the audit. Passes only "today" and "yesterday" by name, because the audit counts weeks and
- * months differently.
+ * Returns the period for a link to the audit. Only today and yesterday are sent by name, because other names mean other days
+ * there: the audit's week begins on Monday.
  */
 function namedOr(range: DateRange, days: string) {
   const preset = presetOfRange(range)
   return preset === 'today' || preset === 'yesterday' ? `preset=${preset}` : `preset=custom&${days}`
 }
 
-/** Returns the period as the query of a link to the audit. */
 export const auditLinkPeriod = (range: DateRange) => namedOr(range, `from=${range.from}&to=${range.to}`)
 
 /** The value of all goods: at cost for managers, at the asking price for others. */

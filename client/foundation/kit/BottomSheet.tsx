@@ -75,7 +75,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
     return () => clearTimeout(timer)
   }, [keeping])
 
-  // Ignore events from outside this panel: React also passes on those of the sheets that this one has opened.
+  // Ignore events from outside this panel: React also calls these handlers for sheets that were opened from this one.
   const noteInput = ({ target }: SyntheticEvent) => {
     if (panel.current?.contains(target as Node)) touched.current = true
   }
@@ -136,7 +136,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
           </div>
         )}
         <div className="min-h-0 flex-1 scroll-pb-28 overflow-y-auto overscroll-contain px-5 pt-1 pb-[max(1.25rem,env(safe-area-inset-bottom))]">
-          {/* Don't name the sheet's buttons after the row that has opened the sheet. */}
+          {/* Without this, screen readers would add the name of the row that opened the sheet to every button in the sheet. */}
           <RowName value={undefined}>
             <SheetLayer value={layer}>
               <Touched value={touched}>{children}</Touched>

@@ -179,7 +179,6 @@ export function FilterChip({ text, onRemove }: { text: TextValue; onRemove: () =
 }
 
 interface CardChoice<Value> extends Omit<Choice<Value>, 'count'> {
-  /** An explanation of the choice. */
   hint?: TextValue
   /** Shown under the explanation. */
   more?: ReactNode

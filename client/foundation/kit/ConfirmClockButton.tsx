@@ -5,8 +5,8 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 import { Button } from './Button.tsx'
 
 /**
- * Lets the owner confirm that the server's clock is correct. This is needed if an entry was saved with a future date: without it,
- * nothing could be booked before that date.
+ * Lets the owner confirm that the server's clock is right. The server saves nothing while its clock is behind the last entry, so
+ * an entry with a wrong date in the future would block the shop.
  */
 export function ConfirmClockButton() {
   const { pick } = useUiLanguage()

@@ -1,6 +1,9 @@
 import { Children, Fragment, type ReactNode } from 'react'
 
-/** Check for Urdu letters, because a browser takes a text that starts with "PTA" or "IMEI" for English. */
+/**
+ * Whether a text contains Urdu letters. The browser decides by the first letters, so it would show an Urdu text that starts with
+ * "PTA" from left to right.
+ */
 const isUrdu = (fact: ReactNode) => typeof fact === 'string' && /[\u0600-\u06FF]/.test(fact)
 
 /** Prevents line breaks inside "PUR-000073", "R-000218" or "19-12-2026". */

@@ -36,7 +36,6 @@ export const FittingNumber = ({
   children,
 }: {
   className?: string
-  /** The unit after the number. */
   unit?: string | undefined
   children: string
 }) => (
@@ -48,7 +47,6 @@ export const FittingNumber = ({
   </span>
 )
 
-/** A figure with its label. */
 export function Figure({
   label,
   icon,

@@ -44,7 +44,7 @@ export function Form({ onSubmit, focus = true, testid, children }: FormProps) {
   )
 }
 
-/** The part of a `useShopMutation` that a button needs. */
+/** The state of a request, as `useShopMutation` returns it. */
 export interface Write {
   isPending: boolean
   error: unknown
@@ -55,7 +55,7 @@ interface SaveProps extends Partial<ComponentProps<typeof Button>> {
 }
 
 /**
- * The save button of a form. With `onClick`, it calls that function instead of submitting the form. The error of the last try is
+ * The save button of a form. With `onClick`, it calls that function instead of submitting the form. If saving fails, the error is
  * shown above the button.
  */
 export const SaveButton = ({ write, text = 'common.save', ...button }: SaveProps) => (

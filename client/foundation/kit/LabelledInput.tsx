@@ -18,7 +18,7 @@ export interface LabelledInputProps extends ComponentPropsWithRef<'input'> {
   right?: ReactNode
   /** The help term that the "?" button after the label explains. */
   help?: Help
-  /** Shows how the typed text was understood. */
+  /** Shows the number that was read from the typed text, for example "45,000" while the user types "45000". */
   readAs?: string | undefined
   /** The typed text couldn't be understood, so the form can't be submitted. */
   unread?: boolean
@@ -114,7 +114,6 @@ export function LabelledInput({
 export const fieldTextClass =
   'text-lg font-semibold text-ink placeholder:font-normal placeholder:text-muted/85'
 
-/** The border of a field, red if its value is wrong. */
 export const fieldBoxClass = (wrong: boolean) =>
   `min-h-14 rounded-control border bg-surface outline-none transition-colors focus-within:ring-2 focus:ring-2 disabled:opacity-60 ${
     wrong ? 'border-payable ring-payable/25' : 'border-edge ring-emerald/25 focus-within:border-emerald-deep'

@@ -11,7 +11,7 @@ interface Props {
   /** Shown as it is: a name, or a text that was translated already. */
   title: ReactNode
   sub?: ReactNode
-  /** The amount or state of the row. Buttons belong into `actions`. */
+  /** The amount or state of the row. Use `actions` for buttons. */
   right?: ReactNode
   onClick?: () => void
   icon?: ReactNode

@@ -5,7 +5,7 @@ import { TextField } from './TextField.tsx'
 
 interface Props {
   help: HelpTerm
-  /** The PIN of the last try was wrong. */
+  /** True after the server has refused a PIN. */
   wasWrong: boolean
   value: string
   onChange: (pin: string) => void

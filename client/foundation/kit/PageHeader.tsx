@@ -15,7 +15,7 @@ interface Props {
   /** Distinguishes pages with the same title, for screen readers and in the browser's tab. */
   part?: TextValue | undefined
   back?: boolean
-  /** Replaces going back in the browser's history. */
+  /** Called by the back button. Default: go back in the browser's history. */
   onBack?: () => void
   /** The help term that the "?" button after the title explains. */
   help?: Help

@@ -124,8 +124,8 @@ export function PhoneField({
 }
 
 /**
- * The selected country. A new value selects its own country, unless both have the same calling code, such as Canada and the
- * United States.
+ * Returns the selected country. A new phone number selects its own country. If two countries have the same calling code, such as
+ * Canada and the United States, the user's choice stays.
  */
 function useCountry(value: string) {
   const [country, setCountry] = useState(() => countryOfNumber(value))

@@ -13,7 +13,6 @@ interface Props {
   /** The label of the button and of the field. */
   label: TextValue
   placeholder?: TextValue
-  /** The initial text of the field. */
   initial?: string
   /** Checks the trimmed text. Default: any text that isn't empty. */
   valid?: (text: string) => boolean

@@ -40,7 +40,6 @@ export function Section({ title, help, right, alike, children }: SectionProps) {
   )
 }
 
-/** A label and its value in one line. */
 export function KeyValueRow({ k, v, help }: { k: TextValue; v: ReactNode; help?: HelpTerm }) {
   const { pick, cls, dir } = useUiLanguage()
   const name = useId()

@@ -31,7 +31,6 @@ interface Props<Row> extends Omit<RowsProps<Row>, 'rows'> {
   retry?: () => unknown
   /** Loads the next page of a paginated list. */
   more?: More
-  /** The text for an empty list. */
   empty?: TextValue
   /** The page that creates the first entry in a new shop. */
   way?: EmptyListAction | false | undefined
@@ -160,8 +159,8 @@ function DrawnRows<Row>({ rows, keyOf, children, first, guess, ahead, between }:
   const above = (items[0]?.start ?? top) - top
   const below = drawn.getTotalSize() + top - (items.at(-1)?.end ?? top)
   return (
-    // The padding replaces rows that aren't rendered. Turn off scroll anchoring, because the browser would correct the scroll
-    // position a second time.
+    // The padding replaces rows that aren't rendered. Turn off scroll anchoring: the virtualizer already corrects the scroll
+    // position, and the browser would correct it again.
     <div ref={list} style={{ paddingTop: above, paddingBottom: below, overflowAnchor: 'none' }}>
       {items.map(({ key, index }) => (
         <div

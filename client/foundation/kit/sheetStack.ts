@@ -124,7 +124,7 @@ function holdPage(hold: boolean) {
 
 function heedEscape(event: KeyboardEvent) {
   if (event.key !== 'Escape' || event.isComposing) return
-  // Mark the event as handled, or it would also count as "back".
+  // Prevent the default: some browsers also treat Escape as "back", which would close another sheet.
   event.preventDefault()
   sheets.at(-1)?.close()
 }

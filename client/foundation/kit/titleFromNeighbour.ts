@@ -1,8 +1,9 @@
 import { useLayoutEffect, useRef } from 'react'
 
 /**
- * Adds the text next to an icon button to its name for screen readers, such as "What is this? Udhaar left", if the page has many
- * identical buttons. Sets `title` and not `aria-label`, which would also become part of the name of the field beside it.
+ * Adds the text beside an icon button to the button's name for screen readers, such as "What is this? Udhaar left". Otherwise all
+ * "?" buttons of a page would have the same name. Uses `title`, because an `aria-label` would also become part of the field's
+ * name.
  */
 export function useTitleFromNeighbour(does: string) {
   const ref = useRef<HTMLButtonElement>(null)
@@ -52,7 +53,7 @@ function wordsBeside(box: Element): string {
 
 function firstWords(part: Element): string {
   if (part.matches('h1, h2, h3')) return part.textContent
-  // Skip neighbours with a "?" of their own, unless they are a whole section with a heading.
+  // A neighbour with its own "?" is explained there, so don't use its text. Only a section's heading is used.
   if (part.querySelector('[data-help]'))
     return [...part.querySelectorAll('h1, h2, h3')].at(-1)?.textContent ?? ''
   const button = 'button[aria-labelledby]'

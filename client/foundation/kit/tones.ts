@@ -3,7 +3,6 @@ export const tints = {
   ok: 'bg-emerald-tint text-emerald-deep',
   /** For things that need attention. */
   gold: 'bg-gold-tint text-gold',
-  /** Money to receive. */
   receivable: 'bg-receivable-tint text-receivable',
   /** Money to pay, and errors. */
   payable: 'bg-payable-tint text-payable',

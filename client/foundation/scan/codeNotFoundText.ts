@@ -6,6 +6,6 @@ export const codeNotFoundText = (branch: string | undefined): TextValue =>
 
 /**
  * Whether the user can add a phone with this code. A phone of another branch can be added, because its transfer may never have
- * been recorded. A code with other characters belongs to a receipt or repair slip of that branch.
+ * been recorded. A code with a dot or dash comes from a receipt or repair slip, and not from a phone.
  */
 export const canAddCode = (code: string, branch: string | undefined) => !branch || /^\w+$/.test(code)

@@ -81,8 +81,8 @@ function listen(event: KeyboardEvent) {
 }
 
 /**
- * Whether the user may be typing a password or PIN, which can be as fast as a scanner. Checks the form with the focus, or else
- * the open sheet, or before the sign-in the whole page.
+ * Whether the user may be typing a password or PIN, which can be as fast as a scanner. Looks for such a field in the focused
+ * form, or else in the open sheet. Before the sign-in, looks on the whole page.
  */
 function asksForSecret(target: EventTarget | null) {
   const form = target instanceof Element && target.closest('form')

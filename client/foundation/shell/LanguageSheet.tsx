@@ -2,7 +2,6 @@ import { Check } from 'lucide-react'
 import { BottomSheet } from '../kit/index.ts'
 import { type Language, switchLanguage, uiLanguages, useLanguage } from '../text/translator.ts'
 
-/** The name of each language in that language. */
 const languageLabels: Record<Language, string> = { ur: 'اردو', roman: 'Roman Urdu', en: 'English' }
 
 export function LanguageSheet({ open, onClose }: { open: boolean; onClose: () => void }) {

@@ -55,7 +55,8 @@ function useFunctionKeys(main: RefObject<HTMLElement | null>) {
   const { pathname } = useLocation()
   const jobs = useShopJobs()
   const press = useEffectEvent((event: KeyboardEvent) => {
-    // Check `fkey`, because the browser's autofill sends key events without a key.
+    // Check that the screen has an `fkey`. The browser's autofill sends events without a `key`, which would match screens without
+    // an `fkey`.
     const job = jobs.find(({ fkey }) => fkey && fkey === event.key)
     if (!job) return
     // Also prevent the default while a sheet is open: F3 would open the browser's own search.

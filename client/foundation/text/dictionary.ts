@@ -42,7 +42,6 @@ const packs = {
 const there = new Set<Language>()
 const loading: { [Of in Language]?: Promise<void> } = {}
 
-/** Loads the texts of a language, unless they are loaded. */
 export function loadLanguage(language: Language): Promise<void> | undefined {
   if (there.has(language)) return
   loading[language] ??= importWithRetry(packs[language])

@@ -6,8 +6,8 @@ import { dictionary, shopWords, type Texts } from './dictionary.ts'
 /* Decides which texts are adapted to a shop that sells no phones. `contract/words/other-goods.ts` does the replacing. */
 
 /**
- * Keys that are never adapted, because there "phone" means a phone number, the user's own device, what a cover fits, or one
- * category beside others.
+ * Texts that always keep the word "phone", because it doesn't mean the shop's goods there, but for example a phone number or the
+ * user's own device.
  */
 const ofNoGoods =
   /^(acc|admin|app|appLink|auth|biz|control|cred|devcat|devx\.problem|docShare|fbr|fguide|field|fp|inst|landing|lib|locked|logins|look|more|notif|offline|otp|party|pguide|pin|pkg|printers(?!\.kindHint)|prov|ptachk|sec|settings|site|staff)\.|^(barcode\.typeNote|stock\.(kind|countBy)\.phone|wa\.pastePh)$/

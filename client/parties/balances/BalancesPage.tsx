@@ -126,7 +126,7 @@ interface RowProps {
 
 function GroupRow({ group, namesPeople, onOpen }: RowProps) {
   const { pick, cls, dir } = useUiLanguage()
-  // Don't repeat the party's name: amounts that belong to no phone already have it as their title.
+  // Leave out a name that is already the title of the row.
   const names = namesPeople
     ? group.parties.map(({ name }) => name).filter((name) => name !== group.label)
     : []

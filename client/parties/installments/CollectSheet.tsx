@@ -34,7 +34,7 @@ export function CollectSheet({ plan, onDone, onClose }: Props) {
   const [draft, setDraft] = useState(newPaymentDraft())
   const collect = useShopMutation('POST', () => `/api/v1/installments/${plan.id}/collect`)
   const amount = Number(typed)
-  // The last installment of a taxed bill may be less than a rupee. A whole rupee is accepted for it.
+  // Round up to whole rupees: because of taxes, the last installment can contain paisa, but the customer pays in whole rupees.
   const most = rupeesToTake(plan.remaining)
   const fits = amount >= Math.min(1, plan.remaining) && amount <= most
   const save = () =>

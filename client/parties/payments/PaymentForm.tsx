@@ -85,8 +85,8 @@ export function PaymentForm({
   const bills = mergeTargets(allocations)
   const owed = sumRupees(bills.map(({ remaining }) => remaining))
   const isIn = direction === 'in'
-  // The part of the bills that is already covered on the khata, for example by an advance. It is at least the amount by which the
-  // bills exceed the party's balance.
+  // How much of these bills is already covered on the khata, for example by an advance. If the khata's balance is lower than the
+  // bills' total, the difference is covered.
   const held = Math.max(
     sumRupees(allocations.map((bill) => bill.held ?? 0)),
     remainingRupees(owed, Math.max(0, isIn ? party.balance : -party.balance)),

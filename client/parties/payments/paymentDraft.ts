@@ -111,7 +111,7 @@ export function paymentDetailsOf(draft: PaymentDraft): PaymentDetails | undefine
   }
 }
 
-/** Returns the payment details of a bill. If a part of a bill on udhaar is paid now, `part` has the details of that payment. */
+/** Returns the payment details of a bill. `part` describes how a bill on udhaar is partly paid now. */
 export const billPaymentDetails = (draft: PaymentDraft, part: PaymentDraft, paidNow: number) =>
   isPartlyPaid(draft, paidNow) ? paymentDetailsOf(part) : paymentDetailsOf(draft)
 

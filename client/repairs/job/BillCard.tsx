@@ -90,8 +90,8 @@ interface NoCostProps {
 }
 
 /**
- * For a repair of the shop's own phone, shows the amount of typed parts and work, because this amount isn't added to the phone's
- * cost.
+ * For a repair of the shop's own phone, shows how much of the bill isn't added to the phone's cost: typed parts and the work
+ * charge.
  */
 export function NoCost({ of: { party_id, parts, labour } }: NoCostProps) {
   const typed = parts.filter((part) => !part.accessory_id)

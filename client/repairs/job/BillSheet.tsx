@@ -65,7 +65,7 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
   const typing = lines.find(({ key, accessory_id }) => key === typingIn && !accessory_id)
   function add(part: RepairPart) {
     const typed = lines.find(({ key }) => key === typingIn)
-    // If the user has typed the item's complete name, the line already belongs to the item. Only close the suggestions.
+    // The user has already typed the complete name of this item, so the line is linked to the item. Only close the suggestions.
     if (typed?.accessory_id && typed.accessory_id === part.accessory_id) return setTypingIn(undefined)
     const line = lineOf(part)
     setTypingIn(part.accessory_id ? undefined : line.key)

@@ -118,7 +118,7 @@ function Side({ title, lines, total }: SideProps) {
   )
 }
 
-// The grid of a line. It is narrow enough for a phone: in a table that scrolls sideways, the credit would be hidden.
+// The columns of a line, narrow enough for a phone. In a table that scrolls sideways, the credit column would be hidden.
 const trialLine =
   'grid min-h-12 grid-cols-[minmax(0,1fr)_5.75rem_5.75rem] items-center gap-x-1 px-3 py-2 text-sm wide:grid-cols-[minmax(0,1fr)_10rem_10rem] wide:px-4'
 

@@ -150,7 +150,8 @@ function Tiles({ day }: { day: DayReport }) {
     (easypaisa > 0 || bank + jazzcash === 0) && ('counter.easypaisa' as const),
     jazzcash > 0 && ('counter.how.jazzcash' as const),
   ].filter((way) => way !== false)
-  // The note for a figure that was corrected on another day: it names the money that really moved in this period.
+  // Returns the note for a figure that includes a correction from another day. The note shows how much money really moved in this
+  // period.
   const corrected = (stands: number, moved: number) =>
     toPaisa(stands) !== toPaisa(moved) &&
     fill(pick('counter.correctedElsewhen'), { n: formatReportNumber(moved) })

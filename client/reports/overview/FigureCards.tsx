@@ -155,7 +155,10 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
   )
 }
 
-/** Shows the billed amount if some of the goods were returned, because the audit lists this amount. */
+/**
+ * If goods were returned, shows the amount before these returns. The audit shows that amount, so the user can compare the two
+ * pages.
+ */
 function Billed({
   bills: { billed, total },
   text,

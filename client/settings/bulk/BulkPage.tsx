@@ -124,7 +124,9 @@ export function BulkPage() {
   )
 }
 
-/** Allows the import if the user decides only after the check to skip the rows with errors. */
+/**
+ * If the check has found rows with errors, the user can choose to skip them. The import is then allowed, unless no row is left.
+ */
 const allowSkipping = (check: BulkPreview, { skip_errors }: BulkOptions): BulkPreview => ({
   ...check,
   can_import: check.can_import || (skip_errors && check.counts.ok + check.counts.warn > 0),

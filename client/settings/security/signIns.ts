@@ -35,7 +35,6 @@ export const isPhone = (agent: string | null) => /android|iphone|ipad/i.test(age
 
 export function timeAgo(timestamp: string): string {
   const seconds = (Date.now() - Date.parse(timestamp)) / 1000
-  // Up to half a minute counts as "just now".
   if (seconds < 31) return translator.lookup('logins.justNow')
   const minutes = Math.round(seconds / 60)
   const hours = Math.round(minutes / 60)

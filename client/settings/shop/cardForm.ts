@@ -31,8 +31,8 @@ export function useCardForm<Fields extends object>(
 
   function change(more: Partial<Fields>) {
     if (write.isSuccess) write.reset()
-    // Forget a change that restores the saved value. Keep it while the card is being saved, because the saved value is about to
-    // change.
+    // If the user has restored the saved value, the field is no longer changed. While the card is being saved, keep every change,
+    // because the saved value is about to change.
     setChanges((now) =>
       write.isPending ? { ...now, ...more } : changedFields<Partial<Fields>>({ ...now, ...more }, stored),
     )

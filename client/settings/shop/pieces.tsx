@@ -70,7 +70,6 @@ interface GuideProps {
   testid: string
 }
 
-/** A link to a guide on the website. */
 export const GuideLink = ({ to, text, hint, testid }: GuideProps) => (
   <Link
     to={to}

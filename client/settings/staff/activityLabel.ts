@@ -18,8 +18,8 @@ interface Logged {
 const ofWholeShop = ['create', 'delete', 'restore', 'provider_visit']
 
 /**
- * Returns the text for the kind of record that was changed. The log uses one name for a shop and its settings, and one for a
- * khata and a transfer, so the action or the number decides.
+ * Returns the text for the kind of record that was changed. In the log, a shop and its settings have the same `entity`, and so
+ * have a khata and a transfer. The action or the document number shows which one is meant.
  */
 export function entityLabel({ action, entity, ref }: Logged): TextValue {
   if (entity === 'shop' && ofWholeShop.includes(action)) return 'activity.ofShop'

@@ -157,7 +157,9 @@ export function NumberFields({ line, change, edit, isTwice, lookup, focus, asksI
 
 export const typedSerial = (text: string) => foldDigits(text).toUpperCase().slice(0, 24)
 
-/** The field for the serial number. By default it is optional, as for units with an IMEI. */
+/**
+ * The field for the serial number. Its default label says that the number is optional, because units with an IMEI don't need one.
+ */
 export const SerialField = ({
   line,
   change,

@@ -125,7 +125,7 @@ export function deviceLineOf(unit: Device, cost = unit.cost_price): DeviceFormLi
     unit_id: unit.id,
     category: unit.category,
     cellular: unit.cellular ?? false,
-    // Take `imei1` only if it is a real IMEI. For other units, it contains the serial number or the label of a locked phone.
+    // Take `imei1` only if it is a real IMEI. For other units it contains the serial number, or the barcode of a locked phone.
     imei1: takesImei(unit) && isImei(unit.imei1) ? unit.imei1 : '',
     imei2: typed(unit.imei2),
     serial: typed(unit.serial),

@@ -11,7 +11,6 @@ interface Props {
   most: number
   /** The ids of units that are already chosen. */
   without?: string[]
-  /** Includes faulty units. */
   withFaulty?: boolean
   onPick: (unit: Device) => void
 }

@@ -187,7 +187,7 @@ const exportOrders: Record<StockSort, object> = {
   priceHigh: { sort: 'asking', desc: true },
 }
 
-/** Returns the URL that exports the list as it is shown, but without the maximum length. */
+/** Returns the URL that exports the list with the same filters, columns and order. The export has no maximum length. */
 export function stockExportPath(
   question: StockQuestion,
   fields: StockColumnKey[],

@@ -29,7 +29,6 @@ export const simLockLabel = (unit: { sim_lock: string | null; sim_lock_carrier: 
 export const deviceTitle = (unit: { brand_name: string; model_name: string }) =>
   `${unit.brand_name} ${unit.model_name}`
 
-/** Returns the text key for the status of a unit. */
 export const statusLabel = (unit: Pick<Device, 'status' | 'lock_type'>) =>
   `stock.status.${isWrittenOff(unit) ? 'written_off' : unit.status}` as const
 

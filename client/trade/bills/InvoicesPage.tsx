@@ -67,7 +67,6 @@ const invoiceStateTones: Record<InvoiceRow['state'], BadgeTone> = {
   void: 'muted',
 }
 
-/** Returns the text for a bill's state. */
 const stateText = (state: string) => (state === 'void' ? 'sale.status.void' : keyOf('inv.state.', state))
 const chips = (values: string[], textOf: (value: string) => TextKey) => [
   { value: '', text: 'common.all' as const },

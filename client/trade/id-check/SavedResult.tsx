@@ -2,7 +2,6 @@ import type { VerificationResult } from '../../../contract/stock/id-check.ts'
 import { Badge, KeyValueRow } from '../../foundation/kit/index.ts'
 import { missingText, toneOf } from './verdict.ts'
 
-/** The result of a saved check. */
 export function SavedResult({ saved }: { saved: VerificationResult }) {
   const { result, missing, override_reason } = saved
   return (

@@ -193,8 +193,7 @@ function CheckForm({ unit, saved, onSaved }: Props) {
               size="md"
               text="verify.override"
               onClick={() => {
-                // Skipping the check has changed its state token. Use the new token, or saving would report that somebody else
-                // has changed the check.
+                // Skipping the check will change its state token. Continue with the new token, or the next save would be refused.
                 goOnFromNow()
                 setOverriding(true)
               }}

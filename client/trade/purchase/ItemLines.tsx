@@ -145,8 +145,8 @@ async function lookUp(code: string): Promise<Found> {
     const { item, device, matched, sale, repair } = await lookupBarcode(code, counterRequest)
     if (item)
       return { item: await apiRequest('GET', `/api/v1/accessories/${item.id}`, undefined, counterRequest) }
-    // If the barcode on the box has matched, use the scanned code and not the found unit: all boxes of a model have the same
-    // barcode.
+    // If the code is the maker's barcode, which all boxes of a model share, don't use the unit that was found: it is another one.
+    // Use the scanned code.
     const unit = matched === "Maker's barcode" ? code : device ? (device.imei1 ?? code) : undefined
     return { unit, isPaper: Boolean(sale || repair) }
   } catch {
@@ -156,7 +156,6 @@ async function lookUp(code: string): Promise<Found> {
 
 const withKey = (line: Omit<MiscLine, 'key'>): MiscLine => ({ key: newUuid(), ...line })
 
-/** Adds one piece of an item. */
 function withPiece(lines: MiscLine[], item: Picked[0]): MiscLine[] {
   const there = lines.find(({ accessory_id, unit }) => accessory_id === item.id && unit === 'piece')
   if (!there) return [...lines, withKey(lineOfItem(item))]

@@ -7,8 +7,8 @@ import { newPaymentDraft, type PaymentDraft } from '../../parties/payments/payme
 import type { DeviceFormLine } from '../../stock/form/line.ts'
 
 /**
- * A line of a purchase that isn't a unit: an item or, without `accessory_id`, a typed description. `qty` and `unit_cost` refer to
- * `unit`.
+ * A line of a purchase that isn't a unit: an item or, without `accessory_id`, a typed description. If `unit` is a pack, `qty`
+ * counts packs, and `unit_cost` is the cost of one pack.
  */
 export interface MiscLine {
   key: string

@@ -34,7 +34,7 @@ import { approvalFor } from './rules.ts'
 interface Props {
   bill: Bill
   figures: BillFigures
-  /** The error of the last try. */
+  /** Why the sale could not be saved, if the user has tried it. */
   error: unknown
   isBusy: boolean
   onConfirm: (pin?: string) => void

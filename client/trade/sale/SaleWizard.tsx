@@ -176,7 +176,10 @@ function Counter() {
 
   const firstStep = (
     <div className="flex min-w-0 flex-col gap-3 wide:sticky wide:top-24 wide:max-h-[calc(100dvh-11rem)]">
-      {/* Held sales can't be opened or saved while editing, or the next bill would replace the edited one. */}
+      {/*
+       * Hide held sales while a bill is being edited. A held sale that is opened now would be saved as the new version of that
+       * bill.
+       */}
       {!edit && <HeldSalesButton disabled={cart.isWaiting} onClick={() => setSheet('held')} />}
       <PickStep
         search={search}

@@ -15,7 +15,10 @@ export interface CartLine {
   device: Device
   price: string
   warranty_days: string
-  /** Set if the asking price has changed on the server, and the price field with it: the asking price before. */
+  /**
+   * The earlier asking price, if it has changed on the server since the unit was added. The price on the bill then follows the
+   * new one.
+   */
   asked_before?: number | null
   /** Which accessories the customer gets now, and which later. */
   acc: AccessoryChoices
@@ -68,7 +71,7 @@ export interface Bill {
   party: Party | null
   paidNow: string
   cashGiven: string
-  /** The change pays the customer's old udhaar. */
+  /** The customer leaves his change in the shop, to pay a part of his old udhaar. */
   toKhata: boolean
   /**
    * Whether free money on the customer's khata pays a part of the bill, so that he pays only the rest. `null`: the user hasn't

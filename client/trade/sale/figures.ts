@@ -48,7 +48,7 @@ export interface BillFigures {
   tendered: Rupees | undefined
   /** The cash given is less than the bill's total. */
   isCashShort: boolean
-  /** The change to pay out now. In an edit, without what the customer already got with the saved bill. */
+  /** The change to pay out now. If a saved bill is edited, the change that the customer got at that time is subtracted. */
   change: Rupees
   /** What the customer must add, if he got more change with the saved bill than he should have now. */
   toTake: Rupees

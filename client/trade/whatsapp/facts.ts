@@ -49,7 +49,7 @@ interface Said {
   says: (...meanings: Meaning[]) => boolean
 }
 interface MoneyRow {
-  /** The allowed meanings. With any other word, the line isn't read. */
+  /** What the words of such a line may mean. If one of them means anything else, the line isn't read. */
   takes: Meaning[]
   tells: (said: Said) => Facts | undefined
 }

@@ -6,8 +6,8 @@ import { has, type Word } from './words.ts'
 const kinds = ['lending', 'purchase', 'sale', 'received', 'paid'] as const
 
 /**
- * The meanings of the words that announce each kind of entry. Their order decides who has acted: "Ali paid 5,000" is money that
- * the shop received.
+ * The words that announce each kind of entry, in their order. The order matters: "paid to Ali" is a payment by the shop, but "Ali
+ * paid" isn't.
  */
 const patterns: Record<EntryKind, RegExp> = {
   lending: /lending/,

@@ -28,10 +28,11 @@ const restMeanings: Meaning[] = ['rest', 'old', 'money', 'all', 'clear', 'to', '
 
 /** Whether a line is only about money that is still owed, and agrees with what the other lines say about the payment. */
 function isAboutRest(words: Word[], kind: EntryKind | null, told: Facts): boolean {
-  // "10,000 baqi" (10,000 left): a payment leaves no rest of its own, so this is the balance of the khata.
+  // "10,000 baqi" (10,000 left): in a message about a payment, this is what is left on the khata.
   if (kind === 'received' || kind === 'paid' || has(words, 'old'))
     return has(words, 'rest', 'old', 'clear') && hasOnly(words, ...restMeanings, 'sum')
-  // "Kal dega" (he will give it tomorrow): if the shop owes the rest, the direction may be wrong.
+  // "Kal dega" (he will give it tomorrow) means that the other person owes money. In a purchase the shop owes it, so the message
+  // may have been misunderstood.
   if ((kind === 'purchase' || told.lendDir === 'in') && has(words, 'promised')) return false
   // "Baqi juma ko" (the rest on Friday) only says when the rest will be paid.
   const unpaid = restOf(baseOf(kind, told as EntryValues), told.paid) ?? told.udhaar

@@ -58,7 +58,7 @@ const defined = (facts: Facts): Facts =>
 const agrees = (facts: Facts, entry: Facts) =>
   Object.entries(defined(facts)).every(([name, value]) => entry[name as keyof Facts] === value)
 
-/** Whether a second message starts here that was copied along: it has another sender, heading or customer. */
+/** Whether a second message starts at this line. People sometimes copy several messages together. */
 function startsNextMessage(line: Line, before: Line[]): boolean {
   const billKinds = ['sale', 'purchase', 'lending'] as const
   const isBill = ({ field, words }: Line) =>

@@ -11,8 +11,8 @@ type CashReason = string
 const undoing = 'reversal_of_'
 
 /**
- * Other labels for reasons where a part may not have been paid in money: spare parts, for example, can also come from the shop's
- * own stock.
+ * These reasons have another label in lists of money, because not everything under them was paid with money: spare parts, for
+ * example, can also come from the shop's own stock.
  */
 const onlyMoney: Record<CashReason, TextValue> = {
   repair_parts: 'audit.moneyFor.repair_parts',

@@ -7,7 +7,6 @@ import type { HelpTerm } from '../../../help/terms.ts'
 interface Props<Row> {
   rows: Row[]
   keyOf: (row: Row, index: number) => string | number
-  /** Shown if there are no rows. */
   empty?: ReactNode
   /** The number of rows that are shown until the user opens the complete list. */
   atFirst?: number

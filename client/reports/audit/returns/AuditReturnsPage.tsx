@@ -1,7 +1,6 @@
 import { ReturnsReportView } from '../../../trade/returns/report/ReturnsReportView.tsx'
 import { AuditLayout, useAuditPeriodState } from '../frame/index.ts'
 
-/** Shows the report on returns for the period of the audit. */
 export function AuditReturnsPage() {
   const { query } = useAuditPeriodState()
   return (

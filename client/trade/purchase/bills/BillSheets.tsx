@@ -12,7 +12,6 @@ export interface SheetProps {
   onClose: () => void
 }
 
-/** Corrects the seller of a purchase. */
 export function ChangeSellerSheet({ purchase, onClose }: SheetProps) {
   const [party, setParty] = useState<Party | null>(null)
   const { reason, isMissing, field } = useReason(minFixReasonLength)

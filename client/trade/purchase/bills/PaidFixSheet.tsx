@@ -39,7 +39,7 @@ export function PaidFixSheet({ purchase, onClose }: SheetProps) {
       {!figures.data ? (
         <LoadState error={figures.error} retry={figures.refetch} />
       ) : figures.data.max_at_purchase === 0 ? (
-        // There is nothing to correct, because the bill was paid by the other phone of an exchange, or by later payments.
+        // There is nothing to correct, because the whole bill was settled by an exchange or by later payments.
         <Text text="purchase.paidFix.nothing" />
       ) : (
         <PaidForm purchase={purchase} figures={figures.data} onClose={onClose} />

@@ -43,8 +43,8 @@ function Wizard({ onNext }: { onNext: () => void }) {
         window.scrollTo(0, 0)
       },
     })
-  // Called if the found bill was replaced: opens its new version. A lookup by a phone or by a saved return finds the new version
-  // itself.
+  // Opens the new version of a bill that was edited in the meantime. If the user has searched for a phone or a return, repeating
+  // the search is enough.
   const goOnWith = (bill: string) => {
     const { by, id } = lookUp.variables!
     open({ by, id: by === 'invoice' ? bill : id })

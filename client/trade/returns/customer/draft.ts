@@ -66,10 +66,7 @@ export const withCorrection = (saved: ReturnRecord): Partial<ReturnDraft> => ({
   correcting: saved,
 })
 
-/**
- * Fills the form's fields from the saved amounts. If possible, a deduction is shown as a part that wasn't paid out, because that
- * is the easiest to correct.
- */
+/** Converts the saved amounts back into what the user would type to get them. */
 function settledAs(saved: ReturnRecord): Partial<ReturnDraft> {
   const { amount = 0, refund = 0, kept = 0, to_khata = 0, due_without = 0, refund_account_id } = saved
   const cleared = Math.min(amount, due_without)

@@ -75,7 +75,6 @@ export function ReturnsReportView({ path }: Props) {
 interface RowsProps {
   rows: ReturnRecord[]
   showsCost: boolean
-  /** Shown if there are no returns. */
   empty?: TextValue
 }
 

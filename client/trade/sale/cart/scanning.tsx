@@ -35,7 +35,7 @@ export interface MissedScan {
 type Scanned = { unit: Device } | { item: PickedItem } | { missed: MissedScan }
 
 interface Options {
-  /** Whether scanned goods are added to the bill. `false`: a scan does what it does on any other screen. */
+  /** Whether scanned goods are added to the bill. `false`: a scan opens the page of the goods, as on other screens. */
   listens: boolean
   /** The open sheet belongs to this bill. Scanned goods are added, and the sheet is closed. */
   underSheet: boolean

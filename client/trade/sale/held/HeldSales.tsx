@@ -85,8 +85,8 @@ export function HeldSalesSheet({ bill, total, onResume, onClose }: Props) {
     })
 
   return (
-    // Keep the sheet open while a sale is being resumed: the sale in progress may already be held, but is still shown behind the
-    // sheet.
+    // Keep the sheet open until the held sale has been opened. The bill behind the sheet may already be held, so the user must
+    // not continue with it.
     <BottomSheet open onClose={() => resuming.isPending || onClose()} title="hold.list">
       <div className="space-y-3">
         {!carts && <LoadState error={error} retry={refetch} />}
