@@ -102,7 +102,7 @@ async function undoCount(
   await reverseEntries(tx, asker, made.document_id, { cause: 'void', reason })
 }
 
-/** Writes off pieces that `undoLosses` had put back into stock for a repair, when the repair no longer uses them. */
+/** Undoes the effect of `undoLosses`: writes the pieces off again, because the repair no longer uses them. */
 export async function writeOffPieces(
   tx: Transaction,
   asker: Asker,
@@ -114,8 +114,8 @@ export async function writeOffPieces(
 }
 
 /**
- * Puts pieces back into stock that a stock count had written off, although they are built into a repaired phone. Otherwise the
- * shop would pay for them twice: as a loss, and as parts of the repair. Returns how many pieces were put back.
+ * Reverses the loss of pieces that a stock count didn't find, because they are built into a repaired phone. Returns the number of
+ * these pieces.
  */
 export async function undoLosses(
   tx: Transaction,

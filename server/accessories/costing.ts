@@ -45,14 +45,11 @@ export interface Step {
   qty: number
   /** The method that was in use at the time of this movement. */
   valuation: Valuation
-  /**
-   * Only for pieces that a customer returned, or that went back to their seller: the id of the movement with which these pieces
-   * had left or come in before.
-   */
+  /** For a return: the id of the movement with which the pieces were sold or bought. `null`: not a return. */
   returns: string | null
   /**
-   * The batches and the cost of the moved pieces. Needed for new pieces, and if the list of steps doesn't contain the step
-   * `returns`.
+   * The batches and the cost of the moved pieces. Required for new pieces, and for a return if the steps don't contain the
+   * original movement.
    */
   pieces?: Pieces
 }
@@ -78,8 +75,8 @@ export function replaySteps<Item extends Holding>(stood: Item, steps: Step[]) {
     missing.push({ qty: -holding.qty, value: -holding.value, sale: { value: 0, takings: [] } })
   const lived = new Map<string, Pieces>()
   for (const { id, qty, valuation, returns, pieces } of steps) {
-    // Drop a negative value: it is the estimated cost of pieces that were sold before they were bought, and `missing` already
-    // contains it.
+    // A negative value is the estimated cost of pieces that were sold before they were bought. Reset it to 0, because `missing`
+    // contains this cost.
     holding.value = Math.max(0, holding.value)
     if (valuation === 'fifo') levelBatches(holding)
     const known = (returns && lived.get(returns)) || pieces
@@ -94,8 +91,8 @@ export function replaySteps<Item extends Holding>(stood: Item, steps: Step[]) {
 const partOf = (value: Paisa, qty: number, of: number) => (qty >= of ? value : Math.round((value * qty) / of))
 
 /**
- * Takes pieces out, and returns their cost. The last piece takes the whole remaining value. Pieces that go back to their seller
- * (`bought`) leave the batch with which they came, at its price.
+ * Takes pieces out of their batches, and returns their cost. `bought`: the original batches and cost, if the pieces go back to
+ * their seller.
  */
 function takeOut(
   holding: Holding,
@@ -112,7 +109,8 @@ function takeOut(
   const ofBatches = holding.value - sumOf(holding.batches, (batch) => batch.value)
   let value = valuation === 'fifo' ? ofBatches : partOf(holding.value, there, holding.qty)
   if (bought) {
-    // Use the original cost only if some pieces with a positive value remain. Otherwise use the prices of the batches.
+    // Use the original cost only if some pieces with a positive value remain, and with `fifo` only if all pieces come from their
+    // own batch.
     const isSound = holding.qty > qty && holding.value > bought.value && (valuation === 'avg' || !elsewhere)
     value = isSound ? bought.value : ofBatches
   }
@@ -128,12 +126,12 @@ function takeOut(
 }
 
 /**
- * Adds new or returned pieces to their batches. New pieces first replace those that were sold before the shop had bought them,
- * and decide their cost.
+ * Adds new or returned pieces to their batches. New pieces first replace those that were sold before they were bought
+ * (`missing`).
  */
 function putIn(holding: Holding, came: Pieces, valuation: Valuation, missing: Missing[]) {
   let { value } = came
-  // If returned pieces were sold before they were bought, they are no longer missing.
+  // Remove returned pieces from `missing`: the shop no longer has to buy them.
   for (const gap of missing.filter(({ sale }) => sale === came)) {
     missing.splice(missing.indexOf(gap), 1)
     holding.qty += gap.qty

@@ -87,8 +87,8 @@ async function deleteItem(tx: Transaction, asker: Asker, { id }: RequestTo<'DELE
   const repair = await tx.find<{ no: string }>(sql`
     select no from ${partsOfOpenJobs} where part.shop_id = ${asker.shop} and item_id = ${id} limit 1`)
   if (repair) throw new Refusal('item_on_repair', { item, no: repair.no })
-  // Check repairs before the count: `item_in_stock` tells the user to correct the count, which doesn't help if the piece is built
-  // into a phone.
+  // This check comes after the one for repairs, because `item_in_stock` tells the user to correct the count. That doesn't help if
+  // the piece is built into a phone.
   if (qty) throw new Refusal('item_in_stock', { item, qty })
   if (held) throw new Refusal('item_reserved', { item })
 

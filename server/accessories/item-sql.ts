@@ -34,10 +34,7 @@ export const fittedInList = (shop: string) => sql`coalesce((
   ) fitted
 ) ->> item.id::text, '0')::int`
 
-/**
- * The number of pieces on the shelf, which decides when to buy more. Subtracts parts in repaired phones, but not below 0, because
- * the books may lack such a part.
- */
+/** The number of pieces on the shelf, which decides when to buy more. Parts in repaired phones don't count. */
 export const shelfPieces = (shop: string) =>
   sql`greatest(item.qty - ${fittedInList(shop)}, least(item.qty, 0))`
 export const isLow = (shop: string) => sql`(${shelfPieces(shop)} <= item.reorder_level)`

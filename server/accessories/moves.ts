@@ -53,7 +53,7 @@ export async function savePlannedMoves(
   const { moved, items } = plan
   if (!items.size) return []
   const taken = await settleReservations(tx, asker, cause, plan)
-  // Compare only the beginning: `purchase_void` and `purchase_return` change the cost, too, and some prices follow the cost.
+  // Voiding a purchase or returning its goods changes the cost, too, so compare only the beginning of the type.
   const prices = reprice(plan, cause.document.type.startsWith('purchase'))
   const priceBefore = (item: string) => prices.find((one) => one.item === item && one.field === 'price')?.old
   await save(tx, asker, cause, {
@@ -67,14 +67,13 @@ export async function savePlannedMoves(
     prices,
   })
   const sent = await revalueSent(tx, asker, cause, plan)
-  // Post the difference between the real and the booked cost as a separate entry: it stays true even if the document's own entry
-  // is reversed later.
+  // Post the difference between the real and the booked cost as a separate entry, which stays when the document is reversed.
   await postEntries(
     tx,
     asker,
     [...items.values()].map(({ id: item, label }) => {
       const ofItem = moved.filter((move) => move.item === item)
-      // Leave out the part of the difference that belongs to pieces in another branch: this shop hasn't sold them.
+      // Cancel the part of the difference that belongs to pieces in other branches: this shop hasn't sold them.
       const theirs = sumOf(sent, (line) => (line.item === item ? line.excess : 0))
       const difference = sumOf(ofItem, (move) => move.difference) + theirs
       return {
@@ -147,8 +146,7 @@ const rewriteTransfers = (tx: Transaction, { shop, day }: Asker, cause: ItemCaus
       from jsonb_to_recordset(${JSON.stringify(sent)}::jsonb) as sent (id uuid, cost bigint)
       join item_movement movement using (id) where shop_id = ${shop}
     ),
-    -- Match the movements of both shops by their order, which is that of the transfer's lines. If old data doesn't match, leave
-    -- it unchanged.
+    -- Both shops have one movement for each line of the transfer, in the same order. Skip old data that doesn't match.
     revalued as (
       select gone.id, gone.item_id as item, cost, excess, transfer_id as transfer, document_no as no, position,
         greatest(day, ${cause.day ?? day}) as day, to_shop_id as branch, to_item_id as there, came.id as came, batch
@@ -163,8 +161,7 @@ const rewriteTransfers = (tx: Transaction, { shop, day }: Asker, cause: ItemCaus
       ) came
       where (line.item_id, to_item_id, qty, qty, cost_paisa, cost_paisa)
         = (gone.item_id, came.item_id, -gone.qty_delta, came.qty_delta, -gone.value_paisa, came.value_paisa)
-        -- Skip a transfer that was undone and then sent again by release 1.0.1, which restored the old movements instead of
-        -- adding new ones.
+        -- Skip movements that were undone. Release 1.0.1 restored them when the goods were sent again.
         and not exists (select from item_movement back where back.shop_id = ${shop} and undoes_id = gone.id)
     ),
     movements as (
@@ -203,8 +200,8 @@ async function settleReservations(
 }
 
 /**
- * Updates the prices that follow the cost: after every purchase, and when incoming pieces have changed the cost. If the cost
- * returns to an earlier value, so does the price. Returns the changed prices.
+ * Updates the prices that follow the cost, and returns the changed prices. If the cost returns to an earlier value, the price of
+ * that time is restored.
  */
 function reprice({ items, before, moved }: MovePlan, isPurchase: boolean) {
   const came = new Set(moved.flatMap((move) => (move.qty_delta < 0 ? [] : move.item)))

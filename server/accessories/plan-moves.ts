@@ -27,8 +27,8 @@ export interface ItemCause {
    */
   replaces?: string | undefined
   /**
-   * True while an edit undoes the old version of a document. The cost of pieces in other branches is then corrected only once,
-   * when the new version is saved.
+   * True while an edit undoes the old version of a document. Pieces in other branches then keep their cost until the new version
+   * is saved.
    */
   isReplaced?: boolean
   /**
@@ -56,7 +56,10 @@ export type ItemMove =
   | { item: string; out: number }
   /** Undoes an earlier movement, at the same value. */
   | { undo: string }
-  /** Moves no pieces, but adds `value_paisa` to the item, because the cost of the earlier movements `revalued` was corrected. */
+  /**
+   * Moves no pieces, but changes the item's value by `value_paisa`, because the cost of the earlier movements `revalued` was
+   * corrected.
+   */
   | { item: string; revalued: string[]; value_paisa: Paisa }
 
 export interface MovedItem {
@@ -169,8 +172,8 @@ function liveAgain({ stood, steps, undoings }: Life) {
 }
 
 /**
- * Finds pieces in other branches whose cost has changed. Checks only movements after the changed one, so that the correction ends
- * even if pieces go back and forth between branches.
+ * Finds pieces in other branches whose cost has changed. Checks only movements after the changed one. Otherwise pieces that go
+ * back and forth between branches would be corrected without end.
  */
 function listRevalued(past: Movement[], lives: Map<string, Life>, moved: PlannedMove[]) {
   const placeOf = (id: string | null) => past.find((movement) => movement.id === id)!.place
@@ -225,8 +228,8 @@ interface Life {
   /** The movements that undid a mistake. Returns are not included: they are normal steps. */
   undoings: Undoing[]
   /**
-   * The position at which the new movements count, their costing method, and the position of their batch. In an edit, all three
-   * are those of the replaced bill.
+   * For new movements: their position, their costing method, and the position of their batch. An edit takes all three from the
+   * replaced bill.
    */
   place: number
   valuation: Valuation
@@ -257,7 +260,7 @@ function readLife(item: Item, past: Movement[], valuation: Valuation): Life {
 }
 
 function piecesOf({ qty_delta: qty, value_paisa: value, difference, undoes, takings }: Movement) {
-  // Use the corrected cost of returned pieces, which can be higher than the cost on their bill.
+  // For returned pieces, use the corrected cost instead of the cost on the bill.
   if (undoes)
     return {
       pieces: {
@@ -280,8 +283,7 @@ function rollBack(item: Item, movements: Movement[]): Item {
       batch.qty -= wayOf(qty_delta) * taking.qty
       batch.value -= wayOf(qty_delta) * taking.value
     }
-    // Clean up the batches: if the item had no pieces before, its batches were empty. Release 1.0.1 also changed the values of
-    // batches without recording it in the movements.
+    // Correct the batches: an item without pieces has only empty ones, and release 1.0.1 may have saved wrong values.
     for (const batch of stood.batches)
       if (stood.qty <= 0 || !batch.qty) batch.qty = batch.value = 0
       else batch.value = Math.max(0, batch.value)
@@ -312,7 +314,7 @@ function addStep({ stood, steps, place, valuation, batchPlace }: Life, id: strin
     return Math.min(...steps.flatMap((one) => (move.revalued.includes(one.id) ? one.place : [])))
   if ('undo' in move) {
     const old = steps.find((one) => one.id === move.undo)!
-    // A return must not come before its sale. That can happen when a corrected return belongs to another bill.
+    // Never place a return before its sale. An edited return keeps its position, but can now belong to a later sale.
     step.place = Math.max(place, old.place)
     insert(steps, { ...step, qty: -old.qty, returns: old.id })
   } else if ('out' in move) insert(steps, { ...step, qty: -move.out })
@@ -339,8 +341,8 @@ const insert = <Placed extends { place: number }>(list: Placed[], one: Placed) =
 const wayOf = (qty: number) => Math.sign(qty) || 1
 
 /**
- * Lists how a movement has changed each batch. A change is positive if it has the direction of the whole movement. A new batch
- * comes first.
+ * Lists how a movement has changed each batch, a new batch first. If the movement takes pieces out, the removed pieces are
+ * positive.
  */
 function listTakings(before: Item, after: Item, opened: string): Taking[] {
   const way = wayOf(after.qty - before.qty)
@@ -381,11 +383,10 @@ interface Movement extends MovedItem, Found {
 }
 
 /**
- * Reads all movements of the items since the first one that is now undone or replaced. If one of these has itself undone or
- * replaced an earlier movement, the list begins with that one.
+ * Reads all movements of the items from the first one that is now undone or replaced. If a movement in this list has itself
+ * undone or replaced an older one, the list begins with the older one.
  *
- * `until` keeps the recursion from reading movements twice: a shop that corrects yesterday's bills every day has long chains of
- * them.
+ * `until` keeps the recursion from reading movements twice.
  */
 async function listPast(tx: Transaction, shop: string, undoes: string[], replaces: string | null = null) {
   if (!undoes.length && !replaces) return []
@@ -399,8 +400,8 @@ async function listPast(tx: Transaction, shop: string, undoes: string[], replace
       select since.item_id, earlier.seq, since.seq from since cross join lateral (
         select min(least(movement.came_seq, undone.came_seq, undone.seq)) as seq from item_movement movement
         left join item_movement undone on undone.shop_id = movement.shop_id and undone.id = movement.undoes_id
-          -- A return stores its batches, so read its sale only if pieces were missing, or if the batches of the two don't match.
-          -- Some deletions in release 1.0.1 caused that.
+          -- A return stores its batches, so its sale is usually not needed. Read the sale only if pieces were missing, or if its
+          -- batches differ from those of the return, as after some deletions in release 1.0.1.
           and (movement.reason <> 'return' or movement.came_seq is not null or movement.qty_after < movement.qty_delta
             or movement.takings @? '$[*] ? (@.qty < 0)' or undone.valuation is null and ${piecesIn('movement')} is distinct from ${piecesIn('undone')})
         where movement.shop_id = ${shop} and movement.item_id = since.item_id and movement.seq >= since.seq
@@ -428,10 +429,7 @@ interface Undoing {
   undoes: string | null
 }
 
-/**
- * Returns the ids of undone movements. If the undoing was itself undone, for example when a return is deleted, the movement
- * counts again.
- */
+/** Returns the ids of undone movements. If an undoing was itself undone, the original movement counts again. */
 function listUndone(undoings: Undoing[]) {
   const undone = new Set<string | null>()
   for (const { id, undoes } of undoings.toReversed()) if (!undone.has(id)) undone.add(undoes)
@@ -450,7 +448,7 @@ interface Item extends Holding {
   found?: Found | undefined
 }
 
-/** Reads the items with their non-empty batches, and with those that `past` mentions. */
+/** Reads the items with their batches. Empty batches are included only if a movement in `past` has changed them. */
 async function readHoldings(
   tx: Transaction,
   shop: string,

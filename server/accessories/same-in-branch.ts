@@ -5,8 +5,8 @@ import { isListed, itemLabel, ofItem, partsOfOpenJobs } from './item-sql.ts'
 import { isUndone } from './plan-moves.ts'
 
 /**
- * Returns the branch's items for the sent ones. An item that the branch doesn't have is created, with a count of 0. If the branch
- * has the item under another code, adds the code on the sent pieces, so that scanning them works.
+ * Returns the branch's items that match the sent ones, and creates missing items with a count of 0. Also saves the codes of the
+ * sent items in the branch, so that scanning them works there.
  */
 export async function addMissingItems(
   tx: Transaction,
@@ -50,8 +50,8 @@ export const hideUnused = (tx: Transaction, from: string, to: string, ids: strin
       )`)
 
 /**
- * Finds the branch's item with the code of the sent item. Codes from other branches are saved as supplier codes without a
- * supplier. A listed item comes before a deleted one.
+ * Finds the branch's item with the code of the sent item. Codes that came with earlier transfers are searched, too: they are
+ * saved as supplier codes without a supplier.
  */
 const findByCode = (tx: Transaction, from: string, to: string, id: string) =>
   tx.find<{ id: string; is_listed: boolean }>(sql`

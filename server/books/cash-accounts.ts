@@ -89,7 +89,6 @@ function readAccountWhere(tx: Transaction, shop: string, id: string, condition: 
   return tx.read<CashAccount>(sql`${selectAccounts} where shop_id = ${shop} and id = ${id} and ${condition}`)
 }
 
-/** The latest transfers between money accounts. */
 export const listTransfers = (tx: Transaction, shop: string, limit: number) =>
   tx.list<AccountTransfer>(sql`
     with latest as (
@@ -125,8 +124,8 @@ interface AccountKindSums {
 }
 
 /**
- * SQL for the money that came into and left each account in a period, by reason. What a correction took back is subtracted from
- * the original reason. If more was taken back than booked in the period, the reason begins with `reversal_of_`.
+ * SQL for the money that came into and left each account in a period, by reason. Corrections are subtracted from the original
+ * reason. If they exceed what was booked in the period, the reason begins with `reversal_of_`.
  */
 export const moneyMoves = (shop: string, period: Period) => sql`(
   with moved as (

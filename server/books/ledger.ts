@@ -106,8 +106,8 @@ export interface Reversal {
 /** What `reverseEntries` returns about a corrected record. The entries that replace the record need it. */
 export interface Corrected {
   /**
-   * True if the old or the new version of the record is on a closed day. Both the cash of the reversal and that of the new entry
-   * are then booked today, so that only the difference changes today's cash.
+   * True if the old or the new version of the record is on a closed day. The cash of both is then booked today, so that today's
+   * cash changes only by the difference.
    */
   cash_counts_today: boolean
   /** The day on which the record was first entered. The day on which it counts can be earlier. */
@@ -115,8 +115,8 @@ export interface Corrected {
 }
 
 /**
- * Decides on which day the reversal of a record counts: for a correction or a backdated record on the record's own day, for any
- * other void today.
+ * Decides on which day the reversal of a record counts: on the record's own day if the record is corrected or was backdated,
+ * otherwise today.
  */
 export async function readReversalDays(tx: Transaction, asker: Asker, document: string, why: Reversal) {
   const { entered_on, is_dated_back } = await tx.one<{ entered_on: Day | null; is_dated_back: boolean }>(sql`
@@ -159,8 +159,7 @@ export async function reverseEntries(
         select min(id) as id, account, cash_account_id, money_reason, party_id, khata_movement, device_id, item_id,
           sum(credit_paisa - debit_paisa) as amount
         from journal_line where shop_id = entry.shop_id and entry_id = entry.id
-        -- Add up the two lines of the account "suspense", which carried cash from a closed day to a later day. Their sum is 0, so
-        -- the reversal leaves them out.
+        -- Leave out the two lines of the account "suspense" that move cash from a closed day to a later one: their sum is 0.
         group by case when account <> 'suspense' then id end, 2, 3, 4, 5, 6, 7, 8
         having sum(debit_paisa) <> sum(credit_paisa)
       ) line
@@ -245,8 +244,8 @@ async function saveEntries(
     khatas as (
       update party set (balance_paisa, last_entry_on, dealt_at, hidden_at) = (
         select balance_paisa + sum(amount), greatest(last_entry_on, max(day)), greatest(dealt_at, max(at)),
-          -- List a deleted party again when its balance is no longer 0, unless another party has its phone number now. A
-          -- correction changes the balance twice: check only the second time.
+          -- List a deleted party again when its balance is no longer 0, unless another party has its phone number now. Skip this
+          -- for the reversal in a correction, because the corrected entry follows immediately.
           case when hidden_at is null then null when balance_paisa + sum(amount) = 0 or ${reverses?.cause === 'correction'}::boolean or exists (
             select from party other where other.shop_id = party.shop_id and other.phone = party.phone and other.id <> party.id
           ) then hidden_at end

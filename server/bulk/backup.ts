@@ -106,8 +106,7 @@ export const excludedTables = [
   // Sign-ins, and the data that protects them.
   'sign_in', 'sign_in_token', 'fingerprint_key', 'passkey_challenge', 'known_device', 'attempt', 'one_time_code',
   'password_request', 'credential_event',
-  // Sums that triggers compute. Restoring the rows that they sum up computes them again, so with a copy they would be twice as
-  // high.
+  // Sums that triggers compute. They are computed again when the other tables are restored, so a copy would double them.
   'ledger_day', 'bill_model',
   // Internal data of the server, and data of the provider.
   'answered_request', 'later_job', 'upload_tally', 'message_tally', 'missing_backup', 'assistant_use', 'catalogue_list', 'message_channel',
@@ -128,8 +127,8 @@ interface Table {
 }
 
 /**
- * Lists the tables without their generated columns. Each table comes before those to which its rows refer. Otherwise a row that
- * is added during the backup could be in it without the row to which it refers.
+ * Lists the tables without their generated columns. A table comes before the tables to which its rows refer, so that rows that
+ * are added during the backup never refer to missing ones.
  */
 export async function listTables(tx: Transaction): Promise<Table[]> {
   const left = await tx.list<Table & { names: string[] }>(sql`

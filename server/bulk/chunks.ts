@@ -85,7 +85,7 @@ export async function processInChunks(database: Database, { asker, options, step
       await pauseForRequests()
       const restore = createRestorePoint({ created, known })
       first = await database.transaction(async (tx) => {
-        // If the transaction is retried, start again with the same counts as the first time.
+        // Reset the counts, because a retried transaction runs this function again.
         restore()
         const chunk = createChunk({ tx, asker, options, created, isCheck: !finishChunk, known })
         const book = async () => {

@@ -59,8 +59,8 @@ async function exportSheet(
 }
 
 /**
- * Adapts the sheet's title to the goods that the shop trades. The help texts stay about phones: in every shop, a row without a
- * category is a phone.
+ * Adapts the sheet's title to the goods that the shop trades. The help texts always mention phones, because a row without a
+ * category is a phone in every shop.
  */
 const adaptTitle = (sheet: Sheet, { goods }: Asker): Sheet => ({
   ...sheet,

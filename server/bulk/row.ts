@@ -83,8 +83,8 @@ export class Row {
   }
 
   /**
-   * Call this after all cells of the row were read. Errors and notes that are added later are about booking the row, and
-   * `beginAnew` removes them before each new try.
+   * Call this after all cells of the row were read. Errors and notes that are added later are removed by `beginAnew` when booking
+   * the row is tried again.
    */
   endReading() {
     this.read = { errors: this.errors.length, notes: this.notes.length }
@@ -111,7 +111,7 @@ export class Row {
     return null
   }
 
-  /** Adds an error that isn't about one cell: only the user knows whether the row is right. */
+  /** Adds an error about the whole row, not about one cell. */
   doubt(en: string, ur: string) {
     this.errors.push(words(en, ur))
   }

@@ -12,8 +12,8 @@ export interface Sheet {
   title: Words
   columns: Column[]
   /**
-   * Sample rows, with their cells in the order of the columns. An uploaded sample is recognised by its texts, so each one must
-   * say that it is a sample.
+   * Sample rows, with their cells in the order of the columns. Their texts must say that they are samples, because an uploaded
+   * sample is recognised by its texts.
    */
   samples: (Text | number | null)[][]
   /** The options of the drop-down lists, by the key of their column. */

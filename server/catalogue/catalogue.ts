@@ -184,7 +184,10 @@ async function deleteRow(tx: Transaction, asker: Asker, table: Table, id: string
   await logActivity(tx, asker, { action: 'delete', entity: table, ref: name })
 }
 
-/** Moves models that the shop added to another category. A model without a category is offered everywhere and stays unchanged. */
+/**
+ * Changes the category of models that the shop has added itself. A model without a category is offered everywhere and stays
+ * unchanged.
+ */
 export const refileModels = (tx: Transaction, shop: string, ids: string[], category: string) =>
   tx.run(
     sql`update model set category = ${category} where shop_id = ${shop} and id = any(${ids}::uuid[]) and category is not null`,

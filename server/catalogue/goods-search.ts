@@ -50,8 +50,8 @@ export const isNamedSo = (q: string, words: Sql) =>
   holdsGoodsWords(q, { words: sql`split_part(${words}, E'\t', 1)` })
 
 /**
- * Runs a search for goods. If it finds nothing, and no party has that name either, searches once more for names that sound like
- * the typed words. `own` is SQL that adds names of the searched goods to the names of the catalogue.
+ * Runs a search for goods. If it finds nothing, corrects the spelling and searches once more, unless the text matches a party.
+ * `own`: SQL for further names with which the spelling is corrected.
  */
 export async function findGoods<Row>(
   tx: Transaction,

@@ -20,8 +20,8 @@ import { hashSecret } from '../users/secrets.ts'
 import { endSignIns } from '../users/sessions.ts'
 
 /**
- * The options of the provider's routes. They are `quiet`, because the provider has no shop of his own whose activity log could
- * list his changes. They are logged in the customer's shop.
+ * The options of the provider's routes. `quiet`: the provider's changes are logged in the customer's shop, because he has no shop
+ * of his own.
  */
 export const asProvider = { who: provider, quiet: true } as const
 

@@ -7,7 +7,6 @@ create table payment (
   party_id uuid not null,
   -- `in`: the shop received money from the party. `out`: it paid the party.
   direction text not null check (direction in ('in', 'out')),
-  -- True for len-den.
   is_lending boolean not null,
   amount_paisa bigint not null check (amount_paisa > 0),
   day date not null,

@@ -1,7 +1,6 @@
 -- Extends debts to every kind of document and to both directions, and saves the order in which payments were made.
 
--- When the payment counts. A corrected payment keeps the time of its first version, so that len-den entries which came after it
--- stay after it.
+-- The timestamp by which payments are sorted. A corrected payment keeps the timestamp of its first version.
 alter table payment add column at timestamptz;
 with recursive chain as (
   select shop_id, id, coalesce((
@@ -68,7 +67,7 @@ insert into stale_count select distinct shop_id, party_id from payment where is_
 -- When a late write was made on the device. `at` is the time at which it reached the server.
 alter table activity add column made_at timestamptz;
 
--- For pagination: a page can begin after any row.
+-- For pagination, which sorts payments and expenses by these columns.
 drop index payment_day;
 create index payment_day on payment (shop_id, day, created_at, id);
 drop index expense_day;

@@ -296,7 +296,7 @@ create table installment_plan (
   shop_id uuid not null,
   id uuid not null default gen_random_uuid(),
   sale_id uuid not null,
-  -- The total of the bill minus the down payment. The last installment is what remains of it after the others.
+  -- The total of the bill minus the down payment: the sum of all installments.
   rest_paisa bigint not null,
   months int not null check (months > 0),
   monthly_paisa bigint not null check (monthly_paisa > 0 and monthly_paisa * (months - 1) < rest_paisa),

@@ -23,7 +23,7 @@ begin
   insert into ledger_day as kept
   select line.shop_id, part.day, line.account, part.why, line.cash_account_id, sum(part.debit), sum(part.credit), sum(part.live)
   from added line
-  -- `offset 0` makes PostgreSQL find the entries line by line, even with a query plan from when the ledger was empty.
+  -- `offset 0` makes PostgreSQL find each entry through the index, even if the query plan was made while the table was empty.
   cross join lateral (
     select coalesce(line.money_reason, line.khata_movement, replace(type, '_void', '')) as why, (
       select day from journal_entry first where first.shop_id = entry.shop_id and first.id = entry.reverses_id
@@ -51,7 +51,7 @@ select line.shop_id, line.day, account, coalesce(money_reason, khata_movement, r
 from journal_line line join journal_entry entry on entry.shop_id = line.shop_id and entry.id = line.entry_id
 group by 1, 2, 3, 4, 5;
 
--- For finding the lines of some days. The khata balances of a past day are today's balances, minus what changed them since.
+-- For reading the journal lines of some days, for example to calculate the balances of all khatas on a past day.
 create index journal_line_day on journal_line (shop_id, day, account);
 
 -- For finding the debts of some days, when the books are checked.

@@ -1,7 +1,6 @@
 -- What is needed to undo a movement, in addition to its batches.
 alter table item_movement
-  -- Pieces that were sold earlier had cost this much more than was booked. The movement corrects this: the amount is taken out of
-  -- the item's value, and posted as cost of goods. Negative: they had cost less.
+  -- The amount by which this movement corrects the cost of earlier sales. Positive: the sold pieces cost more than was booked.
   add column difference_paisa bigint not null default 0,
   -- Only for a sale: the pieces that it took from the customer's reservations, as [{ id, qty }].
   add column reservations jsonb;

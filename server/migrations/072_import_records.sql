@@ -15,8 +15,7 @@ create table bulk_import_record (
   foreign key (shop_id, import_id) references bulk_import (shop_id, id)
 );
 
--- Add the people of earlier imports. They can be recognised, because only an import saved a person and his opening balance in one
--- transaction. An import has the timestamp of its last chunk, which is a little earlier than the records of that chunk.
+-- Add the people of earlier imports. They can be recognised by their opening balance, which was created in the same transaction.
 insert into bulk_import_record (shop_id, import_id, kind, record_id, said)
 select party.shop_id, import.id, 'party', party.id, jsonb_build_object('name', party.name, 'phone', party.phone,
   'opening_paisa', case when party_owes then amount_paisa else -amount_paisa end)

@@ -82,7 +82,8 @@ on conflict (shop_id, device_id, round) do update set
     excluded.device_photos, excluded.egadget_result, excluded.egadget_ref, excluded.pta_checked, excluded.pta_result,
     excluded.declaration_signed, excluded.declaration_path, excluded.physical_notes, excluded.result);
 
--- Copy the result of each ID check to its unit. If only one of two branches had flagged the unit, the other could still sell it.
+-- Copy the result of each ID check to the unit in every branch. Until now, a branch could sell a unit that another branch had
+-- flagged.
 update device set verification_status = result
 from id_check
 left join branch_round on (home_shop_id, home_device_id, home_round) = (id_check.shop_id, id_check.device_id, id_check.round)
@@ -106,5 +107,5 @@ from edited join device_event kept
   on kept.shop_id = edited.shop_id and kept.document_id = bill and kept.device_id = edited.device_id and kept.type = 'purchased' and not kept.reversed
 where checked.type = 'verified' and (checked.shop_id, checked.device_id, checked.round) = (edited.shop_id, edited.device_id, edited.round);
 
--- Null: the skip belongs to no check anymore, because the unit's seller was corrected after a branch had skipped the check.
+-- Null: the skip no longer counts, because the unit's seller was corrected after it.
 alter table id_check_skip alter column round drop not null;

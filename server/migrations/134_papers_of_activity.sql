@@ -1,5 +1,5 @@
--- The document that the log entry is about, and another user who was involved: the one whose price an owner approved, or whose
--- sale somebody else sent.
+-- The document that the log entry is about, and another user who was involved, for example the salesman whose price an owner
+-- approved.
 alter table activity add column paper_id uuid, add column of_user_id uuid references app_user (id);
 
 -- Fill the new columns. Until now, the document was found by its number, and the other user by the timestamp. Only entries that

@@ -1,5 +1,5 @@
--- Lists deleted parties again if their khata is open, unless another party has the phone number now. Rows that a till is changing
--- at the moment are skipped, because the ledger's code then lists the party itself.
+-- Lists deleted parties again if their balance isn't 0, unless another party has the phone number now. Skips parties that a till
+-- is changing at the moment, because the ledger's code lists them itself.
 update party set hidden_at = null
 where (shop_id, id) in (
   select shop_id, id from party gone

@@ -5,15 +5,15 @@ select shop_id, device_id, round from id_check
 where result = 'pending' and length(regexp_replace(cnic_no, '\D', '', 'g')) = 13 and cnic_front_path <> '' and cnic_back_path <> ''
   and seller_photo_path <> '' and egadget_result = 'clear' and declaration_signed;
 
--- Phones that must be flagged. Release 1.0.0 lost the flag if a phone came in again, and didn't flag it in the other branches. A
--- flag stays until an owner removes it, or the phone's check was clear since.
+-- Phones that must be flagged. Release 1.0.0 lost the flag if the shop bought a phone again, and didn't set it in the other
+-- branches. A later check without problems cancels an old flag.
 create temp table flagged on commit drop as
 with reported as (
   select business_id, imei1, imei2, id_check.at
   from id_check join device on device.shop_id = id_check.shop_id and device.id = device_id join shop on shop.id = device.shop_id
   where result = 'flagged'
   union all
-  -- A unit that is flagged now counts as reported after all earlier checks.
+  -- If a unit is flagged now, the flag is newer than all its checks.
   select business_id, imei1, imei2, 'infinity' from device join shop on shop.id = shop_id where verification_status = 'flagged'
 ),
 numbered as (

@@ -30,7 +30,7 @@ create or replace trigger device_renamed before update on device for each row
   )
   execute function keep_unit_words();
 
--- Update the saved texts: names in which a 5G was read as a storage, and units whose rows show more now.
+-- Update the saved texts that the new functions change: names with "5G", and units with a battery health or faults.
 update brand set name = name where words ~ '\n\d [gt]b';
 update model set name = name where words ~ '\n\d [gt]b';
 update item set name = name where words ~ '\n\d [gt]b';

@@ -1,3 +1,2 @@
--- How the shop first valued its items ('avg' or 'fifo'), for movements that don't say how they were valued. Null: the present
--- setting.
+-- How the shop valued its items ('avg' or 'fifo') before movements stored this. Null: as in the present setting.
 alter table shop add column valued_before text;

@@ -1,5 +1,5 @@
--- From now on, only the part of a credit that no payment has settled can pay other bills. When the server starts, it recalculates
--- the khatas of parties that have used a credit although they also have free money.
+-- From now on, a credit can't pay other bills if free money has already settled it. When the server starts, it recalculates the
+-- khatas that this may change.
 insert into stale_count
 select distinct debt.shop_id, party_id from credit_use join debt on debt.shop_id = credit_use.shop_id and debt.document_id = credit_id
 where exists (

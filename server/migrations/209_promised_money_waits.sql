@@ -1,5 +1,5 @@
 -- Free money now pays first what is already due, and pays len-den before a bill that is due later. When the server starts, it
--- recalculates the parties that have something due later, and free money in both directions.
+-- recalculates the khatas that this may change.
 insert into stale_count
 select shop_id, party_id from payment
 where voided_at is null and allocated_paisa < amount_paisa

@@ -99,7 +99,7 @@ export async function saveAllocations(
   }
   await tx.run(sql`
     update payment set allocated_paisa = allocated_paisa + ${sumAmounts(allocations)},
-      -- Lower the open amount of len-den here, because the recount skips payments that are fully allocated.
+      -- Update the open amount of len-den here, because the recount skips payments that are fully allocated.
       open_paisa = least(open_paisa, amount_paisa - allocated_paisa - ${sumAmounts(allocations)})
     where shop_id = ${shop} and id = ${payment}`)
 }
@@ -175,9 +175,8 @@ async function reduceCreditUse(tx: Transaction, shop: string, { id, ...use }: St
 }
 
 /**
- * After an edit lowered what a document owes by `less`, takes back what now pays too much, the latest first: credit uses, and then
- * free money that was set against the document. `recount` then uses both for other documents. Returns the part of `less` that the
- * document still owed, or that now is the party's credit.
+ * After an edit lowered what a document owes by `less`, frees the credits and the free money that it no longer needs, the latest
+ * first. Returns the part of `less` for which nothing was freed.
  */
 export async function undoExcess(
   tx: Transaction,
@@ -213,8 +212,8 @@ export async function undoExcess(
 }
 
 /**
- * Reduces the latest credit use that isn't needed, because older free money can pay instead. Returns true if there was one: the
- * caller must then count again.
+ * Reduces the latest credit use for which older free money can pay instead. Returns true if there was one: the caller must then
+ * recount the khata.
  */
 export async function replaceCreditUses(
   tx: Transaction,

@@ -33,8 +33,8 @@ export async function findDayClose(tx: Transaction, shop: string, day: Day): Pro
 type OldDifference = Pick<DayClose, 'old_difference' | 'corrected_difference'>
 
 /**
- * Reads how much cash was missing or left over at the last count before `day`, and since which count. An entry of exactly this
- * amount corrects the difference.
+ * Reads how much cash was missing or left over at the last count before `day`, and since which count. The difference counts as
+ * corrected if somebody has booked exactly this amount since.
  */
 async function readOldDifference(tx: Transaction, shop: string, day: Day): Promise<OldDifference> {
   const found = await tx.find<{ amount: number; since: Day; is_corrected: boolean }>(sql`
@@ -74,8 +74,8 @@ async function readOldDifference(tx: Transaction, shop: string, day: Day): Promi
 }
 
 /**
- * Reads the cash drawers for the day that is being closed: until 06:00, the day before. `later_paisa` is the cash that has moved
- * since midnight, which belongs to the new day.
+ * Reads the cash drawers for the day that is being closed. Until 06:00, that is the day before, and `later_paisa` is the cash
+ * that has moved since midnight.
  *
  * `shownDay` is the day on the user's screen. Somebody who began to count before 06:00 can still close that day until 07:00.
  */

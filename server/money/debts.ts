@@ -124,8 +124,8 @@ export async function deleteDebt(tx: Transaction, asker: Asker, document: string
   if (!debt) return
   await removeAllocations(tx, asker.shop, { document })
   await tx.run(sql`delete from debt where shop_id = ${asker.shop} and document_id = ${document}`)
-  // Skip `recount` if the bill was paid in full at the counter. The khata hasn't changed, so its unsent messages are still
-  // correct.
+  // Skip `recount` if the bill was paid in full at the counter. The khata hasn't changed, and `recount` would cancel unsent
+  // messages about it.
   if (debt.amount_paisa || debt.settled_paisa) await recount(tx, asker.shop, debt.party_id)
 }
 
@@ -148,9 +148,9 @@ export const findDebt = (tx: Transaction, shop: string, document: string) =>
  * SQL for what was paid on documents after they were made, with one row for each part of a payment. Join it by `shop_id` and
  * `document_id`.
  *
- * `device_id`: the phone that the money was for. `is_cover`: the part is a cover. On a bill, a cover paid back the bill's credit,
- * so don't count it as paid. `is_credit`: no payment, but the credit of another document, whose number is `no`. `whole_paisa`:
- * the whole payment, with its parts for other documents.
+ * `device_id`: the phone that the money was for. `is_cover`: free money paid this part automatically. Ignore these rows for a
+ * bill, because they paid back its credit. `is_credit`: the credit of another document paid this part, and `no` is the number of
+ * that document. `whole_paisa`: the whole payment, with its parts for other documents.
  */
 export const laterPayments = sql`(
   select part.shop_id, part.document_id, part.device_id, part.amount_paisa, part.adjusted, part.is_cover, false as is_credit,

@@ -39,8 +39,8 @@ const opposite = (direction: Direction): Direction => (direction === 'in' ? 'out
 /**
  * Replays one party's khata in chronological order to find out what its free money has paid.
  *
- * Len-den repays older len-den in the other direction. Any other payment first pays charges. Then it keeps what open bills need,
- * and the rest repays len-den and advances in the other direction.
+ * Len-den repays older len-den in the other direction. Any other payment first pays charges, and then len-den and advances in the
+ * other direction, but leaves enough money for the open bills.
  */
 export function replayFreeMoney(oldestFirst: OpenAmount[]) {
   const sides = { in: newSide(), out: newSide() }
@@ -95,7 +95,6 @@ export function replayFreeMoney(oldestFirst: OpenAmount[]) {
   }
 }
 
-/** One document's credit pays another document. */
 export interface CreditUse {
   document_id: string
   credit_id: string
@@ -103,18 +102,15 @@ export interface CreditUse {
 }
 
 /**
- * Plans which open credits pay which other documents of the party, in the order in which these are due. The parts of credits that
- * payments have already paid off (`earlierCovers`) pay nothing.
+ * Plans which open credits pay which other documents of the party, in the order in which these are due. `earlierCovers`: the
+ * parts of credits that payments have already paid off, and that can't pay anything else.
  */
 export function planCredits(oldestFirst: OpenAmount[], covers: Cover[], day: Day, earlierCovers: Cover[]) {
   const open = oldestFirst.map((item) => ({ ...item }))
   const byId = new Map(open.map((item) => [item.id, item]))
   const keyOf = ({ document_id, payment_id }: Cover) => `${document_id} ${payment_id}`
   const before = new Map(earlierCovers.map((cover) => [keyOf(cover), cover.amount_paisa]))
-  /**
-   * Parts of credits that a newer payment would pay off. If an open document is older than that payment, the credit pays the
-   * document instead.
-   */
+  /** The parts of credits that a newer payment would pay off. They first pay documents that are older than that payment. */
   const contested: (OpenAmount & { cash?: OpenAmount })[] = []
   for (const cover of covers) {
     const [paid, cash] = [byId.get(cover.document_id)!, byId.get(cover.payment_id)!]
@@ -186,8 +182,8 @@ const openBillsOf = (items: OpenAmount[], direction: Direction) =>
   items.filter((item) => item.kind === 'bill' && item.direction === direction && item.paisa > 0)
 
 /**
- * Plans which free money pays which open bills when the user settles a khata. Refunded advances, and the payments that refunded
- * them, pay bills only if bills are open in both directions.
+ * Plans which free money pays which open bills when the user settles a khata. Advances that were paid back are used only if bills
+ * are open in both directions.
  */
 export function planAdjusting(oldestFirst: OpenAmount[], day: Day) {
   const items = oldestFirst.map((item) => ({ ...item }))
@@ -206,8 +202,8 @@ export function planAdjusting(oldestFirst: OpenAmount[], day: Day) {
     }
   }
 
-  // Repeat until no more bills are paid: each paid bill releases other money that was reserved for it. The limit of 200 is for
-  // rare cases in which each pass moves only one rupee.
+  // Repeat until no more bills are paid: the money that was reserved for a paid bill can then pay other bills. Stop after 200
+  // passes, because in rare cases each pass moves only one rupee.
   for (let planned = -1, pass = 0; planned < plan.in.length + plan.out.length && pass < 200; pass++) {
     planned = plan.in.length + plan.out.length
     const { lendings, advances, refunded } = replayFreeMoney(items)

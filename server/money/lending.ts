@@ -63,7 +63,7 @@ export const sumLending = (tx: Transaction, shop: string, party: string) =>
       coalesce(sum(case direction when 'out' then open_paisa else -open_paisa end), 0)::bigint as open_paisa
     from payment where shop_id = ${shop} and party_id = ${party} and is_lending and voided_at is null`)
 
-/** The earliest return date of open len-den. A party that owes the shop nothing in total is never late. */
+/** The earliest return date of open len-den. If the party owes the shop nothing in total, it isn't late. */
 function findDue(entries: LendingEntry[], today: Day, owes: boolean): Omit<LendingDue, 'reminded_at'> | null {
   const [first] = entries
     .flatMap(({ due_date, direction, open }) => (due_date && open > 0 ? [{ due_date, direction }] : []))

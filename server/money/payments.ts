@@ -263,8 +263,8 @@ async function correctPayment(
   if (wasAutomatic) await saveAllocations(tx, asker.shop, corrected.id, replanned)
   // A payment that paid no bill, for example money for a repair, pays none after its correction either.
   else if (before.length) {
-    // If the amount was raised, the added money first pays the same bills, and then others. What was free of the old payment
-    // stays free.
+    // If the amount was raised, use the added money first for the same bills, and then for others. Money that was free before the
+    // correction stays free.
     const added = payment.is_lending ? 0 : Math.max(0, amount - payment.amount_paisa)
     const requested = [...before, ...before.map((part) => ({ ...part, amount_paisa: added }))]
     const paying = Math.min(amount, sumAmounts(capAllocations(amount, before, bills)) + added)

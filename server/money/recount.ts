@@ -46,7 +46,7 @@ export async function readFreeMoney(tx: Transaction, shop: string, party: string
     from payment where shop_id = ${shop} and party_id = ${party} and voided_at is null and allocated_paisa < amount_paisa
     order by no, id`,
   )
-  // At the same timestamp, documents come before payments: the query returns them in that order, and the sort is stable.
+  // Documents come before payments with the same timestamp, because `rows` has this order and the sort keeps it.
   const items = rows
     .flatMap(splitInstallments)
     .map((row) => {
@@ -88,8 +88,8 @@ export async function recount(
   const counted = await readFreeMoney(tx, shop, party)
   const { items, lendings, advances } = counted
   const credits = new Set(items.flatMap(({ id, kind }) => (kind === 'credit' ? id : [])))
-  // In the last pass, let no payment pay off a credit: in rare cases credits and payments would keep replacing each other, one
-  // rupee in each pass.
+  // In the last pass, don't let payments pay off credits: in rare cases, credits and payments would otherwise keep replacing each
+  // other.
   const covers = counted.covers.filter(
     (cover) => earlierStates.length !== maxPasses || !credits.has(cover.document_id),
   )

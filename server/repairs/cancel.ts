@@ -69,8 +69,8 @@ async function listBlockers(tx: Transaction, shop: string, job: Job): Promise<De
 }
 
 /**
- * Finds the payments that gave the customer his advance back when the repair was closed. Since the repair was opened again, no
- * debt refers to them, so this function replays the khata as if the shop still owed the advance.
+ * Finds the payments that gave the customer his advance back when the repair was closed. The khata no longer contains the
+ * advance, because the repair was reopened. So this function adds the advance, and calculates which payments would pay it.
  */
 async function listPaidBack(tx: Transaction, shop: string, { id, party_id, advance_paisa }: Job) {
   const wasGivenBack = await tx.find(sql`

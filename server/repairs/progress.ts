@@ -97,8 +97,8 @@ export async function setJobStatus(
 }
 
 /**
- * Returns whether the repair was ever finished, even if the work was resumed since. Before that, its bill is an estimate that
- * anybody may lower.
+ * Returns whether the repair was ever finished, even if the work was resumed since. Until a repair is finished, its bill is an
+ * estimate that anybody may lower.
  */
 export const wasFinished = async (tx: Transaction, shop: string, { id }: Job) =>
   Boolean(
@@ -114,8 +114,8 @@ export const lostBill = async (tx: Transaction, shop: string, job: Job) =>
     : {}
 
 /**
- * A stock count may have written off parts as missing that are built into this phone. Puts them back into the stock. `found_part`
- * stores how many, so that they are written off again if they are taken off the bill.
+ * Puts parts back into stock that a stock count has written off as missing, although they are built into this phone. If the
+ * repair no longer uses them, writes them off again.
  */
 export async function findFittedParts(
   tx: Transaction,
@@ -162,7 +162,7 @@ async function takeKeptParts(tx: Transaction, shop: string, id: string, owner: s
     from fitted full join kept using (item_id) order by item_id`)
   for (const { item, fitted, others, reservations, has_parts } of parts) {
     const back = piecesIn(await giveBackToReservations(tx, shop, reservations))
-    // Pieces whose reservation was released in the meantime count as unreserved.
+    // If a reservation was released in the meantime, its pieces count as unreserved.
     const unkept = others + piecesIn(reservations) - back
     const wanted = Math.max(Math.min(back, fitted), fitted - unkept)
     const taken = wanted > 0 ? await takeFromReservations(tx, shop, item, owner, wanted) : []

@@ -111,7 +111,6 @@ async function cancelTrip(
   const trip = await readOpenTrip(tx, asker.shop, id, trip_id)
   await tx.run(sql`
     update lab_trip set status = 'cancelled', cancel_reason = ${reason} where shop_id = ${asker.shop} and id = ${trip_id}`)
-  // Restore the status from before the trip.
   await setJobStatus(tx, asker, job, trip.job_status_before, noteOf(trip.lab_name, reason), {
     unfixed: trip.unfixed_before,
   })

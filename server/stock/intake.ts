@@ -201,8 +201,8 @@ async function checkEntries(
 ): Promise<Entry[]> {
   const devices = arriving.map(({ device }) => cleanDetails(device))
   for (const device of devices) {
-    // Store the barcode of a locked phone without an IMEI only as `barcode`. Screens show it as the IMEI, too, so edited bills
-    // and transfers send it as `imei1`.
+    // A locked phone may have a barcode instead of an IMEI. Screens show it as the IMEI, so edited bills and transfers send it as
+    // `imei1`. Move it to `barcode`.
     const isBarcode =
       device.imei1 === device.barcode || (!device.barcode && /[A-Z]/i.test(device.imei1 ?? ''))
     if (isBarcode && !isImei(device.imei1)) Object.assign(device, { barcode: device.imei1, imei1: null })
@@ -326,14 +326,11 @@ interface EarlierRound {
   has_check: boolean
   /** Whether the earlier ID check found no problem, and belongs to this seller. */
   is_clear: boolean
-  /** The status of the check after the earlier purchase. `kind` and `condition` decided whether a check was needed. */
+  /** The status that the ID check had after the earlier purchase. */
   status: VerificationStatus
   kind: Purchase['kind']
   condition: Unit['condition']
-  /**
-   * The asking price that the unit had when it came in with the edited bill. `null`: the price wasn't changed since, or the unit
-   * came in with another bill.
-   */
+  /** The original asking price, if the unit came in with the edited bill and its price was changed since. Otherwise `null`. */
   first_asking_paisa: Paisa | null
 }
 

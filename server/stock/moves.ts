@@ -30,7 +30,6 @@ import {
   type UnitState,
 } from './units.ts'
 
-/** One event in the history of a unit. */
 export interface UnitEvent {
   unit: Unit
   type: DeviceEventType
@@ -75,7 +74,7 @@ const moves: Partial<Record<DeviceEventType, Move>> = {
   faulty_cleared: { from: ['faulty'], to: 'in_stock' },
   reserved: { from: ['in_stock'], to: 'in_stock', mustBeFree: true },
   returned_to_supplier: { from: shelfStatuses, to: 'returned_to_supplier', mustBeFree: true },
-  // Allow sending faulty units: their supplier may also be a supplier of the other branch.
+  // Allow sending faulty units, because the other branch may be able to return them to their supplier.
   transferred_out: { from: shelfStatuses, to: 'transferred', mustBeFree: true },
   used_for_parts: { from: shelfStatuses, to: 'used_for_parts', mustBeFree: true },
 }
@@ -140,8 +139,8 @@ export async function listMovedUnits(
       from device_event later
       where later.shop_id = event.shop_id and later.device_id = event.device_id and later.seq > event.seq and not later.reversed
         and later.from_status <> later.to_status
-        -- Ignore moves of a round whose purchase was deleted. If the unit had been sent to a branch and back, those two moves
-        -- weren't reversed with the purchase.
+        -- Ignore moves of a round whose purchase was deleted. Deleting a purchase doesn't reverse an earlier transfer to a branch
+        -- and back.
         and not exists (
           select from device_event began
           where began.shop_id = later.shop_id and began.device_id = later.device_id and began.seq = later.round and began.reversed
@@ -192,7 +191,7 @@ export async function undoUnitMoves(
         update loan set status = 'out', settled_at = null, invoice_id = null
         where shop_id = ${asker.shop} and invoice_id = ${document} and device_id = ${unit.id}`)
   }
-  // `contract/words/stored-texts.ts` translates this text. Undoing the end of a repair opens the repair again.
+  // `contract/words/stored-texts.ts` translates this text.
   const fate = why.replaced_by
     ? `edited, replaced by ${why.replaced_by}`
     : type === 'repair_returned'
@@ -223,7 +222,7 @@ export async function undoUnitMoves(
       },
     })),
   )
-  // If the document is being replaced, the caller checks this later: the new document takes most of the units out again.
+  // If the document is being replaced, the caller runs this check later, after the new document has taken its units out again.
   if (why.cause === 'void') await refuseBoughtByBranch(tx, asker, moved)
 }
 
@@ -237,8 +236,8 @@ export async function refuseBoughtByBranch(tx: Transaction, asker: Asker, moved:
     sql`id = any(${away.map(({ unit }) => unit.id)}::uuid[]) and ${onHand}`,
   )
   for (const { unit, at } of away.filter(({ unit }) => back.some(({ id }) => id === unit.id))) {
-    // Look for a branch that got the unit after this event. Compare with the unit's arrival, too, because a sale may be dated
-    // before its phone came in.
+    // Look for a branch that got the unit after this event. A sale may be dated before its phone came in, so compare with the
+    // later of the two timestamps.
     const since = sql`came_in_at > greatest(${at}::timestamptz, ${unit.came_in_at}::timestamptz)`
     const branch = await findInBranch(tx, asker, numbersOf(unit), sql`${onHand} and ${since}`)
     if (branch) throw new Refusal('stands_in_branch', { unit: nameOf(unit), branch: branch.name })

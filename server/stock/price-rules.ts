@@ -61,8 +61,8 @@ export const priceRefusal = ({ about, name, paisa }: Offer) =>
   })
 
 /**
- * Refuses if the shop's rule doesn't let this user sell below the asking price, or change it. Returns the owner whose PIN allowed
- * it, if one was needed.
+ * Refuses a price that the shop's rule doesn't allow this user. Returns the owner whose PIN approved the price, if a PIN was
+ * needed.
  */
 export async function approvePrice(
   tx: Transaction,
@@ -98,7 +98,7 @@ const askForPin = ({ name }: Offer) => new Refusal('pin_required', { what: name 
 const mayAskForPin = async (tx: Transaction, { shop }: Asker, approver: Approver | null | undefined) =>
   approver === null && (await listOwnersWithPin(tx, shop)).length > 0
 
-// Excludes the provider's staff: somebody who guessed such a PIN on a shop's device could sign in with it.
+// Excludes the provider's staff, so that nobody can find out their PINs by trying them on a shop's device.
 const listOwnersWithPin = (tx: Transaction, shop: string) =>
   tx.list<Approver & { pin_hash: string }>(sql`
     select id, name, pin_hash from app_user

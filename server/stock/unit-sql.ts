@@ -12,7 +12,7 @@ import { partyIsCalled } from '../parties/parties.ts'
 // Inlined instead of passed as a parameter, so that the query planner can estimate how few units match.
 const statusIn = (statuses: readonly string[]) => rawSql(`device.status in ('${statuses.join("', '")}')`)
 
-/** Excludes units whose purchase was deleted. Conditions on a specific status need no extra check for that. */
+/** Excludes units whose purchase was deleted. Not needed in a condition on a specific status. */
 export const isKnown = sql`device.status <> 'removed'`
 /** Units that belong to the shop, wherever they are. These are in the books. */
 export const onHand = statusIn(onHandStatuses)

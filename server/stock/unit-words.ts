@@ -34,7 +34,6 @@ export const statusWords: WordsFor<'status'> = {
 
 export const writtenOffWords: Words = { en: 'Missing, written off', ur: 'گم، اسٹاک سے نکالا' }
 
-/** The words for a unit's status on papers. */
 export const statusOf = (unit: Pick<Device, 'status' | 'lock_type'>): Words =>
   isWrittenOff(unit) ? writtenOffWords : statusWords[unit.status]
 

@@ -19,7 +19,7 @@ export interface BookedBill {
   no: string
   party_id: string | null
   total_paisa: Paisa
-  /** Only for purchases, because the user can choose their day: the day on which the bill counts. */
+  /** The day on which the purchase counts, which the user can choose. Absent for sales. */
   day?: Day
   /** The voided bill that this one replaces. */
   replaces_id: string | null

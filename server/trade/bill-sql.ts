@@ -45,8 +45,8 @@ export const boxOfLine = sql`case when line.device_id is null or line.return_id 
 export const duePaisa = sql`coalesce(debt.due_paisa, 0)`
 
 /**
- * What was paid on the bill after it was saved. Includes money that a return turned into a credit, even if that credit has paid
- * another bill since.
+ * What was paid on the bill after it was saved. Money that a return has turned into a credit still counts, even if the credit has
+ * paid another bill.
  */
 export const paidLaterPaisa = sql`(coalesce(debt.settled_paisa, 0) + coalesce((
   select sum(use.amount_paisa) from credit_use use where use.shop_id = debt.shop_id and credit_id = debt.document_id
@@ -59,10 +59,7 @@ export const paidLaterPaisa = sql`(coalesce(debt.settled_paisa, 0) + coalesce((
 export const paidPaisa = (bill: BillKind) =>
   sql`(${rawSql(bill)}.paid_paisa + ${rawSql(bill)}.set_off_paisa + ${paidLaterPaisa})`
 
-/**
- * What was paid for the goods that weren't returned, split into money and the other phone of an exchange. Together with
- * `duePaisa` and the value of the returned goods, the two amounts are the bill's total.
- */
+/** What was paid for the goods that weren't returned: in money, and with the other phone of an exchange. */
 export const settledPaisa = (bill: BillKind) => {
   const settled = sql`greatest(${rawSql(`${bill}.total_paisa - ${bill}.returned_paisa`)} - ${duePaisa}, 0)`
   const byPhone = sql`least(${settled}, ${rawSql(bill)}.set_off_paisa)`

@@ -52,8 +52,8 @@ export async function accountOfBill(
   { replaces }: BillOptions,
 ) {
   if (!paid) return null
-  // Keep the old account, too, if everything that was paid on the old bill was for returned goods: the screen then shows no
-  // payment, and sends no payment method.
+  // Keep the old account if all the money of the old bill was for returned goods, because the screen then sends no payment
+  // method.
   const isSameWay =
     (!request.paid && replaces?.carried) || wayOf(replaces?.payment) === wayOf(request.payment)
   return (isSameWay && replaces?.cash_account_id) || accountFor(tx, asker.shop, asker.day, request.payment)
@@ -134,8 +134,8 @@ export async function listBillBlockers(
 }
 
 /**
- * Returns a function that tells whether a unit was returned after the given move. A bill can have two moves of one unit, if an
- * edit has put a returned unit on the bill again.
+ * Returns a function that tells whether a unit was returned after a given move. An edit can put a returned unit on the bill
+ * again, so one bill can have several moves of the same unit.
  */
 export async function findReturnedMoves(tx: Transaction, shop: string, table: BillKind, bill: string) {
   const returned = await tx.list<{ id: string; seq: number }>(sql`

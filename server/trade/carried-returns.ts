@@ -70,8 +70,8 @@ export async function carryGoods(
     where shop_id = ${shop} and ${rawSql(table)}_id = ${old} and voided_at is null order by at, no`)
 
   const units = lines.flatMap((line) => line.device_id ?? [])
-  // Move only events from before the return. A later event comes from an edit that put the unit on the old bill again, and is
-  // reversed with the old bill.
+  // Move only events from before the return. If an edit has put the unit on the old bill again, that later event is reversed with
+  // the old bill.
   const isCarried = sql`document_id = ${old} and exists (
     select from device_event back where back.shop_id = device_event.shop_id and back.device_id = device_event.device_id
       and back.document_id = any(${returns.map(({ id }) => id)}::uuid[]) and back.seq > device_event.seq)`

@@ -9,9 +9,8 @@ import { listDebtors, writeLetter } from './reminders.ts'
 const pause = 3
 
 /**
- * Checks every day which parties owe money that is due, and sends each of them at most one reminder. Late installments and
- * len-den are repeated every few days. The rest of the khata is included once it has been unpaid for as many days as the owner
- * has set.
+ * Sends each party at most one reminder a day about money that is due. Reminders of late installments and len-den are repeated
+ * every few days. The rest of the khata is included once it has been unpaid for as many days as the owner has set.
  */
 export const remindersWorker = dailyWorker(
   'khata_reminders',

@@ -49,8 +49,8 @@ interface Owing {
 export type Debtor = Owing & Claims
 
 /**
- * Lists the parties that owe the shop money, those without a payment for longest first. Only money that is due counts: an
- * installment from the day before its due date, a promised payment from the day after, and amounts without a date always.
+ * Lists the parties that owe the shop money, those without a payment for longest first. Only money that is due counts, and
+ * installments from the day before their due date.
  */
 export async function listDebtors(
   tx: Transaction,

@@ -240,8 +240,8 @@ async function findSamePerson({ tx, asker }: Chunk, { name, phone, kinds }: NewP
 }
 
 /**
- * During a check, every chunk is rolled back. So this function adds the people of earlier chunks again, if they have the given
- * phone number or, without a number, the given name.
+ * A check rolls back every chunk. So if an earlier chunk has created the given person, this function creates him again in the
+ * present chunk.
  */
 async function restorePeople(chunk: Chunk, { name, phone }: Person) {
   const { tx, asker, isCheck, known, inChunk } = chunk

@@ -15,14 +15,14 @@ export interface SheetPerson {
 interface Line {
   row: Row
   said: SheetPerson
-  /** The id of the person's khata, if he was already imported, but without the number that this row has. */
+  /** The khata to which the row's phone number is added, if the person was already imported without one. */
   khata?: string | undefined
 }
 
 interface Uploaded extends SheetPerson {
   id: string
   import_id: string
-  /** The number that his khata has today. */
+  /** The present phone number of the person's khata. */
   number: string | null
 }
 
@@ -73,8 +73,8 @@ export async function skipRepeatedPeople({ database, asker, continues, money }: 
   }
   match((said, him) => owesTheSame(said, him) && said.phone === him.phone, skipPerson)
   match((said, him) => owesTheSame(said, him) && mayHaveNumber(said, him), skipPerson)
-  // A person with a known name but another balance isn't new if the sheet repeats other people of the same upload: his balance in
-  // the sheet was corrected.
+  // If the sheet repeats other people of an earlier upload, a person with a known name but another balance isn't a new one: his
+  // balance in the sheet was corrected.
   match(
     (said, him) => repeated.has(him.import_id) && mayHaveNumber(said, him),
     ({ row }, { name, opening_paisa }) => {

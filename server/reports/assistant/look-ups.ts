@@ -24,7 +24,7 @@ export interface About {
   period: Period
   /** The name of a person, model or item, or an IMEI. */
   text: string
-  /** True if the question is about phones, laptops or the like. If any of them match, accessories are left out. */
+  /** True if the question is about phones, laptops or the like. Accessories are then left out, unless no unit matches. */
   ofUnits?: boolean
   /** Include only what these users sold. */
   staff?: Named[]

@@ -135,8 +135,8 @@ export async function findNames(tx: Transaction, asker: Asker, asked: string[]):
 }
 
 /**
- * Whether `word` is `known` with one letter added, left out or replaced. "Acha" (good), for example, isn't a misspelt Aqua. A
- * word in Urdu letters only needs a sound that is long enough.
+ * Whether two words that sound alike differ by only one letter. "Acha" (good), for example, isn't a misspelt Aqua. For a word in
+ * Urdu letters, the sound is enough, unless it is very short.
  */
 function isMisspelling(word: string, known: string): boolean {
   if (/[\u0600-\u06ff]/.test(word)) return searchSound(word)!.length > 5
@@ -148,10 +148,7 @@ function isMisspelling(word: string, known: string): boolean {
   return [rest.slice(1), rest].includes(other.slice(1)) || rest.slice(1) === other
 }
 
-/**
- * In Latin letters, a short sound matches too many names: "kul" would match every Cell Point. The length includes the space on
- * each side of the sound.
- */
+/** In Latin letters, a short sound matches too many names. The length includes the space on each side of the sound. */
 const isLongSound = (sound: string | undefined) => !!sound && sound.length > 4
 
 function soundOfName(word: string) {

@@ -72,8 +72,7 @@ function read(text: string, today: Day, names: Names, before?: ParsedQuestion): 
     return cue ? isAnswered(cue, name, asked, used) : used.words.includes(word)
   }
   const unread = words.filter((word) => !isRead(word))
-  // If the question names no topic, the look-up is only a guess. Accept it only if at least as many words fit the guess as are
-  // left over. A guess about a person, or one that continues the previous question, needs one word more.
+  // If the question names no topic, the look-up is only a guess. Reject the guess if it leaves more words unread than it uses.
   const isBoldGuess = continues || name === 'khata' || used.staff.length > 0
   if (!asksForIt && unread.length + Number(isBoldGuess) > used.words.length) return
   const isOfTrade = name === 'hisaab' || name === 'best_sellers'
@@ -168,7 +167,7 @@ function selectNames(name: LookUpName, { words, goods, people, ...named }: Named
   return { text, staff, accounts, branch, words: words.filter((word) => text.includes(word) || isOne(word)) }
 }
 
-/** Whether the answer contains what a word asks for. */
+/** Whether the look-up's answer contains what a word of the question asks for. `cue`: the group to which this word belongs. */
 function isAnswered(cue: Cue, name: LookUpName, asked: Asked, used: ReturnType<typeof selectNames>): boolean {
   if (cue === 'branch') return !!used.branch
   // An answer can say what somebody owes, but not what he has paid.

@@ -77,7 +77,7 @@ export const knownWords = `${Object.values(cues).join(' ')}
   .split(/\s+/)
   .filter((word) => word.length > 3)
 
-/** What a word asks for. `undefined`: the word may be a name. */
+/** Returns the group to which a word of a question belongs, such as `sold` or `stock`. `undefined`: the word may be a name. */
 export const cueOf = (word: string) => meanings.get(normalizeSpelling(word))
 
 /** Words of these groups name the topic of a question. The other groups only add details. */
@@ -106,13 +106,12 @@ const answered: Record<LookUpName, Cue[]> = {
   phone_by_imei: [],
 }
 
-/** Whether a look-up answers what a word asks for. Every look-up answers "which", "how much" and "how many". */
+/** Whether a look-up can answer question words of this group. Every look-up answers "which", "how much" and "how many". */
 export const answersCue = (name: LookUpName, cue: Cue) =>
   ['which', 'howMuch', 'howMany', 'money'].includes(cue) || answered[name].includes(cue)
 
 /**
- * Names that are replaced by one spelling in Latin letters. Brands aren't listed, because the catalogue has their Urdu names.
- * Other names for goods are known to the search.
+ * Spellings that are replaced by one spelling in Latin letters. Brands aren't listed, because the catalogue has their Urdu names.
  */
 const goodsInLatin: [RegExp, string][] = [
   [/آئی ?فون|\b[ia]i? ?(?:ph|f)one?\b/g, 'iphone'],
@@ -140,7 +139,7 @@ export const normalizeQuestion = (question: string) =>
   goodsInLatin
     .reduce(
       (text, [urdu, latin]) => text.replace(urdu, latin),
-      // Replace digits and letters that Urdu and Arabic keyboards write differently.
+      // Normalize numbers, phone numbers, and letters that Arabic keyboards write differently from Urdu ones.
       joinNumbers(question.replace(shortened, '').replace(/ (?:n|vs|versus) /gi, ' and '))
         .replace(/\p{Cf}/gu, '')
         .replace(/(?<![\d+])(?:\+?92[ -]?|0)3\d\d[ -]?\d{3}[ -]?\d{4}(?!\d)/g, phoneForApi)

@@ -15,7 +15,6 @@ import { checksSection, insightsSection, summarySection } from './summary.ts'
 import { purchasesSection, salesSection } from './trade/paper.ts'
 import { udhaarSection } from './udhaar/paper.ts'
 
-/** The function that creates each section of the audit report. */
 export const auditSections: Record<AuditSectionName, AuditSection> = {
   summary: summarySection,
   insights: insightsSection,

@@ -39,7 +39,6 @@ const builtIn: Record<string, [AccountKind, en: string, ur: string]> = {
   branch_transfer: ['other', 'Moved to / from branches', 'برانچوں کو گیا / سے آیا'],
 }
 
-/** The account's name for papers. */
 export function accountWords({ key, named }: Account): Words {
   const [, en = key, ur = key] = builtIn[key] ?? []
   return named ? bothNames(named.name, named.name_ur) : { en, ur }
@@ -76,8 +75,8 @@ export interface Balance extends Account {
 }
 
 /**
- * Lists every account with its balance at the end of a day. The khatas are summed from the parties' own balances, not from the
- * ledger: if one of them is wrong, the balance sheet shows that the books don't balance.
+ * Lists every account with its balance at the end of a day. The khatas are summed from the parties' stored balances, not from the
+ * ledger, so that the balance sheet reveals a wrong balance.
  */
 export async function listAccountsOn(tx: Transaction, shop: string, day: Day): Promise<Balance[]> {
   const balances = new Map((await listBalances(tx, shop, day)).map((one) => [one.key, one.balance_paisa]))

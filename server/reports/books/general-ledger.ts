@@ -130,8 +130,8 @@ const linesOf = (shop: string, account: Account, period: Period) => sql`
     and ${isPeople(account) ? sql`true` : sql`party_id is null`}`
 
 /**
- * The balance before a day, as debits minus credits. Khatas have a stored balance of today, so only the days since are
- * subtracted. For other accounts, all earlier days are added up.
+ * The balance before a day, as debits minus credits. For khatas, it is calculated backwards from their stored balances of today,
+ * because that is faster.
  */
 function balanceBefore(shop: string, account: Account, day: Day) {
   const moved = (days: Sql) => sql`(

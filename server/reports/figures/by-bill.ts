@@ -10,7 +10,6 @@ import { bucketOf, fillBuckets, type Period, within } from './periods.ts'
  * bill that it came from.
  */
 
-/** SQL condition for the live bills of a period. */
 export const liveBills = (bill: BillKind, shop: string, period: Period) =>
   sql`${rawSql(bill)}.shop_id = ${shop} and ${within(period, `${bill}.day`)} and ${isLive(bill)}`
 

@@ -23,10 +23,7 @@ export const readProfit = async (
       where shop_id = ${shop} and ${within(period)} and ${isProfitAccount(reader)} group by account, why`),
   )
 
-/**
- * SQL for `from ${returnedLines(shop, period)} line`: the sale lines that customers returned in the period, even if the sales are
- * older. Subtract their amounts from those of the lines sold in the period to get its net sales and its profit on sales.
- */
+/** SQL for the sale lines that customers returned in the period, even if the sales are older. */
 export const returnedLines = (shop: string, period: Period) => sql`(
   select line.sale_id, line.device_id, line.item_id, line.label, line.qty, back.day, line.net_total_paisa - line.tax_paisa as revenue_paisa,
     line.net_total_paisa - line.tax_paisa - returned.cost_paisa as profit_paisa

@@ -69,8 +69,8 @@ const comparisons = (
     select device_id from device_event where shop_id = ${shop} and ${within(period)} and from_status <> to_status
   ))`,
 ): Record<BooksCheck['key'], Sql> => ({
-  // The balance of a money account must equal the sum of its journal lines. Outside the period, the stored sums of each day
-  // (`ledger_day`) replace the single lines.
+  // The balance of a money account must equal the sum of its journal lines. For days outside the period, use the stored sums in
+  // `ledger_day` instead of the lines.
   cash: sql`
     select name, balance_paisa, coalesce(paisa, 0) + (
       select coalesce(sum(debit_paisa - credit_paisa), 0) from ledger_day

@@ -24,8 +24,8 @@ export function shelfOn({ shop, day: today }: At, day: Day): Sql {
     return sql`(
       select id, cost_paisa, asking_paisa, ${cameInOn} as came_in_on from device where shop_id = ${shop} and ${onShelf}
     )`
-  // Each event saves the old values of the columns that it changed. So the value of a past day is in the first later event that
-  // changed the column.
+  // Each event saves the old values of the columns that it changed. So the value on a past day is the one that the next change
+  // has saved, or else the present value.
   const stood = (column: 'asking_paisa' | 'came_in_at', type: string) => sql`(coalesce((
     select before -> '${rawSql(column)}' from device_event
     where shop_id = ${shop} and device_id = there.id and day > ${day} and before ? '${rawSql(column)}' order by seq limit 1
@@ -98,7 +98,6 @@ export function stockAlerts(
   }
 }
 
-/** How many times customers have returned the unit. */
 export const timesReturned = sql`(
   select count(*) from device_event event
   where event.shop_id = device.shop_id and event.device_id = device.id and event.type = 'sale_returned' and not event.reversed

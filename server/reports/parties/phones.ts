@@ -160,7 +160,8 @@ async function listDue(
   const shared = new Set(open.filter((part) => !isChosen(choice)(part)).map(({ bill }) => bill.id))
   const dues = new Map<string, Omit<PartyUnitDue, 'remaining'> & { paisa: Paisa }>()
   for (const { bill, device_id, paisa } of open.filter(isChosen(choice))) {
-    // Name the phone if other phones of the bill weren't selected. Otherwise the payment would pay a part of them, too.
+    // If only some phones of the bill were selected, include the phone's id. Otherwise the payment would also pay for the other
+    // phones.
     const named = shared.has(bill.id) && { device_id }
     const key = named ? `${bill.id} ${device_id}` : bill.id
     dues.set(key, {

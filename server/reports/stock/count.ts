@@ -123,8 +123,8 @@ async function countItems(
     moved_since as (
       select scan.id, sum(qty_delta)::int as qty from scan
       join item_movement movement on movement.shop_id = ${shop} and item_id = scan.id and at > last
-        -- Ignore manual adjustments: the user books the result of the count with them. Otherwise the difference would never
-        -- disappear, and would be booked a second time.
+        -- Ignore manual adjustments: the user makes them to correct the difference that this count has found. Otherwise the same
+        -- difference would be shown again.
         and not (${isManualAdjustment} or document_type = 'adjust_undo')
       group by scan.id
     ),

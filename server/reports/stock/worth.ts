@@ -94,7 +94,7 @@ interface Variant {
   asking_each_paisa: Paisa | null
 }
 
-/** Exports one row for each model and storage size. If the prices of its units differ, the price of one is their average. */
+/** Exports one row for each model and storage size, with the average price of its units. */
 async function exportItemWise(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/stock-cost'>) {
   const paper = await createPaper(tx, asker, query)
   const variants = await tx.list<Variant>(sql`

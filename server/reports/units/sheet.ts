@@ -57,10 +57,7 @@ const allFields = [
 ] as const
 type Field = (typeof allFields)[number]
 
-/**
- * Shops that sell only laptops don't get these fields. There, "IMEI" is labelled "serial number", which would be on the page
- * twice.
- */
+/** Only for shops that sell mobiles. The "IMEI" of a laptop is its serial number, which has a field of its own. */
 const ofMobiles: Field[] = ['imei', 'imei2', 'pta']
 
 /** The fields that a customer may see. */

@@ -69,8 +69,8 @@ async function saveCheck(
   // The seller has no khata in other branches. So if another branch saves the check, the check keeps its seller.
   if (home.shop_id !== asker.shop) check.seller_party_id = before?.seller_party_id ?? null
   else if (check.seller_party_id) await readKhata(tx, asker.shop, check.seller_party_id)
-  // A request that changes nothing, for example a repeated one, needs no state token. `check_token` is `null` if the user has
-  // seen that there was no check.
+  // A request that changes nothing needs no state token, because it may be a repeated one. `check_token` is `null` if the user
+  // has seen that there was no check.
   const isSaved = before && fields.every((field) => isDeepStrictEqual(check[field], before[field]))
   if (!isSaved)
     checkStateToken(
@@ -149,8 +149,8 @@ export async function askForCheck(tx: Transaction, unit: Unit, condition: Unit['
 }
 
 /**
- * Skips the ID check of a unit, so that it can be sold without the seller's papers. A flagged unit stays flagged, and selling it
- * needs the owner's approval again.
+ * Skips the ID check of a unit, so that it can be sold without the seller's papers. A flagged unit stays flagged, and the owner
+ * must also approve its sale.
  */
 async function overrideCheck(
   tx: Transaction,
@@ -246,8 +246,8 @@ function weigh(check: Verification): Omit<VerificationResult, 'override_reason'>
 }
 
 /**
- * Finds the round under which a unit's ID check is saved. With `at`, finds the check that this event in the unit's history shows,
- * which can be an earlier one.
+ * Finds the round under which a unit's ID check is saved. `at`: an event in the unit's history, to find the check of that time
+ * instead of the present one.
  */
 export async function readRound(tx: Transaction, { shop_id, id, round }: Unit, at?: number): Promise<Round> {
   if (!at) return findHomeRound(tx, { shop_id, device_id: id, round })

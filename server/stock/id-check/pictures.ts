@@ -35,7 +35,7 @@ export async function clearPictures(database: Database, files: FileStore) {
   const shops = await database.snapshot((tx) => tx.list<{ id: string }>(sql`select id from shop`))
   for (const { id } of shops) {
     const named = await database.transaction(async (tx) => {
-      // A replaced purchase counts as cancelled when its replacement is cancelled.
+      // If an edited purchase was cancelled, its older versions count as cancelled, too.
       await tx.run(sql`
         with recursive cancelled as (
           select id, replaces_id from purchase bill
@@ -48,7 +48,7 @@ export async function clearPictures(database: Database, files: FileStore) {
         where shop_id = ${id} and (device_id, round) in (
           select device_id, seq from device_event join cancelled on document_id = cancelled.id where shop_id = ${id}
         ) and array_remove(${rawSql(picturesIn.id_check)}, null) <> '{}'`)
-      // Look in all branches: each adds its pictures to the check in the shop that bought the phone.
+      // Search the records of all branches, because any branch can add pictures to the ID check of a phone.
       return tx.list<{ path: string | null }>(
         namedPictures(
           sql`(select id from shop where business_id = (select business_id from shop where id = ${id}))`,

@@ -4,8 +4,8 @@ import { isRound, type Round, roundsOf } from '../branch-rounds.ts'
 import type { Unit } from '../units.ts'
 
 /*
- * An ID check belongs to one person. When a purchase is edited or its seller is corrected, the check normally moves along. A
- * check with the CNIC of another person stays in the history, and is used again if the purchase names that person again.
+ * An ID check belongs to one person. If the seller of a purchase is corrected, the check of the wrong person stays in the unit's
+ * history, and is used again if the purchase names that person again.
  */
 
 /**
@@ -92,9 +92,9 @@ export async function correctSellerOfChecks(
 }
 
 interface Corrections {
-  /** The event of this correction. The check of the wrong seller is saved with it. */
+  /** The event of this correction. If the check belongs to the wrong seller, it is now saved under this event. */
   corrected: number
-  /** The event of an earlier correction with which the right seller's check was saved. `null`: there is none. */
+  /** The event of an earlier correction, under which the right seller's check was saved. `null`: there is none. */
   his_own: number | null
 }
 

@@ -14,8 +14,8 @@ import { conditionWords, lockWords, memoryText, modelText, ptaText } from '../un
 import { askingOf, costOf, listForPaper } from './columns.ts'
 
 /**
- * Prints stickers. Printing isn't recorded in a unit's history, because old stock can only be removed while its history has no
- * other events.
+ * Prints stickers. This isn't recorded in a unit's history, because old stock can only be removed if nothing else has happened to
+ * it.
  */
 export const stickers = defineRoutes((on) => {
   on.get('/labels/devices', { who: shopStaff }, printUnitStickers)

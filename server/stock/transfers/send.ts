@@ -78,7 +78,8 @@ async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Pr
       type: 'transferred_out',
       document,
       data: toShop,
-      // Record the details in the history although they don't change here: when the unit comes back, they show how it left.
+      // Record these details in the history, although they don't change now. When the unit comes back, they show what the other
+      // branches have changed.
       changes: { ...detailsOf(unit), asking_paisa: unit.asking_paisa },
     })),
   )
@@ -262,8 +263,8 @@ export async function sendBack(
     select label, null as device_id, null as to_device_id, to_item_id as item_id, item_id as to_item_id, qty, cost_paisa
     from branch_transfer_line where shop_id = ${home.shop} and transfer_id = ${sent.id} and item_id is not null
     order by position`)
-  // If this transfer was itself the undoing of an earlier one, send its pieces back as a new movement at their present cost,
-  // because they can't return to their batches.
+  // If this transfer had itself brought goods back, the pieces can't return to their batches. Send them back as a new movement at
+  // their present cost.
   const cameBack = await tx.find(sql`
     select from item_movement where shop_id = ${home.shop} and document_id = ${sent.id} and undoes_id is not null limit 1`)
   if (cameBack) {
@@ -282,8 +283,8 @@ export async function sendBack(
     lines.flatMap(({ item_id }) => item_id ?? []),
   )
   const back = await endTransfer(tx, transfer, lines)
-  // If the branch had sold a unit, or returned it to its supplier, before the transfer brought it back, restore that status, so
-  // that the sale or return can still be undone.
+  // If the branch had sold a unit or returned it to its supplier before it got the unit again with this transfer, restore that
+  // status. The old sale or return can then still be undone.
   const gone = came
     .filter(({ before: { status } }) => status === 'sold' || status === 'returned_to_supplier')
     .map(({ unit }) => unit.id)

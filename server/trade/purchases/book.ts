@@ -101,8 +101,8 @@ async function checkPurchase(
 }
 
 /**
- * Returns the amount that counts as paid with an edited purchase. If a price was lowered after the payment, more than the total
- * was paid. The screen sends only the total then, so this function adds the rest.
+ * Returns the amount that counts as paid with an edited purchase. If a price was lowered after the payment, more was paid than
+ * the new total. The screen sends only the total, so this function adds the rest.
  */
 function keepPaidAbove(total: Paisa, paid: Paisa, replaces: BillOptions['replaces']): Paisa {
   const above = replaces ? replaces.paid_paisa - replaces.total_paisa : 0
@@ -118,14 +118,14 @@ interface LineSums {
 }
 
 /**
- * Keeps each line's share of discount and freight if the edit changes no amount. Newly calculated shares can differ, if a price
- * was corrected before.
+ * Keeps each line's share of discount and freight if the edit changes no amount. Otherwise the cost of the goods could change
+ * without a reason.
  */
 async function keepShares(tx: Transaction, shop: string, edited: string, lines: LineSums[]) {
   const before = await tx.list<LineSums>(sql`
     select qty, unit_cost_paisa as price, net_cost_paisa as net, landed_cost_paisa as landed from purchase_line
     where shop_id = ${shop} and purchase_id = ${edited} and return_id is null
-    -- Sort units first, as in the request: a unit whose return was undone can have a position after the items.
+    -- Sort units first, as in the request.
     order by device_id is null, position`)
   const amountsOf = (sums: LineSums[]) =>
     JSON.stringify([

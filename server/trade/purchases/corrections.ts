@@ -136,8 +136,8 @@ async function correctSeller(
     { ...bill, party_id: right.id },
     {
       data: { field: 'seller', from: wrong.name, to: right.name, reason },
-      // Log both suppliers only if an amount moves to the other khata. Free money on the first khata may have paid it; that money is
-      // free again now.
+      // Log both suppliers only if the bill wasn't paid in full at the counter, because only then an amount moves to the other
+      // khata.
       log: onUdhaar ? { amount_paisa: onUdhaar, renamed: { from: wrong.name, to: right.name } } : {},
       // A unit that the shop has sold and bought again since keeps the supplier of the later purchase.
       units: units.map((unit) => ({

@@ -67,8 +67,8 @@ function isFound(shop: string, q: string): Sql {
 }
 
 /**
- * How many of the buyers' latest bills are searched. That is enough to fill the list, even if many are skipped because their
- * phones are listed already.
+ * How many of the buyers' latest bills are searched. This is more than the list can show, because bills with phones are skipped:
+ * their phones are listed already.
  */
 const mostLookedAt = 10 * maxSoldResults
 

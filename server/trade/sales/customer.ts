@@ -70,8 +70,8 @@ async function changeCustomer(
     paper: id,
     ref: sale.no,
     amount_paisa: onUdhaar || sale.total_paisa,
-    // Log both customers only if an amount moves to the other khata. Free money on the first khata may have paid it; that money is
-    // free again now.
+    // Log both customers only if the bill wasn't paid in full at the counter, because only then an amount moves to the other
+    // khata.
     renamed: onUdhaar ? { from, to: right.name } : undefined,
   })
 }

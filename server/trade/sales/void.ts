@@ -54,8 +54,8 @@ export async function listSaleBlockers(
   const isBack = await findReturnedMoves(tx, shop, 'sale', sale.id)
   const ofUnits = (await listMovedUnits(tx, shop, sale.id))
     .filter(({ moved_on }) => moved_on)
-    // Skip a unit if its only later move is its return: `listBillBlockers` lists the return itself. For an edit, skip every
-    // returned unit, because returns don't prevent an edit.
+    // Skip units that were only returned, because `listBillBlockers` lists the return itself. For an edit, skip all returned
+    // units, because returns don't prevent an edit.
     .filter((move) => !isBack(move) || (!toEdit && move.moved_on?.type !== 'sale_return'))
     .map(
       ({ unit }): DeleteBlocker => ({

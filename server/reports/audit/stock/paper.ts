@@ -224,8 +224,7 @@ export const verificationSection: AuditSection = async (tx, { shop }, period, { 
           column('text', 'By', 'کس نے', (row) => row.user_name),
           column('text', 'Seller', 'بیچنے والا', (row) => row.party_name),
           column('text', 'Reason', 'وجہ', (row) => row.reason),
-          // Show only "flagged", because nearly all other units were pending. If the column is empty, it is left out, and the
-          // table fits a portrait page.
+          // Show only "flagged", because nearly all other units were pending. An empty column is left out of the table.
           column('text', 'Was', 'پہلے', ({ previous }) =>
             previous === 'flagged' ? checkWords.flagged : null,
           ),

@@ -98,7 +98,7 @@ export async function sumTrade(
 }
 
 /**
- * Sums the period's bills in groups: by status, date, user and party (`part`). Within each part, the group with the largest
+ * Sums the period's bills by status, by date, by user and by party (`part`). In each of these lists, the group with the largest
  * amount comes first.
  */
 async function listGroups(

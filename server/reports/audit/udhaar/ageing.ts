@@ -63,8 +63,8 @@ export function ageDebts(khatas: OpenKhata[], today: Day) {
 }
 
 /**
- * Reduces the unpaid bills, the oldest first, until they add up to the balance of the khata. An advance, or what the shop owes
- * the party, pays the rest.
+ * Reduces the unpaid bills, the oldest first, until they add up to the balance of the khata. The balance can be lower than the
+ * bills, because it includes the party's free money.
  */
 function limitToBalance(bills: OpenKhata['bills'], khata: Paisa) {
   let left = khata

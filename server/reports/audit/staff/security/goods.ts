@@ -49,7 +49,7 @@ export function goodsSources(shop: string, period: Period) {
       -- Old stock that a user entered within one minute comes from one sheet, so it is one record.
       group by user_id, date_trunc('minute', at)
       union all
-      -- Pieces of items that became units with another cost. Both costs are in rupees.
+      -- Pieces of items that were turned into units at another cost than before.
       select ${columns({
         ...ofUnit(shop, sql`event.device_id`),
         user_id: sql`event.user_id`,

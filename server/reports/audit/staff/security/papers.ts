@@ -86,7 +86,7 @@ export function paperSources(shop: string, period: Period) {
         ref: sql`ref`,
         before: sql`rupees(before_paisa)`,
         after: sql`rupees(amount_paisa)`,
-        // A lower expense is good for the shop, so its amount is positive. A lower repair bill is negative.
+        // Positive is good for the shop, for example a lower expense or a higher repair bill.
         amount_paisa: sql`(before_paisa - amount_paisa) * case entity when 'repair' then -1 else 1 end`,
         link: paperOfActivity,
       })}
@@ -130,7 +130,7 @@ export function paperSources(shop: string, period: Period) {
         was: sql`data ->> 'from'`,
         becomes: sql`coalesce(data ->> 'to', '—')`,
         reason: sql`data ->> 'reason'`,
-        // Show the asking price, so that the owner can tell two phones apart whose models or IMEIs were swapped.
+        // If the models or IMEIs of two phones were swapped, their asking prices tell the owner which phone is which.
         amount_paisa: sql`(select asking_paisa from device where shop_id = ${shop} and id = event.device_id)`,
       })}
       from device_event event
