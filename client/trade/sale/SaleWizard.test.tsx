@@ -1018,7 +1018,7 @@ test('a price that is typed while the item’s own is looked up stays', async ()
   expect(values('Unit price')).toEqual(['200', '450'])
 })
 
-test('without internet a customer’s money with the shop is offered for his first bill only', async () => {
+test('without internet a customer’s money with the shop is offered until it is used or paid back', async () => {
   clearOutbox()
   const [ali, sana] = [aParty({ balance: -3_000 }), aParty({ id: 'sana', name: 'Sana', balance: -800 })]
   mockServer({ 'GET /parties': [ali, sana], 'POST /sales': dropConnection })
@@ -1035,4 +1035,18 @@ test('without internet a customer’s money with the shop is offered for his fir
   await tap(button('Change'))
   await tap(button(/^Sana/))
   screen.getByText('Rs. 800 of his money is with you')
+
+  const paidBack = { party_id: 'sana', direction: 'out', amount: 800 }
+  const sender = { shopId: null, userId: null, userName: undefined, byOwner: false }
+  const payment = {
+    id: 'back',
+    kind: 'payment',
+    path: '/api/v1/payments',
+    label: '',
+    body: paidBack,
+  } as const
+  useOutbox.getState().enqueue({ ...payment, ...sender })
+  await tap(button('Change'))
+  await tap(button(/^Sana/))
+  expect(screen.queryByText(/of his money is with you/)).toBeNull()
 })

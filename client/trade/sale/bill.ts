@@ -3,7 +3,6 @@ import type { ItemSalePrice } from '../../../contract/accessories/items.ts'
 import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { EditedSale } from '../../../contract/trade/sale-totals.ts'
-import type { SaleRequest } from '../../../contract/trade/sales.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { useDraftFields } from '../../foundation/drafts.ts'
@@ -172,14 +171,12 @@ function settle(bill: Bill, before: Bill): Bill {
 }
 
 /**
- * If a sale to this customer waits in the outbox, it may have used his free money already, so don't offer that money again. The
- * balance on his khata doesn't include that sale yet.
+ * If a sale or payment of this customer waits in the outbox, his free money may be used up or paid back already, so don't offer
+ * it. The balance on his khata doesn't include that entry yet.
  */
 function withoutUsedMoney(party: Party | null) {
   const { queue } = useOutbox.getState()
-  const waits = queue.some(
-    ({ kind, body }) => kind === 'sale' && (body as SaleRequest).party_id === party?.id,
-  )
+  const waits = queue.some(({ body }) => (body as { party_id?: string | null }).party_id === party?.id)
   return party && waits ? { ...party, balance: Math.max(0, party.balance) } : party
 }
 
