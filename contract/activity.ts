@@ -33,7 +33,7 @@ export type Activity = ActivityAbout & {
   /** The number or name by which people know the record. */
   ref?: string | null
   amount_paisa?: number
-  /** For a corrected amount: the old one. `amount_paisa` is the new one. */
+  /** The old amount, if an amount was corrected. `amount_paisa` is the new one. */
   before_paisa?: number
   /** The old and the new text, if a name, a customer or another text was corrected. */
   renamed?: { from: string; to: string } | undefined

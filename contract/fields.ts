@@ -88,9 +88,9 @@ export const optionalFields = <Shape extends z.ZodRawShape>(shape: Shape) =>
 /** A state token. If the record has changed since, the write is refused as `preview_stale`. */
 export const stateToken = z.string().max(100).nullish()
 
-/** The query of a paginated list (`pagination.ts`). Add filters with `PaginationQuery.extend({ … })`. */
+/** The query parameters of a paginated list (`pagination.ts`). Add filters with `PaginationQuery.extend({ … })`. */
 export const PaginationQuery = z.object({ before: id.optional() })
-/** The query of a paginated list whose records have a day. `id` asks for a single record. */
+/** The query parameters of a paginated list whose records have a day. `id` returns only this record. */
 export const DatedListQuery = PaginationQuery.extend({
   id: id.optional(),
   date_from: day.optional(),

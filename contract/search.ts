@@ -99,7 +99,6 @@ interface Named {
   name_ur: string | null
 }
 
-/** Whether the typed name sounds like the party's name. */
 export const soundsLike = ({ name, name_ur }: Named, typed: string) =>
   [name, name_ur].some((his) => his && soundOf(his) === soundOf(typed))
 

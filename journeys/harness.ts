@@ -23,7 +23,6 @@ import { checkA11yOnEachScreen, findA11yProblems } from './accessibility.ts'
  * that it opens has accessibility problems (`accessibility.ts`).
  */
 
-/** A server process that was started. */
 export interface Launched {
   folder: string
   /** What the server has printed so far. */

@@ -83,7 +83,7 @@ const Drawer = record({
   opening: money,
   cash_in: money,
   cash_out: money,
-  /** Cash that came in since midnight. It lies in the drawer, but belongs to the next day. Negative: more went out. */
+  /** Cash that came in since midnight, minus cash that went out. It is in the drawer, but belongs to the next day. */
   since_midnight: money,
   expected: money,
   /**
@@ -119,7 +119,10 @@ export const DayClosePreview = Drawer.extend({
 })
 export type DayClosePreview = z.output<typeof DayClosePreview>
 
-/** The day whose cash the user counts, as his screen shows it. The next day begins at 06:00, which can happen while he counts. */
+/**
+ * The day that the user's screen shows. The server needs it, because a new day begins at 06:00, perhaps while he is counting the
+ * cash.
+ */
 const CountedDay = z.object({ date: pastDay.nullish() })
 export const DayCloseRequest = CountedDay.extend({ counted: rupees, drawer_token: stateToken })
 

@@ -35,7 +35,7 @@ export const AuditOverview = record({
     sales_returns: money,
   }),
   profit: secret(record({ net_profit: money, gross_profit: money, cogs: money, operating_expenses: money })),
-  /** The figures of the same number of days just before the period. */
+  /** The same figures for the period before, which has the same number of days. */
   previous: record({
     net_sales: money,
     net_profit: secret(money),

@@ -12,7 +12,9 @@ export type PeriodQuery = z.output<typeof PeriodQuery>
 /** Default: today. */
 export const AsOfQuery = z.object({ as_of: day.optional() })
 
-/** The query of every route of the audit. `date_from` and `date_to` count only for the preset `custom`, or without a preset. */
+/**
+ * The query parameters of all audit reports. `date_from` and `date_to` count only for the preset `custom`, or without a preset.
+ */
 export const AuditQuery = PeriodQuery.extend({
   preset: z.enum(auditPresets).optional(),
   as_of: day.optional(),

@@ -76,7 +76,7 @@ export const SettingsChanges = z
     opening_hours: clearable(120),
     social: z.object({ facebook: page, instagram: page, tiktok: page }),
     owner_name: clearable(120),
-    // May be incomplete, because it is only printed.
+    // The CNIC may be incomplete, because it is only printed.
     owner_cnic: clearable(20),
 
     tax_enabled: z.boolean(),

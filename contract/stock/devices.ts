@@ -174,7 +174,7 @@ const changed = secret(
   ({ field }) => field === 'cost' || field === 'paid',
 )
 
-/** An event of a unit, oldest first. If a bill was deleted, its event is replaced by a note. */
+/** An event in the history of a unit. If a bill was deleted, its event is replaced by a note. */
 export const DeviceHistoryEntry = record({
   seq: z.number(),
   type: z.enum(deviceEventTypes),

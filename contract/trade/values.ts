@@ -3,7 +3,7 @@
 export const saleStatuses = ['open', 'partially_paid', 'paid', 'returned', 'void'] as const
 export type SaleStatus = (typeof saleStatuses)[number]
 
-/** Bought from a dealer, from a customer or from another shop. `trade_in`: the old phone of an exchange. */
+/** From whom the shop bought: a dealer, a customer, another shop, or the customer of an exchange (`trade_in`). */
 export const purchaseKinds = ['supplier', 'walk_in', 'shop', 'trade_in'] as const
 export type PurchaseKind = (typeof purchaseKinds)[number]
 

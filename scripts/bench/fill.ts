@@ -14,7 +14,7 @@ import { openTrade, stretchDays } from './trade.ts'
 
 /**
  * Fills a folder with a shop that has traded for some years. Two weeks and today are simulated with requests to the server. SQL
- * copies the two weeks `count` times, to fill the time until yesterday.
+ * copies the two weeks again and again, until yesterday.
  *
  * This script runs in a process of its own, because it changes the clock.
  */

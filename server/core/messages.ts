@@ -26,7 +26,7 @@ export interface NewMessage {
   party?: string
   /**
    * The part of the body that is about the recipient's khata. If the khata changes before the message is sent, only this part is
-   * removed. Absent: the whole message is cancelled then.
+   * removed. If there is no such part, the whole message is deleted.
    */
   khata_words?: string
 }
@@ -161,15 +161,17 @@ const takeBack = (which: Sql) => sql`
 export const isStillRelevant = sql`(message.created_at > now() - case when ${isReminder} then interval '1 hour' else interval '1 day' end)`
 
 /**
- * Runs at every start and every few minutes. Creates jobs for messages that have none, because no server seemed to send messages
- * when they were saved. Deletes reminders of earlier days, whose due dates are out of date.
+ * Creates the missing jobs of messages that were saved while no server could send them. Deletes reminders from earlier days,
+ * because their due dates are out of date.
+ *
+ * Runs at every start and every few minutes.
  */
 export async function processMessages(tx: Transaction, channels: string[]) {
   await tx.run(sql`
     insert into later_job (shop_id, kind, key, due_at)
     select shop_id, channel, id, now() from message
     where status = 'queued' and channel = any(${channels}) and ${isStillRelevant}
-      -- Ignore messages with a time in the future, too: the clock may have been set back since they were saved.
+      -- Ignore messages whose time is more than a day in the future: they were saved while the clock was ahead.
       and created_at between now() - interval '1 day' and now() + interval '1 day'
     on conflict do nothing`)
   // Skip rows that a till has locked, and delete only a limited number, so that no till has to wait.

@@ -153,7 +153,7 @@ const cannotOpen = (files: string, reason: string) =>
 type PostgresMod = Parameters<NodeFS['init']>[1]
 const inputOutputError = 29
 
-// Passes fsync on to the disk. PGlite starts PostgreSQL without fsync, and its own Node file system ignores it.
+// Makes sure that fsync reaches the disk. PGlite starts PostgreSQL without fsync, and its own Node file system ignores fsync.
 class DurableFiles extends NodeFS {
   isOpen = false
   lastWords = ''

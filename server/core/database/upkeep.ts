@@ -26,7 +26,7 @@ export async function runUpkeep(pool: pg.Pool) {
     await waitForQuiet(pool)
     await pool.query(statement)
   }
-  // Write a checkpoint after 32 MB of changes. A start after a power cut replays them in less than a second.
+  // Write a checkpoint after 32 MB of changes. PostgreSQL must repeat all later changes when it starts after a power cut.
   const { rows: grown } = await pool.query(`
     select from pg_control_checkpoint() where pg_wal_lsn_diff(pg_current_wal_lsn(), redo_lsn) > 32 * 1024 * 1024`)
   if (grown.length) await inTurn('checkpoint')
@@ -34,13 +34,8 @@ export async function runUpkeep(pool: pg.Pool) {
   // Update PostgreSQL's counters first. Otherwise the query below would miss the changes of the last second.
   await pool.query('select pg_stat_force_next_flush()')
   // Find the tables that need a vacuum. Tables without deletions need it, too: index-only scans work only for rows that a vacuum
-  // has seen.
-  //
-  // New tables are included after a few rows, because PostgreSQL plans queries as if these tables were empty. For large tables,
-  // cleaning the indexes takes half a second, so this part is done only at night.
-  //
-  // Cleaning the indexes of a large table takes half a second, so it waits for the night. New tables are included early, because
-  // until then queries are planned as if they were empty.
+  // has seen. New tables are included after a few rows, because PostgreSQL plans queries as if these tables were empty. For large
+  // tables, cleaning the indexes takes half a second, so this part is done only at night.
   const isNight = shopClock(new Date()) < businessDayEnds
   const { rows: changed } = await pool.query<{ id: number; name: string; columns: string[]; waits: boolean }>(
     `

@@ -81,7 +81,10 @@ export const figure = <K extends keyof Values>(
   more: Marks & { strong?: boolean; part?: boolean } = {},
 ): Figure => ({ kind: kindOf(kind), name: { en, ur }, value: cellOf(kind, value), ...more })
 
-/** A `gone` row is struck through, because its record was voided. Also write that in a cell: a CSV file has no formatting. */
+/**
+ * A `gone` row is struck through, because its record was voided or cancelled. One of its cells must also say so: a CSV file has
+ * no formatting.
+ */
 type RowLook = 'gone' | 'strong'
 
 export interface Line {

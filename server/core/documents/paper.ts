@@ -59,7 +59,7 @@ export async function createPaper(
 export const bothNames = (name: string, urdu: string | null): Words => ({ en: name, ur: urdu || name })
 
 export interface Secrecy {
-  /** Contains cost or profit. Left out for salesmen and technicians, with everything inside. */
+  /** The part contains cost or profit. Salesmen and technicians see neither the part nor anything inside it. */
   secret?: boolean
   /** Why everybody may see something that sounds like cost or profit. */
   noSecret?: string
