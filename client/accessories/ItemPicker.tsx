@@ -178,7 +178,7 @@ function ItemRows({ rows, mode, pastZero, onPick }: RowsProps) {
  */
 export function FoundItems({ q, ...rest }: { q: string } & Pick<RowsProps, 'pastZero' | 'onPick'>) {
   const { data: rows, error, refetch, isFetching } = usePickedFrom('sell', useDebouncedText(q), '')
-  // Show "nothing found" only after the final answer.
+  // While the search is still running, show a loading state instead of "nothing found".
   if (!rows || (!rows.length && isFetching)) return <LoadState error={error} retry={refetch} />
   if (!rows.length) return <EmptyNote text="common.nothingFound" />
   return (

@@ -30,7 +30,7 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
     const isEnd = to === 0 || to === done
     furthest.current = to === done ? 0 : Math.max(furthest.current, to)
     setStep(to)
-    // If the step is unchanged, keep the history entry: a reload finds the drafts by it.
+    // If the step is unchanged, keep the history entry, because the form's drafts are stored under its key.
     if (!isEnd) return inAddress === to ? undefined : write(to, to <= step)
     const clean = () =>
       forgets ? setParams({}, { replace: true, state: { behind: 0 } }) : write(to, true, 0)

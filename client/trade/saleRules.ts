@@ -10,7 +10,7 @@ export function useSaleRules(): SaleRules {
 
 const noRules: SaleRules = { below_asking: 'allow', asking_change: 'allow' }
 
-/** The note under a price field if the user may not sell at that price: whose approval it needs. */
+/** The notes under a price field, which say that a price needs approval. */
 export const approvalNotes = {
   allow: undefined,
   manager: 'confirm.priceNotAllowed',

@@ -23,7 +23,7 @@ export function createLiveRegion() {
   return region
 }
 
-/** Wait, in milliseconds, until a sheet has closed and the next screen is drawn. */
+/** How many milliseconds to wait until a sheet has closed and the next screen is drawn. */
 const pause = 200
 /** Texts to announce. Each is a new element, because a screen reader doesn't repeat an unchanged one. */
 const unsaid = new Map<string, HTMLElement>()

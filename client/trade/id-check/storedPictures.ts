@@ -61,7 +61,7 @@ const joined = readFromDisk<Taken>(place).then((kept) => {
 })
 useSession.subscribe(forgetOthers)
 
-/** Deletes the pictures that the saved check contains now. */
+/** After a check was saved, deletes the copies of its pictures on this device. */
 export function forgetSaved(check: Verification) {
   const named = Object.values(check).flat()
   forget(({ path }) => path && named.includes(path))

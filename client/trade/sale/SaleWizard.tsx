@@ -104,7 +104,7 @@ function Counter() {
     if (cart.isWaiting) return
     sending.forgetError()
     const isRefused = approvalFor(bill, figures, rules) === 'manager'
-    // The owner may just have allowed this price on his own device.
+    // Load the shop's price rules again, because the owner may just have allowed this price on his own device.
     if (isRefused) cart.refreshLimits()
     if (bill.lines.length || isRefused) setSheet('confirm')
     else send()

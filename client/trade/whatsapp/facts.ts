@@ -102,7 +102,7 @@ const moneyRows = {
 function readRow({ takes, tells }: MoneyRow, words: Word[]): Facts | undefined {
   const sums = words.flatMap(({ amount }) => amount ?? [])
   const methods = new Set(words.flatMap(({ method }) => method ?? []))
-  // "Cheque HBL": the bank only names whose cheque it is.
+  // In "Cheque HBL", the bank only names whose cheque it is, and isn't a second payment method.
   if (methods.has('cheque')) methods.delete('online')
   // Read a line only if all of its words are known. "By", "to" and "from" are always allowed, because a name after them would be
   // an unknown word.

@@ -98,7 +98,7 @@ const billFields: Field[] = ['mobile', 'imeis', 'cost', 'price', 'salePrice']
 function isNumberOfAnother(lines: Line[], at: number): boolean {
   if (lines[at]!.field !== 'phone' && !isValidPhone(lines[at]!.text)) return false
   const isCustomer = ({ field }: Line) => field === 'person' || field === 'from' || field === 'to'
-  // The number below "Easypaisa" may be that of the account.
+  // A number below the word "Easypaisa" may be the number of that account, and not of the customer.
   const hasName = (words: Word[]) =>
     words.some(({ means, method }) => means === 'unknown' || method === 'online')
   const isAnother = ({ field, words }: Line) =>

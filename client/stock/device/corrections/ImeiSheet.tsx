@@ -15,7 +15,7 @@ import {
 import type { SheetProps } from '../actions.ts'
 
 export function ImeiSheet({ d, onClose }: SheetProps) {
-  // Begin with an empty field if the phone was bought locked and has a label instead of an IMEI.
+  // Begin with an empty field if the phone was bought locked and has a barcode instead of an IMEI.
   const [imei1, setImei1] = useState(isImei(d.imei1) ? d.imei1 : '')
   const [imei2, setImei2] = useState(d.imei2 ?? '')
   const [clear2, setClear2] = useState(false)

@@ -49,7 +49,7 @@ export function HeldSalesButton({ onClick, disabled }: { onClick: () => void; di
 }
 
 interface Props {
-  /** The sale in progress and its total. It is held before another one is resumed. */
+  /** The bill on the screen, with its total. If the user opens a held sale, this bill becomes a held sale itself. */
   bill: Bill
   total: number
   onResume: (resumed: Resumed, hasHeld: boolean) => void

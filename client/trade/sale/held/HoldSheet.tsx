@@ -17,7 +17,7 @@ export function HoldSheet({ bill, total, onHeld, onClose }: Props) {
   const hold = useShopMutation('POST', () => '/api/v1/sales/held')
   const save = () => hold.mutate(heldSaleOf(bill, total, name), { onSuccess: onHeld })
   return (
-    // Keep the sheet open while saving, or the bill would be held and still shown on the screen.
+    // Keep the sheet open while saving. Otherwise the user could continue with a bill that is already held.
     <BottomSheet open onClose={() => hold.isPending || onClose()} title="hold.title">
       <Form onSubmit={save}>
         <Text text="hold.explain" tone="muted" />

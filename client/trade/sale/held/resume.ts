@@ -22,7 +22,7 @@ type SaleCart = ReturnType<typeof cartOf>
 
 export const maxNameLength = 80
 
-/** Names the held sale as typed, or after the customer. */
+/** Converts a bill into a held sale. Without a typed name, the held sale is named after the customer. */
 export function heldSaleOf(bill: Bill, total: number, name = ''): HoldRequest {
   const { lines, misc, party } = bill
   return {
