@@ -1,4 +1,4 @@
-/* The minimum length of reasons, for screens and server. Screens load this file, so it must not import schemas. */
+/* The minimum length of reasons. Don't import schemas here: screens load this file, but not the schema library. */
 
 /**
  * The minimum length of the reason for deleting or replacing a record, and for a sale that only the owner may approve, in

@@ -1,4 +1,4 @@
-/* The fixed values of items, for screens and server. Screens load this file, so it must not import schemas. */
+/* The fixed values of items. Don't import schemas here: screens load this file, but not the schema library. */
 
 /** The kinds that screens offer until the server has returned the shop's own kinds. */
 export const defaultItemKinds = [

@@ -104,7 +104,7 @@ export const Payment = record({
   no: z.string(),
   party_id: z.string(),
   party_name: z.string(),
-  /** The party's phone number or city, to tell him from others with the same name. */
+  /** The party's phone number or city. Screens show it, because several parties can have the same name. */
   party_known_by: z.string().nullable(),
   date,
   method: PaymentMethod,

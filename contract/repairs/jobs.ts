@@ -34,7 +34,7 @@ export const RepairRow = record({
   device_desc: z.string(),
   /** `null`: the phone belongs to the shop. */
   party_name: word,
-  /** The party's phone number or city, to tell him from others with the same name. */
+  /** The party's phone number or city. Screens show it, because several parties can have the same name. */
   party_known_by: word,
   promised_at: date.nullable(),
   /** Parts and labour. 0 until a bill is saved. */

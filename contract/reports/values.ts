@@ -1,4 +1,4 @@
-/* The fixed values of report queries, for screens and server. Screens load this file, so it must not import schemas. */
+/* The fixed values of report queries. Don't import schemas here: screens load this file, but not the schema library. */
 
 /** The periods that the audit offers. */
 export const auditPresets = [

@@ -21,7 +21,7 @@ export const ReminderRow = record({
   party_id: z.string(),
   name: z.string(),
   phone: z.string().nullable(),
-  /** The party's phone number or city, to tell him from others with the same name. */
+  /** The party's phone number or city. Screens show it, because several parties can have the same name. */
   known_by: z.string().nullable(),
   balance: money,
   /** The amount that a reminder asks for now. If it is 0, `due_on` is the next day on which something is due. */

@@ -1,6 +1,9 @@
 import type { PriceCodePattern, ShopSettings } from './settings.ts'
 
-/* Encodes prices on stickers so that only the shop can read them. Screens load this file, so it must not import schemas. */
+/*
+ * Encodes prices on stickers so that only the shop can read them. Don't import schemas here: screens load this file, but not the
+ * schema library.
+ */
 
 /** The code word of a shop that hasn't chosen one: ten different capital letters. */
 export const defaultCodeWord = 'BLACKHORSE'

@@ -1,4 +1,4 @@
-/* The printers that a shop connects. Screens load this file, so it must not import schemas. */
+/* The printers that a shop connects. Don't import schemas here: screens load this file, but not the schema library. */
 
 export const printerKinds = ['sticker', 'receipt', 'a4'] as const
 export type PrinterKind = (typeof printerKinds)[number]

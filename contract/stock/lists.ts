@@ -1,6 +1,9 @@
 import { daysBetween, shopDay } from '../days.ts'
 
-/* What the stock page and its exports have in common. Screens load this file, so it must not import schemas. */
+/*
+ * What the stock page and its exports have in common. Don't import schemas here: screens load this file, but not the schema
+ * library.
+ */
 
 /** The columns that a list of units can have, in their order. */
 export const stockColumnKeys = [

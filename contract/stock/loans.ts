@@ -13,7 +13,7 @@ export const Loan = record({
   verification_status: z.enum(verificationStatuses),
   party_id: z.string(),
   party_name: z.string(),
-  /** The party's phone number or city, to tell him from others with the same name. */
+  /** The party's phone number or city. Screens show it, because several parties can have the same name. */
   party_known_by: z.string().nullable(),
   status: z.enum(['out', 'returned', 'sold', 'cancelled']),
   overdue: z.boolean(),

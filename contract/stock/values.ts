@@ -1,4 +1,4 @@
-/* The fixed values of units, for screens and server. Screens load this file, so it must not import schemas. */
+/* The fixed values of units. Don't import schemas here: screens load this file, but not the schema library. */
 
 export const deviceCategories = ['phone', 'tablet', 'watch', 'laptop'] as const
 export type DeviceCategory = (typeof deviceCategories)[number]

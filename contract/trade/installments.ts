@@ -11,7 +11,7 @@ const word = z.string().nullable()
 export const InstallmentRow = record({
   id: z.string(),
   party_name: z.string(),
-  /** The party's phone number or city, to tell him from others with the same name. */
+  /** The party's phone number or city. Screens show it, because several parties can have the same name. */
   party_known_by: word,
   item: z.string(),
   invoice_no: z.string(),

@@ -66,7 +66,7 @@ export const SoldGoods = record({
   imei: word,
   /** `null`: a walk-in customer. */
   party_name: word,
-  /** The party's phone number or city, to tell him from others with the same name. */
+  /** The party's phone number or city. Screens show it, because several parties can have the same name. */
   party_known_by: word,
   total: money,
 })

@@ -112,7 +112,7 @@ export const SaleRow = record({
   date,
   party_id: word,
   party_name: word,
-  /** The party's phone number or city, to tell him from others with the same name. */
+  /** The party's phone number or city. Screens show it, because several parties can have the same name. */
   party_known_by: word,
   status: z.enum(saleStatuses),
   total: money,

@@ -1,4 +1,4 @@
-/* The fixed values of bills, for screens and server. Screens load this file, so it must not import schemas. */
+/* The fixed values of bills. Don't import schemas here: screens load this file, but not the schema library. */
 
 export const saleStatuses = ['open', 'partially_paid', 'paid', 'returned', 'void'] as const
 export type SaleStatus = (typeof saleStatuses)[number]

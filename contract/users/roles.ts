@@ -1,6 +1,6 @@
 import type { Role } from './users.ts'
 
-/* Screens load this file, so it must not import schemas. */
+/* Don't import schemas here: screens load this file, but not the schema library. */
 
 /** The roles that may correct and delete records, and see cost and profit. */
 export const managers: Role[] = ['owner', 'manager']

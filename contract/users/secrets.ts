@@ -1,4 +1,4 @@
-/* The length limits of passwords and PINs, for screens and server. Screens load this file, so it must not import schemas. */
+/* The length limits of passwords and PINs. Don't import schemas here: screens load this file, but not the schema library. */
 
 export const minPasswordLength = 6
 export const minPinLength = 4
