@@ -17,16 +17,10 @@ export const adjustments = defineRoutes((on) => {
   on.post('/accessories/:id/movements/:movement_id/undo', { who: ownerOrManager, once: true }, undoAdjustment)
 })
 
-/**
- * SQL that is true if a row `item_movement movement` is a manual correction of the count. Other movements with the reason
- * `adjust`, such as transfers, have a document number.
- */
+/** Whether a user corrected the count by hand. Transfers also have the reason `adjust`, but they have a document number. */
 export const isManualAdjustment = sql`(movement.reason = 'adjust' and movement.document_type = 'other' and movement.document_no is null)`
 
-/**
- * The ledger line that balances a change of the stock's value: income for pieces that were found (positive), a loss for missing
- * pieces (negative).
- */
+/** Balances a change of the stock's value: found pieces (positive) are income, missing pieces (negative) are a loss. */
 export const stockDifferenceLine = (paisa: Paisa): Line =>
   credit(paisa > 0 ? 'other_income' : 'expense:stock_loss', paisa)
 
@@ -87,10 +81,7 @@ async function undoAdjustment(
   return item
 }
 
-/**
- * Undoes the correction of an item's count, and reverses the booked loss or gain. The item's history shows both the correction
- * and its undoing.
- */
+/** Undoes the correction of an item's count, and reverses the booked loss or gain. */
 async function undoCount(
   tx: Transaction,
   asker: Asker,
@@ -102,7 +93,7 @@ async function undoCount(
   await reverseEntries(tx, asker, made.document_id, { cause: 'void', reason })
 }
 
-/** Undoes the effect of `undoLosses`: writes the pieces off again, because the repair no longer uses them. */
+/** Takes missing pieces out of the stock, and books their cost as a loss. */
 export async function writeOffPieces(
   tx: Transaction,
   asker: Asker,
@@ -113,10 +104,7 @@ export async function writeOffPieces(
   await bookCount(tx, asker, label, { item, out: qty }, why, { alreadyGone: true })
 }
 
-/**
- * Reverses the loss of pieces that a stock count didn't find, because they are built into a repaired phone. Returns the number of
- * these pieces.
- */
+/** Puts up to `qty` written-off pieces back into stock: they weren't lost, but built into a phone. Returns their number. */
 export async function undoLosses(
   tx: Transaction,
   asker: Asker,

@@ -8,11 +8,9 @@ import { type Paisa, splitByWeight, sumOf } from '../../contract/money.ts'
 export interface Holding {
   /** Negative if more pieces were sold than the shop had. All batches are empty then. */
   qty: number
-  /**
-   * The value in the books. With the method `avg`, the batches keep their own prices, so their sum can differ from this value.
-   */
+  /** The value in the books. With the method `avg`, it can differ from the sum of the batches. */
   value: Paisa
-  /** The average cost of one piece. It stays when the last piece has left. */
+  /** The average cost of one piece. It is kept when no pieces are left. */
   average: Paisa
   /** The batches of the item, the oldest first. */
   batches: Batch[]
@@ -47,27 +45,18 @@ export interface Step {
   valuation: Valuation
   /** For a return: the id of the movement with which the pieces were sold or bought. `null`: not a return. */
   returns: string | null
-  /**
-   * The batches and the cost of the moved pieces. Required for new pieces, and for a return if the steps don't contain the
-   * original movement.
-   */
+  /** The cost and the batches of the pieces, if they can't be calculated from earlier steps. */
   pieces?: Pieces
 }
 
-/**
- * Pieces that were sold before the shop had bought them. Their cost is estimated from the last average, and corrected by the next
- * purchase.
- */
+/** Pieces that were sold before their purchase was entered. Until then, their cost is estimated. */
 interface Missing {
   qty: number
   value: Paisa
   sale: Pieces
 }
 
-/**
- * Calculates an item's value by replaying its steps. To edit or delete a movement, change the steps before the replay. Returns
- * the item after the last step, and the cost of each step's pieces.
- */
+/** Calculates an item's count and value by repeating its movements in order. `costOf` returns the cost of one movement. */
 export function replaySteps<Item extends Holding>(stood: Item, steps: Step[]) {
   const holding = structuredClone(stood)
   const missing: Missing[] = []
@@ -75,8 +64,7 @@ export function replaySteps<Item extends Holding>(stood: Item, steps: Step[]) {
     missing.push({ qty: -holding.qty, value: -holding.value, sale: { value: 0, takings: [] } })
   const lived = new Map<string, Pieces>()
   for (const { id, qty, valuation, returns, pieces } of steps) {
-    // A negative value is the estimated cost of pieces that were sold before they were bought. Reset it to 0, because `missing`
-    // contains this cost.
+    // A negative value is the estimated cost of the pieces in `missing`. Start from 0, so that it isn't counted twice.
     holding.value = Math.max(0, holding.value)
     if (valuation === 'fifo') levelBatches(holding)
     const known = (returns && lived.get(returns)) || pieces
@@ -90,10 +78,7 @@ export function replaySteps<Item extends Holding>(stood: Item, steps: Step[]) {
 
 const partOf = (value: Paisa, qty: number, of: number) => (qty >= of ? value : Math.round((value * qty) / of))
 
-/**
- * Takes pieces out of their batches, and returns their cost. `bought`: the original batches and cost, if the pieces go back to
- * their seller.
- */
+/** Takes pieces out of their batches, and returns their cost. `bought`: only for a return to the supplier, the purchase. */
 function takeOut(
   holding: Holding,
   qty: number,
@@ -109,8 +94,7 @@ function takeOut(
   const ofBatches = holding.value - sumOf(holding.batches, (batch) => batch.value)
   let value = valuation === 'fifo' ? ofBatches : partOf(holding.value, there, holding.qty)
   if (bought) {
-    // Use the original cost only if some pieces with a positive value remain, and with `fifo` only if all pieces come from their
-    // own batch.
+    // Pieces go back to the supplier at their purchase cost, unless that would leave the remaining pieces without a value.
     const isSound = holding.qty > qty && holding.value > bought.value && (valuation === 'avg' || !elsewhere)
     value = isSound ? bought.value : ofBatches
   }
@@ -125,13 +109,10 @@ function takeOut(
   return sale
 }
 
-/**
- * Adds new or returned pieces to their batches. New pieces first replace those that were sold before they were bought
- * (`missing`).
- */
+/** Adds pieces to their batches. If the shop has sold more pieces than it had, the new ones fill that gap first. */
 function putIn(holding: Holding, came: Pieces, valuation: Valuation, missing: Missing[]) {
   let { value } = came
-  // Remove returned pieces from `missing`: the shop no longer has to buy them.
+  // Pieces that a customer returns are no longer missing, even if they were sold before their purchase was entered.
   for (const gap of missing.filter(({ sale }) => sale === came)) {
     missing.splice(missing.indexOf(gap), 1)
     holding.qty += gap.qty
@@ -146,7 +127,6 @@ function putIn(holding: Holding, came: Pieces, valuation: Valuation, missing: Mi
   holding.qty += qty
   if (missing.length && qty) {
     holding.average = Math.round(value / qty)
-    // Adjust the batches, because the returned pieces may have been sold at the average instead of their batch's price.
     if (valuation === 'fifo') levelBatches({ ...holding, value })
   }
   while (qty && missing.length) {

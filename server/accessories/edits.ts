@@ -64,7 +64,7 @@ async function editItem(
   return readItem(tx, shop, id)
 }
 
-/** Deletes an item that was entered by mistake, together with its opening stock, if nothing else has moved it. */
+/** Deletes an item that was entered by mistake, with its opening stock. Refused if any of its pieces have moved since. */
 export async function cancelOpeningItem(
   tx: Transaction,
   asker: Asker,
@@ -87,8 +87,6 @@ async function deleteItem(tx: Transaction, asker: Asker, { id }: RequestTo<'DELE
   const repair = await tx.find<{ no: string }>(sql`
     select no from ${partsOfOpenJobs} where part.shop_id = ${asker.shop} and item_id = ${id} limit 1`)
   if (repair) throw new Refusal('item_on_repair', { item, no: repair.no })
-  // This check comes after the one for repairs, because `item_in_stock` tells the user to correct the count. That doesn't help if
-  // the piece is built into a phone.
   if (qty) throw new Refusal('item_in_stock', { item, qty })
   if (held) throw new Refusal('item_reserved', { item })
 

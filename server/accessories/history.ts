@@ -35,8 +35,7 @@ async function listTimeline(tx: Transaction, asker: Asker, id: string) {
       select movement_id, net_cost_paisa from purchase_line where shop_id = ${shop} and item_id = ${id}
     ),
     entry as (
-      -- Sort by the order of entry, not by date: each row shows the count after the movement, and these counts must follow from
-      -- each other.
+      -- Sort by the order of entry, not by date: otherwise the counts after each movement would jump up and down.
       select max(movement.at) over (order by movement.seq) as place, movement.seq, 0 as rank, json_build_object(
         'kind', 'move', 'at', moment(movement.at), 'id', case when movement.reason <> 'adjust' or ${isManualAdjustment} then movement.id end,
         'reason', movement.reason, 'qty_delta', qty_delta, 'qty_after', qty_after,

@@ -18,10 +18,7 @@ export const ofItem = sql`part.shop_id = item.shop_id and part.item_id = item.id
 /** Whether the parts of a row `repair_job job` are already built into its phone. */
 export const hasItsParts = sql`(job.closed_on is null and job.ready_on is not null and job.unfixed_on is null)`
 
-/**
- * The parts in repaired phones that still wait for their owners. They are still in stock, but not on the shelf, so they can't be
- * sold.
- */
+/** Parts in repaired phones that their owners haven't collected yet. These parts still count as stock, but can't be sold. */
 export const fittedParts = sql`${partsOfOpenJobs} and ${hasItsParts}`
 export const fittedPieces = sql`(select coalesce(sum(part.qty), 0)::int from ${fittedParts} where ${ofItem})`
 
@@ -63,7 +60,7 @@ export const reservedFor = sql`(
   where ${isKept}
 )`
 
-/** The first repair that has built-in pieces of the item. */
+/** The repair whose phone contains a piece of the item. If there are several: the first one. */
 export const fittedIn = sql`(select job.id, job.no from ${fittedParts} where ${ofItem} order by job.no limit 1)`
 
 /** The pack sizes that apply: the item's own, otherwise the shop's. */

@@ -33,17 +33,11 @@ import {
   planMoves,
 } from './plan-moves.ts'
 
-/**
- * Changes the count and value of items; nothing else may do this. Returns the value of each movement, and the caller must post
- * exactly these values with its document. If the cost of earlier sales changes, that difference is posted here.
- */
+/** The only function that changes the count and value of items. The caller must post the returned values in the ledger. */
 export const moveItems = async (tx: Transaction, asker: Asker, cause: ItemCause, moves: ItemMove[]) =>
   savePlannedMoves(tx, asker, cause, await planMoves(tx, asker, cause, moves))
 
-/**
- * Saves a plan that `planMoves` has returned. Only callers that need the cost of the pieces before moving them use this function,
- * all others call `moveItems`.
- */
+/** Saves a plan that `planMoves` has made. Call `moveItems` instead, unless you need the cost of the pieces before they move. */
 export async function savePlannedMoves(
   tx: Transaction,
   asker: Asker,
@@ -53,7 +47,7 @@ export async function savePlannedMoves(
   const { moved, items } = plan
   if (!items.size) return []
   const taken = await settleReservations(tx, asker, cause, plan)
-  // Voiding a purchase or returning its goods changes the cost, too, so compare only the beginning of the type.
+  // This includes returned and voided purchases: they change the cost, too.
   const prices = reprice(plan, cause.document.type.startsWith('purchase'))
   const priceBefore = (item: string) => prices.find((one) => one.item === item && one.field === 'price')?.old
   await save(tx, asker, cause, {
@@ -67,13 +61,13 @@ export async function savePlannedMoves(
     prices,
   })
   const sent = await revalueSent(tx, asker, cause, plan)
-  // Post the difference between the real and the booked cost as a separate entry, which stays when the document is reversed.
+  // If earlier sales turn out to have cost more or less than was booked, post the difference as an entry of its own.
   await postEntries(
     tx,
     asker,
     [...items.values()].map(({ id: item, label }) => {
       const ofItem = moved.filter((move) => move.item === item)
-      // Cancel the part of the difference that belongs to pieces in other branches: this shop hasn't sold them.
+      // Pieces in other branches aren't sold, so their part of the difference isn't a cost of sales.
       const theirs = sumOf(sent, (line) => (line.item === item ? line.excess : 0))
       const difference = sumOf(ofItem, (move) => move.difference) + theirs
       return {
@@ -88,10 +82,7 @@ export async function savePlannedMoves(
   return moved
 }
 
-/**
- * Corrects the cost of pieces that were sent to another branch. Their transfer gets the new cost, and the branch's movements are
- * replayed from their arrival on.
- */
+/** Corrects the cost of pieces that were sent to another branch, in the books of both shops. */
 async function revalueSent(tx: Transaction, asker: Asker, cause: ItemCause, { sent }: MovePlan) {
   const revalued = sent.length ? await rewriteTransfers(tx, asker, cause, sent) : []
   const entryOf = ({ transfer, no, day }: Revalued, memo: string, item: string, paisa: Paisa) => ({
@@ -131,7 +122,7 @@ interface Revalued
   extends Record<'item' | 'transfer' | 'no' | 'from_shop' | 'to_shop' | 'branch' | 'there' | 'came', string> {
   /** The day on which both shops book the corrected cost. It is never before the day of the transfer. */
   day: Day
-  /** How much more the pieces were worth in the transfer than they really cost. */
+  /** The cost in the transfer minus the real cost. */
   excess: Paisa
 }
 
@@ -146,7 +137,7 @@ const rewriteTransfers = (tx: Transaction, { shop, day }: Asker, cause: ItemCaus
       from jsonb_to_recordset(${JSON.stringify(sent)}::jsonb) as sent (id uuid, cost bigint)
       join item_movement movement using (id) where shop_id = ${shop}
     ),
-    -- Both shops have one movement for each line of the transfer, in the same order. Skip old data that doesn't match.
+    -- The first line of a transfer belongs to the first movement in each shop, the second line to the second, and so on.
     revalued as (
       select gone.id, gone.item_id as item, cost, excess, transfer_id as transfer, document_no as no, position,
         greatest(day, ${cause.day ?? day}) as day, to_shop_id as branch, to_item_id as there, came.id as came, batch
@@ -161,7 +152,7 @@ const rewriteTransfers = (tx: Transaction, { shop, day }: Asker, cause: ItemCaus
       ) came
       where (line.item_id, to_item_id, qty, qty, cost_paisa, cost_paisa)
         = (gone.item_id, came.item_id, -gone.qty_delta, came.qty_delta, -gone.value_paisa, came.value_paisa)
-        -- Skip movements that were undone. Release 1.0.1 restored them when the goods were sent again.
+        -- Skip movements that were undone.
         and not exists (select from item_movement back where back.shop_id = ${shop} and undoes_id = gone.id)
     ),
     movements as (
@@ -199,10 +190,7 @@ async function settleReservations(
   return taken
 }
 
-/**
- * Updates the prices that follow the cost, and returns the changed prices. If the cost returns to an earlier value, the price of
- * that time is restored.
- */
+/** Recalculates the sale prices that follow the cost. Undoing a purchase restores the price that the item had before. */
 function reprice({ items, before, moved }: MovePlan, isPurchase: boolean) {
   const came = new Set(moved.flatMap((move) => (move.qty_delta < 0 ? [] : move.item)))
   return [...items.values()].flatMap((item) => {
@@ -210,7 +198,7 @@ function reprice({ items, before, moved }: MovePlan, isPurchase: boolean) {
     const { markup_pct: markup, found } = item
     if (markup !== null && (found || came.has(item.id))) {
       const price = priceByMarkup(item.average, markup)
-      // Ignore changes of the cost that are too small to change the calculated price: they must not overwrite a typed price.
+      // A user may have typed another price. Keep it if the new cost doesn't change the calculated price.
       const isMoved = old.average > 0 && price !== priceByMarkup(old.average, markup)
       const isAsBefore = price === priceByMarkup(found?.average_before ?? 0, markup)
       if (found?.price_before != null && isAsBefore) item.price = found.price_before

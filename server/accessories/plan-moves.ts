@@ -26,10 +26,7 @@ export interface ItemCause {
    * version.
    */
   replaces?: string | undefined
-  /**
-   * True while an edit undoes the old version of a document. Pieces in other branches then keep their cost until the new version
-   * is saved.
-   */
+  /** True while an edit undoes the old version of a document, before it saves the new one. */
   isReplaced?: boolean
   /**
    * Allows only pieces that are in stock and not reserved, even if the shop allows selling more than it has. For transfers, and
@@ -56,10 +53,7 @@ export type ItemMove =
   | { item: string; out: number }
   /** Undoes an earlier movement, at the same value. */
   | { undo: string }
-  /**
-   * Moves no pieces, but changes the item's value by `value_paisa`, because the cost of the earlier movements `revalued` was
-   * corrected.
-   */
+  /** Moves no pieces, but corrects the item's value by `value_paisa`. `revalued`: the movements whose cost was wrong. */
   | { item: string; revalued: string[]; value_paisa: Paisa }
 
 export interface MovedItem {
@@ -95,7 +89,7 @@ interface PlannedMove extends MovedItem {
   came_seq: number | null
 }
 
-/** Calculates the value of each movement before anything moves. Refuses movements of pieces that aren't there. */
+/** Calculates the value of each movement without saving anything. Refuses to move pieces that the shop doesn't have. */
 export async function planMoves(
   tx: Transaction,
   asker: Asker,
@@ -114,14 +108,13 @@ export async function planMoves(
   )
   if (undone.size < undoes.length) throw new Refusal('already_voided')
   const itemOf = (move: ItemMove) => ('undo' in move ? undone.get(move.undo)!.item : move.item)
-  // Include the items that the edited bill no longer has.
+  // Include items that were removed from an edited bill: their count changes, too.
   const ids = [...moves.map(itemOf), ...past.map(({ item }) => item)]
   const items = await readHoldings(tx, asker.shop, ids, buyerOf(cause), past)
   const before = new Map(items)
   const lives = new Map([...items].map(([id, item]) => [id, readLife(item, past, valuation)]))
   const rules: Rules = {
-    // In a repair, allow more pieces than the books have: a part that was built into a phone did exist. The next purchase decides
-    // its cost.
+    // A part that was built into a phone did exist, even if the books show none in stock.
     mayPassZero:
       (allow_negative_stock || cause.reason === 'repair' || cause.alreadyGone === true) && !cause.onlyOnHand,
     // A lost piece can be written off even if it was reserved.
@@ -135,13 +128,12 @@ export async function planMoves(
     if ('out' in move) refuseShortage(item, move.out, rules)
 
     const id = randomUUID()
-    // After a return, both the sale and the return stay in the item's history, because both really happened. Any other undone
-    // movement was a mistake, so the cost is calculated as if it had never existed.
+    // A sale whose goods came back did happen. Any other undone movement was a mistake: calculate the cost without it.
     const neverWas = old && cause.reason !== 'return'
     if (neverWas) life.undoings.push({ id, undoes: old.id })
     const came_seq = neverWas ? null : addStep(life, id, move)
     const { holding, costOf } = liveAgain(life)
-    // If no pieces are left after a return, restore the average cost from before the purchase.
+    // If all pieces went back to the supplier, restore the average cost from before their purchase.
     if (old && !neverWas && holding.qty <= 0) holding.average = old.average_before ?? holding.average
     items.set(item.id, { ...holding, found: old ?? life.found })
     const value_paisa = old ? 0 - old.value_paisa : 'value_paisa' in move ? move.value_paisa : 0 - costOf(id)!
@@ -172,8 +164,8 @@ function liveAgain({ stood, steps, undoings }: Life) {
 }
 
 /**
- * Finds pieces in other branches whose cost has changed. Checks only movements after the changed one. Otherwise pieces that go
- * back and forth between branches would be corrected without end.
+ * Lists the movements to other branches whose cost has changed. Movements before the changed one are skipped: otherwise pieces
+ * that were sent back and forth would be corrected forever.
  */
 function listRevalued(past: Movement[], lives: Map<string, Life>, moved: PlannedMove[]) {
   const placeOf = (id: string | null) => past.find((movement) => movement.id === id)!.place
@@ -193,10 +185,7 @@ function listRevalued(past: Movement[], lives: Map<string, Life>, moved: Planned
   })
 }
 
-/**
- * The customer of a sale, who can have the pieces that are reserved for him. In a repair, the reservation was already used when
- * the part was built in.
- */
+/** The customer whose reserved pieces may be used. `null`: this isn't a sale. */
 export const buyerOf = ({ reason, party }: Pick<ItemCause, 'reason' | 'party'>) =>
   reason === 'sale' ? (party ?? null) : null
 
@@ -205,9 +194,7 @@ interface Rules {
   mayTakeKept: boolean
 }
 
-/**
- * Refuses to undo a movement if its pieces have left the stock since. New pieces must still be in the batch with which they came.
- */
+/** Refuses to undo the arrival of pieces that have left the stock since. */
 function refuseGone(item: Item, { qty_delta, undoes, takings }: Movement, rules: Rules) {
   if (qty_delta < 0) return
   const own = item.batches.find(({ id }) => id === takings[0]?.batch)
@@ -221,20 +208,17 @@ function refuseShortage(item: Item, qty: number, { mayPassZero, mayTakeKept }: R
     throw new Refusal('no_stock', { item: item.label, free: Math.max(0, free), qty })
 }
 
-/** An item before the first movement that is now undone or replaced, and all its steps since then. */
+/** An item as it was before the oldest movement that is being undone or edited, and its movements since then. */
 interface Life {
   stood: Item
   steps: (Step & { place: number })[]
   /** The movements that undid a mistake. Returns are not included: they are normal steps. */
   undoings: Undoing[]
-  /**
-   * For new movements: their position, their costing method, and the position of their batch. An edit takes all three from the
-   * replaced bill.
-   */
+  /** Where new movements are inserted into `steps`: at the end, or for an edited bill where its old version was. */
   place: number
   valuation: Valuation
   batchPlace: number
-  /** The item's cost and price before the replaced bill. */
+  /** Only for an edited bill: the item's cost and price before the old version. */
   found?: Found
 }
 
@@ -260,7 +244,7 @@ function readLife(item: Item, past: Movement[], valuation: Valuation): Life {
 }
 
 function piecesOf({ qty_delta: qty, value_paisa: value, difference, undoes, takings }: Movement) {
-  // For returned pieces, use the corrected cost instead of the cost on the bill.
+  // If the cost of a sale was corrected later, returned pieces come back at the corrected cost.
   if (undoes)
     return {
       pieces: {
@@ -283,7 +267,7 @@ function rollBack(item: Item, movements: Movement[]): Item {
       batch.qty -= wayOf(qty_delta) * taking.qty
       batch.value -= wayOf(qty_delta) * taking.value
     }
-    // Correct the batches: an item without pieces has only empty ones, and release 1.0.1 may have saved wrong values.
+    // An item without pieces has only empty batches, and no batch has a negative value.
     for (const batch of stood.batches)
       if (stood.qty <= 0 || !batch.qty) batch.qty = batch.value = 0
       else batch.value = Math.max(0, batch.value)
@@ -314,7 +298,7 @@ function addStep({ stood, steps, place, valuation, batchPlace }: Life, id: strin
     return Math.min(...steps.flatMap((one) => (move.revalued.includes(one.id) ? one.place : [])))
   if ('undo' in move) {
     const old = steps.find((one) => one.id === move.undo)!
-    // Never place a return before its sale. An edited return keeps its position, but can now belong to a later sale.
+    // An edited return can now belong to a later sale. Never place the return before that sale.
     step.place = Math.max(place, old.place)
     insert(steps, { ...step, qty: -old.qty, returns: old.id })
   } else if ('out' in move) insert(steps, { ...step, qty: -move.out })
@@ -340,10 +324,7 @@ const insert = <Placed extends { place: number }>(list: Placed[], one: Placed) =
 /** The direction of a movement. A movement without pieces, which only changes the cost, counts as incoming. */
 const wayOf = (qty: number) => Math.sign(qty) || 1
 
-/**
- * Lists how a movement has changed each batch, a new batch first. If the movement takes pieces out, the removed pieces are
- * positive.
- */
+/** Lists how many pieces a movement added to each batch, or took from it: both are positive. A new batch comes first. */
 function listTakings(before: Item, after: Item, opened: string): Taking[] {
   const way = wayOf(after.qty - before.qty)
   const stood = new Map(before.batches.map((batch) => [batch.id, batch]))
@@ -400,8 +381,7 @@ async function listPast(tx: Transaction, shop: string, undoes: string[], replace
       select since.item_id, earlier.seq, since.seq from since cross join lateral (
         select min(least(movement.came_seq, undone.came_seq, undone.seq)) as seq from item_movement movement
         left join item_movement undone on undone.shop_id = movement.shop_id and undone.id = movement.undoes_id
-          -- A return stores its batches, so its sale is usually not needed. Read the sale only if pieces were missing, or if its
-          -- batches differ from those of the return, as after some deletions in release 1.0.1.
+          -- A return stores its batches. Read its sale only if they are incomplete or may be wrong.
           and (movement.reason <> 'return' or movement.came_seq is not null or movement.qty_after < movement.qty_delta
             or movement.takings @? '$[*] ? (@.qty < 0)' or undone.valuation is null and ${piecesIn('movement')} is distinct from ${piecesIn('undone')})
         where movement.shop_id = ${shop} and movement.item_id = since.item_id and movement.seq >= since.seq

@@ -4,10 +4,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { isListed, itemLabel, ofItem, partsOfOpenJobs } from './item-sql.ts'
 import { isUndone } from './plan-moves.ts'
 
-/**
- * Returns the branch's items that match the sent ones, and creates missing items with a count of 0. Also saves the codes of the
- * sent items in the branch, so that scanning them works there.
- */
+/** Returns the branch's items that match the sent ones. Creates an item with a count of 0 if the branch has none. */
 export async function addMissingItems(
   tx: Transaction,
   from: string,
@@ -34,10 +31,7 @@ export async function addMissingItems(
   return found
 }
 
-/**
- * Hides items that the branch has only because of a transfer, after the transfer was undone. An item on the bill of an open
- * repair stays listed: otherwise the bill could no longer be saved.
- */
+/** After a transfer was undone: hides the items that the branch had only because of it. Items in open repairs stay listed. */
 export const hideUnused = (tx: Transaction, from: string, to: string, ids: string[]) =>
   tx.run(sql`
     update item set hidden_at = now()
@@ -49,10 +43,7 @@ export const hideUnused = (tx: Transaction, from: string, to: string, ids: strin
         where shop_id = item.shop_id and item_id = item.id and undoes_id is null and not ${isUndone} and qty_delta <> 0
       )`)
 
-/**
- * Finds the branch's item with the code of the sent item. Codes that came with earlier transfers are searched, too: they are
- * saved as supplier codes without a supplier.
- */
+/** Finds the branch's item with the code of the sent item. Supplier codes without a supplier are codes from other branches. */
 const findByCode = (tx: Transaction, from: string, to: string, id: string) =>
   tx.find<{ id: string; is_listed: boolean }>(sql`
     select there.id, there.hidden_at is null as is_listed from item there, item sent
@@ -133,8 +124,8 @@ const asRead = (text: string | null) =>
   folded((text ?? '').replaceAll('+', ' plus ')).replace(/(?<!\d) | (?!\d)/g, '')
 
 /**
- * Adds the codes of the sent item to the branch's item, including codes from other branches. Codes of suppliers are left out,
- * because two suppliers can use the same code for different items.
+ * Adds the sent item's codes to the branch's item. Suppliers' codes are left out: two suppliers can use one code for different
+ * items.
  */
 const learnCodes = (tx: Transaction, from: string, to: string, sent: string, there: string) =>
   tx.run(sql`

@@ -11,9 +11,8 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Period, within } from '../core/periods.ts'
 
 /**
- * Returns the id of the money account for a payment, and opens one if the shop has none of this kind. Cash goes into the main
- * cash drawer, an online payment into the account named after its bank. Cheques, and money on its way from abroad, have accounts
- * of their own.
+ * Returns the id of the money account into which a payment goes, and opens the account if the shop has none of this kind. An
+ * online payment goes into the account named after its bank.
  */
 export async function accountFor(
   tx: Transaction,
@@ -124,8 +123,8 @@ interface AccountKindSums {
 }
 
 /**
- * SQL for the money that came into and left each account in a period, by reason. Corrections are subtracted from the original
- * reason. If they exceed what was booked in the period, the reason begins with `reversal_of_`.
+ * SQL for what came into and left each money account in a period, by reason. `reversal_of_` before the reason: more was taken
+ * back than was booked in this period.
  */
 export const moneyMoves = (shop: string, period: Period) => sql`(
   with moved as (
@@ -142,8 +141,8 @@ export const moneyMoves = (shop: string, period: Period) => sql`(
 )`
 
 /**
- * SQL that corrects the sums in `ledger_day`. Money that was booked and voided within the period counts neither as in nor as out.
- * Money that was entered as an expense but isn't one, such as what the owner took, moves from `expenses` to `other_out`.
+ * SQL with corrections of the sums in `ledger_day`: money that was booked and voided in the same period doesn't count, and what
+ * the owner took counts as `other_out`, not as `expenses`.
  */
 const moneyAdjustments = (shop: string, period: Period) => {
   const movedMoney = (entry: string) => sql`exists (

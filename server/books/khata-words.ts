@@ -104,8 +104,7 @@ function findWords(entry: KhataEntry, { isFirst, isLast }: { isFirst: boolean; i
   const { type, movement, memo } = entry
   if (memo === correctionMemos.cost && isFirst) return priceCorrected
   if (isCorrection(memo)) return paidCorrected
-  // The words depend on the side (debit or credit) of the original row. A reversal has its amount on the opposite side, and so
-  // has a row that moves a bill to another khata.
+  // A reversal gets the words of the row that it reverses. That row has its amount on the other side (debit or credit).
   const isOppositeSide = (entry.cause !== null) !== entry.is_moved_away
   const side = entry.debit_paisa > 0 !== isOppositeSide ? 'debit' : 'credit'
   if (entry.has_cut && side === 'debit' && isLast) return cut

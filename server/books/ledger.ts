@@ -105,10 +105,7 @@ export interface Reversal {
 
 /** What `reverseEntries` returns about a corrected record. The entries that replace the record need it. */
 export interface Corrected {
-  /**
-   * True if the old or the new version of the record is on a closed day. The cash of both is then booked today, so that today's
-   * cash changes only by the difference.
-   */
+  /** True if the cash of the old and the new version is booked today, because one of their days is closed. */
   cash_counts_today: boolean
   /** The day on which the record was first entered. The day on which it counts can be earlier. */
   entered_on: Day
@@ -244,8 +241,7 @@ async function saveEntries(
     khatas as (
       update party set (balance_paisa, last_entry_on, dealt_at, hidden_at) = (
         select balance_paisa + sum(amount), greatest(last_entry_on, max(day)), greatest(dealt_at, max(at)),
-          -- List a deleted party again when its balance is no longer 0, unless another party has its phone number now. Skip this
-          -- for the reversal in a correction, because the corrected entry follows immediately.
+          -- List a deleted party again when its balance is no longer 0, unless another party has its phone number now.
           case when hidden_at is null then null when balance_paisa + sum(amount) = 0 or ${reverses?.cause === 'correction'}::boolean or exists (
             select from party other where other.shop_id = party.shop_id and other.phone = party.phone and other.id <> party.id
           ) then hidden_at end

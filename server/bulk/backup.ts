@@ -106,7 +106,7 @@ export const excludedTables = [
   // Sign-ins, and the data that protects them.
   'sign_in', 'sign_in_token', 'fingerprint_key', 'passkey_challenge', 'known_device', 'attempt', 'one_time_code',
   'password_request', 'credential_event',
-  // Sums that triggers compute. They are computed again when the other tables are restored, so a copy would double them.
+  // Sums that triggers compute again when the other tables are restored.
   'ledger_day', 'bill_model',
   // Internal data of the server, and data of the provider.
   'answered_request', 'later_job', 'upload_tally', 'message_tally', 'missing_backup', 'assistant_use', 'catalogue_list', 'message_channel',
@@ -127,8 +127,8 @@ interface Table {
 }
 
 /**
- * Lists the tables without their generated columns. A table comes before the tables to which its rows refer, so that rows that
- * are added during the backup never refer to missing ones.
+ * Lists the tables, for example `sale_line` before `sale`: if a sale is saved during the backup, no line in the backup lacks its
+ * sale.
  */
 export async function listTables(tx: Transaction): Promise<Table[]> {
   const left = await tx.list<Table & { names: string[] }>(sql`

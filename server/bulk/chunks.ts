@@ -31,12 +31,9 @@ export interface Chunk {
   asker: Asker
   options: BulkOptions
   created: BulkImportResult['created']
-  /**
-   * True if the rows are only checked. Every chunk is then rolled back, so only `known`, and not the database, contains what
-   * earlier chunks have created.
-   */
+  /** True if the rows are only checked, and nothing is saved. */
   isCheck: boolean
-  /** What the sheet has created so far, by key, in this chunk and earlier ones. */
+  /** What the sheet has created so far, by key. A check needs this, because it saves nothing in the database. */
   known: Map<string, unknown>
   /** A cache for this chunk: what it has found or created, by key. */
   inChunk: Map<string, unknown>

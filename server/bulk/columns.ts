@@ -47,8 +47,8 @@ export const textIn = (text: Text, lang: keyof Words) => (typeof text === 'strin
 export const normalizeCell = (text: string) => folded(text).replace(/[^\p{L}\p{N}]/gu, '')
 
 /**
- * Whether saving as CSV has turned Urdu letters into question marks: علی into ???, or into عل? on an Urdu Windows. "PTA??" has
- * lost none: the user typed its question marks himself.
+ * Whether saving as CSV has turned Urdu letters into question marks, for example علی into ??? or عل?. In "PTA??", the user typed
+ * the question marks himself.
  */
 export const hasLostLetters = (text: string) =>
   /(^|[^\p{L}\p{N}?])\?{2,}(?![\p{L}\p{N}?])|\p{Script=Arabic}\?|\?\p{Script=Arabic}/u.test(text)

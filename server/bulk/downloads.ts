@@ -58,10 +58,7 @@ async function exportSheet(
   })
 }
 
-/**
- * Adapts the sheet's title to the goods that the shop trades. The help texts always mention phones, because a row without a
- * category is a phone in every shop.
- */
+/** Adapts the sheet's title to the goods that the shop trades. */
 const adaptTitle = (sheet: Sheet, { goods }: Asker): Sheet => ({
   ...sheet,
   title: adaptDeviceCount(sheet.title, goods),

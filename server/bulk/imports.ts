@@ -105,7 +105,7 @@ async function importSheet(database: Database, asker: Asker, request: Request, t
   return result!
 }
 
-/** Creates the record of the import, or continues that of an import that was cut off. */
+/** Creates the record of the import. An import that was cut off continues with its old record. */
 async function beginRun(tx: Transaction, asker: Asker, request: Request, { earlier, import_token }: Earlier) {
   const run = randomUUID()
   const name = fileNameOf(request)

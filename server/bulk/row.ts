@@ -82,10 +82,7 @@ export class Row {
     return { ...this.values, ...Object.fromEntries(days) }
   }
 
-  /**
-   * Call this after all cells of the row were read. Errors and notes that are added later are removed by `beginAnew` when booking
-   * the row is tried again.
-   */
+  /** Marks the end of reading. `beginAnew` removes errors that were added later, so that saving the row can be tried again. */
   endReading() {
     this.read = { errors: this.errors.length, notes: this.notes.length }
   }

@@ -44,10 +44,7 @@ const undoByKind: Record<CreatedRecord['kind'], (taken: UndoneRecord) => Promise
   expense: ({ tx, asker, ...expense }) => voidExpense(tx, asker, expense),
 }
 
-/**
- * Refuses to remove an opening balance if the party has paid or received money since: without the balance, that money would be
- * owed back.
- */
+/** Refuses to remove an opening balance if the party has paid or received money since. */
 async function removeBalance({ tx, asker, ...balance }: UndoneRecord) {
   const paid = await tx.find<{ name: string }>(sql`
     select name from opening_balance opening join party on party.shop_id = opening.shop_id and party.id = party_id

@@ -134,10 +134,7 @@ async function readRows(sheet: Sheet, { headings, lines }: Table, lists: Lists, 
   return rows.sort((a, b) => a.no - b.no)
 }
 
-/**
- * Asks about equal rows in different tabs: a register may contain a copy of a tab, but only the shop knows whether the same rent
- * was paid twice.
- */
+/** Reports equal rows in different tabs: only the user knows whether a tab was copied, or the same rent was paid twice. */
 function checkForCopies(rows: Row[]) {
   const first = new Map<string, Row>()
   for (const row of rows) {

@@ -33,7 +33,7 @@ export async function loadBuiltInCatalogue(database: Database) {
 
 async function saveLists(tx: Transaction, lists: Lists) {
   const models = deviceCategories.flatMap((category) => parseModels(lists[category], category))
-  // Keep the Urdu name from whichever list has it: a brand can be in several lists, but only one of them contains the Urdu name.
+  // A brand can be in several lists, and only one of them may contain its Urdu name.
   const brands = new Map<string, Name>()
   for (const { brand } of models) {
     const { name, name_ur } = brands.get(keyOf(brand.name)) ?? brand

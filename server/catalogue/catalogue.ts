@@ -52,8 +52,8 @@ export const catalogue = defineRoutes((on) => {
 type Table = 'brand' | 'model' | 'storage' | 'colour'
 
 /**
- * SQL for the rows of a table that a shop can choose from: its own and the built-in ones. If the shop had added a name before the
- * built-in lists contained it, only its own row is offered, because its units refer to that row.
+ * SQL for the rows of a table that a shop can choose from: its own and the built-in ones. If both have the same name, only the
+ * shop's own row is offered, because its units refer to that row.
  */
 const offered = (table: Table, shop: string) => sql`(
   select *, false as is_global from ${rawSql(table)} where shop_id = ${shop}

@@ -37,8 +37,7 @@ function containsAny(column: Sql, texts: string[]) {
   const patterns = texts.map((text) => `%${text.replace(/[\\%_]/g, '\\$&')}%`)
   // A text that ends with a space is also found at the very end of the column, where no space follows.
   const all = [...patterns, ...patterns.flatMap((one) => (one.endsWith(' %') ? one.slice(0, -2) : []))]
-  // Pass all texts as one value that PostgreSQL's planner can't read. Otherwise PostgreSQL would make a new plan for many
-  // searches, which takes as long as the search itself.
+  // Hide the texts from PostgreSQL's planner: otherwise it makes a new plan for each search, which takes as long as the search.
   return sql`${column} like any((select ${all}::text[])::text[])`
 }
 
@@ -50,8 +49,8 @@ export const isNamedSo = (q: string, words: Sql) =>
   holdsGoodsWords(q, { words: sql`split_part(${words}, E'\t', 1)` })
 
 /**
- * Runs a search for goods. If it finds nothing, corrects the spelling and searches once more, unless the text matches a party.
- * `own`: SQL for further names with which the spelling is corrected.
+ * Searches for goods. If nothing is found, corrects the spelling and searches again, unless the user typed a party's name. `own`:
+ * SQL for more names that the spelling is compared with.
  */
 export async function findGoods<Row>(
   tx: Transaction,

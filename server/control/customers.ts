@@ -19,16 +19,13 @@ import { logCredential } from '../users/credentials.ts'
 import { hashSecret } from '../users/secrets.ts'
 import { endSignIns } from '../users/sessions.ts'
 
-/**
- * The options of the provider's routes. `quiet`: the provider's changes are logged in the customer's shop, because he has no shop
- * of his own.
- */
+/** `quiet`: the provider has no shop of his own, so changes are logged in the customer's shop. */
 export const asProvider = { who: provider, quiet: true } as const
 
 export const hashPassword = (_: Database, __: SignedIn, { password }: { password: string }) =>
   hashSecret(password)
 
-/** The provider's customers: he lists, creates, deletes and restores them, and adds their branches. */
+/** The businesses that use this program. The provider lists, creates, deletes and restores them. */
 export const customers = defineRoutes((on) => {
   on.get('/admin/shops', asProvider, listCustomers)
   on.post('/admin/shops', { ...asProvider, before: hashPassword }, createCustomer)

@@ -29,10 +29,7 @@ function hashPin(_: unknown, __: SignedIn, { pin }: { pin: string }) {
 
 const maxVisitHours = 12
 
-/**
- * Gives the provider an owner's rights in this shop. The visit ends after twelve hours, with his next visit or sign-in, or when
- * the owner signs everybody out. The provider isn't staff of the shop, because he belongs to no business.
- */
+/** Gives the provider an owner's rights in this shop, for twelve hours at most. */
 async function enterShop(tx: Transaction, asker: SignedIn, { id }: RequestTo<'POST /admin/shops/:id/enter'>) {
   const { visitor, customer } = await visitActiveShop(tx, asker, id)
   await endVisits(tx, sql`user_id = ${asker.user.id}`)

@@ -83,15 +83,14 @@ create table sign_in_token (
   sign_in_id uuid not null references sign_in (id) on delete cascade,
   kind text not null check (kind in ('access', 'refresh', 'link')),
   expires_at timestamptz not null,
-  -- A link opens only this URL, in this shop.
+  -- Only for links: the URL and the shop that the link opens.
   opens text,
   shop_id uuid references shop (id),
   check ((kind = 'link') = (opens is not null and shop_id is not null))
 );
 create index sign_in_token_sign_in on sign_in_token (sign_in_id);
 
--- Keys for signing in by fingerprint: secrets of the Android app, which the phone protects by fingerprint, and passkeys of
--- browsers.
+-- Keys for signing in by fingerprint: a secret in the Android app, or a passkey in a browser.
 create table fingerprint_key (
   id uuid primary key default gen_random_uuid(),
   user_id uuid not null references app_user (id),

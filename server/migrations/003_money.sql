@@ -15,8 +15,7 @@ create table payment (
   details jsonb,
   cash_account_id uuid not null,
   notes text,
-  -- Only for len-den: the day on which the money should be returned, and the amount that was neither returned nor used for a
-  -- bill.
+  -- Only for len-den: when the money should be returned, and how much of it is still owed.
   due_date date,
   open_paisa bigint not null default 0 check (open_paisa between 0 and amount_paisa),
   user_id uuid not null references app_user (id),

@@ -1,6 +1,5 @@
--- The names of phones, tablets, watches and laptops. Rows without a shop are built in, and the same for every shop: they come
--- from the lists in server/catalogue/lists. `position` is the place in the list. Null: the name is no longer in the list, but
--- units that were entered with it keep it. `key` is for comparing names without regard to case and spaces.
+-- The names of phones, tablets, watches and laptops. Rows without a shop are built in, from the lists in server/catalogue/lists.
+-- `position` is the place in the list. Null: the name was removed from the list.
 
 create table brand (
   id uuid primary key default gen_random_uuid(),

@@ -22,8 +22,7 @@ from (select shop_id, payment_id, sum(amount_paisa) as paisa from allocation gro
 where payment.shop_id = allocated.shop_id and payment.id = allocated.payment_id;
 create index payment_free on payment (shop_id, party_id) where voided_at is null and allocated_paisa < amount_paisa;
 
--- A debt's amount can now be lower than what was paid, and even negative: then the document has a credit, which is owed the other
--- way.
+-- A debt's amount can now be lower than what was paid on it, for example after a return. The difference is a credit.
 alter table debt
   drop constraint debt_document_type_check,
   drop constraint debt_amount_paisa_check,
@@ -36,14 +35,14 @@ alter table debt
   -- The sum of the debt's covers.
   add column covered_paisa bigint not null default 0 check (covered_paisa >= 0);
 alter table debt
-  -- `due_paisa`: what is still owed. `credit_paisa`: the credit, which is owed the other way. At least one of the two is 0.
+  -- `due_paisa`: what is still owed. `credit_paisa`: what was paid too much. At least one of the two is 0.
   add column due_paisa bigint not null generated always as (greatest(amount_paisa - settled_paisa - covered_paisa, 0)) stored,
   add column credit_paisa bigint not null generated always as (greatest(settled_paisa - amount_paisa - covered_paisa, 0)) stored;
 drop index debt_open;
 create index debt_open on debt (shop_id, party_id) where settled_paisa <> amount_paisa or covered_paisa > 0;
 
--- Free money that automatically pays a debt to which no payment is allocated: a repair, a lab's charge, or the credit of a
--- return. The covers are recalculated whenever the party's payments or debts change.
+-- Covers: free money that automatically pays a repair, a lab's charge or a credit. They are recalculated whenever the party's
+-- payments or debts change.
 create table cover (
   shop_id uuid not null,
   document_id uuid not null,

@@ -1,4 +1,4 @@
--- Purchases and sales. A bill contains what was agreed and what was paid at the counter. What is still owed on it is in its debt.
+-- Purchases and sales. What is still owed on a bill is in the table `debt`.
 
 -- An exchange of an old phone for a new one. Its purchase and its sale refer to this row.
 create table exchange (
@@ -30,7 +30,7 @@ create table purchase (
   extra_costs_paisa bigint not null check (extra_costs_paisa >= 0),
   extra_costs_note text,
   total_paisa bigint not null check (total_paisa = subtotal_paisa - discount_paisa + extra_costs_paisa),
-  -- The money that was paid with the bill, and in an exchange the part that was offset against the new phone.
+  -- `paid_paisa`: the money that was paid with the bill. `set_off_paisa`: in an exchange, the part that paid for the new phone.
   paid_paisa bigint not null check (paid_paisa >= 0),
   set_off_paisa bigint not null check (set_off_paisa >= 0),
   -- The value of the live returns of this bill, minus what the seller kept.
@@ -78,7 +78,7 @@ create table sale (
   total_paisa bigint not null check (total_paisa > 0),
   -- The cost of all lines. The profit is the total minus the tax and this cost.
   cost_paisa bigint not null check (cost_paisa >= 0),
-  -- The money that was paid with the bill, and in an exchange the part that the old phone paid.
+  -- `paid_paisa`: the money that was paid with the bill. `set_off_paisa`: in an exchange, the part that the old phone paid.
   paid_paisa bigint not null check (paid_paisa >= 0),
   set_off_paisa bigint not null check (set_off_paisa >= 0),
   -- The `net_total` of the returned lines, and whether every line was returned.
@@ -88,8 +88,8 @@ create table sale (
   payment jsonb,
   cash_account_id uuid,
   tendered_paisa bigint,
-  -- Payments that were saved with the sale: change that the shop kept for old udhaar, and the part of money from abroad that
-  -- exceeded the bill.
+  -- Payments that were saved with the sale. `change_payment_id`: the customer's change, which he left to pay old udhaar.
+  -- `advance_payment_id`: the part of money from abroad that exceeded the bill.
   change_payment_id uuid,
   advance_payment_id uuid,
   -- Why a unit was sold without its ID check.
@@ -137,8 +137,7 @@ create table bill_return (
   party_id uuid,
   day date not null,
   at timestamptz not null,
-  -- The value of the returned lines on the bill. It is the sum of the money that was handed back, the part that the shop or the
-  -- seller kept, and the part that went to the khata.
+  -- The value of the returned goods on the bill: the sum of the next three columns.
   amount_paisa bigint not null check (amount_paisa >= 0),
   refund_paisa bigint not null check (refund_paisa >= 0),
   kept_paisa bigint not null check (kept_paisa >= 0),

@@ -23,7 +23,7 @@ create table repair_job (
   labour_paisa bigint not null default 0 check (labour_paisa >= 0),
   -- The price of parts and labour.
   total_paisa bigint not null default 0 check (total_paisa >= 0),
-  -- The money that was paid when the phone was given back, without the advance. Later payments are in the debt.
+  -- What the customer paid when he collected the phone. What he paid earlier or later is not included.
   paid_paisa bigint not null default 0 check (paid_paisa >= 0),
   -- The cost of the parts that were taken out of stock for this repair.
   parts_cost_paisa bigint not null default 0 check (parts_cost_paisa >= 0),

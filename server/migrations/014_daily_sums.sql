@@ -10,7 +10,7 @@ create table ledger_day (
   -- `invoice`.
   why text not null,
   cash_account_id uuid,
-  -- The sums of all entries, each on its own day. Balances are calculated from them.
+  -- The sums of all entries of the day, including reversed ones.
   debit_paisa bigint not null,
   credit_paisa bigint not null,
   -- Debits minus credits, without reversed entries: a voided bill no longer counts on the day on which it was entered.
@@ -23,7 +23,7 @@ begin
   insert into ledger_day as kept
   select line.shop_id, part.day, line.account, part.why, line.cash_account_id, sum(part.debit), sum(part.credit), sum(part.live)
   from added line
-  -- `offset 0` makes PostgreSQL find each entry through the index, even if the query plan was made while the table was empty.
+  -- `offset 0` makes PostgreSQL use the index.
   cross join lateral (
     select coalesce(line.money_reason, line.khata_movement, replace(type, '_void', '')) as why, (
       select day from journal_entry first where first.shop_id = entry.shop_id and first.id = entry.reverses_id

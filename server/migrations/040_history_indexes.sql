@@ -1,4 +1,4 @@
--- Indexes of open balances and debts only. They are few, compared with years of settled ones.
+-- These indexes contain only what is still owed, which is a small part of all rows.
 create index party_open on party (shop_id, balance_paisa) where balance_paisa <> 0;
 create index debt_unpaid on debt (shop_id, direction, party_id) where due_paisa > 0;
 

@@ -13,8 +13,7 @@ create table credit_use (
 );
 create index credit_use_document on credit_use (shop_id, document_id);
 
--- `settled_paisa` can now be negative: it is the sum of the allocations, plus the credit that the document got from others, minus
--- the credit that it gave.
+-- `settled_paisa` can now be negative: credit that the document has given to other documents is subtracted.
 alter table debt drop constraint debt_settled_paisa_check;
 
 -- Mark every party that has both a credit and an open bill. The server recalculates these parties when it starts.

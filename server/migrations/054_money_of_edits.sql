@@ -1,11 +1,10 @@
--- Changes how `ledger_day` sums up corrections. `live_paisa` counts a corrected record on its own day. Money that a correction
--- takes back has the reason `correction_of_…`.
+-- Changes how `ledger_day` sums up corrections: money that a correction takes back has the reason `correction_of_…`.
 create or replace function add_to_ledger_day() returns trigger language plpgsql as $$
 begin
   insert into ledger_day as kept
   select line.shop_id, part.day, line.account, part.why, line.cash_account_id, sum(part.debit), sum(part.credit), sum(part.live)
   from added line
-  -- `offset 0` makes PostgreSQL find each entry through the index, even if the query plan was made while the table was empty.
+  -- `offset 0` makes PostgreSQL use the index.
   cross join lateral (
     select entry.day,
       case when cause = 'correction' and line.account = 'cash' then replace(line.money_reason, 'reversal_of_', 'correction_of_')

@@ -1,5 +1,4 @@
--- A PIN works only on a device on which its user has signed in by another method. `vouches` marks such a sign-in. Until now a PIN
--- worked on every device, so all existing sign-ins are marked.
+-- `vouches`: the user's PIN works on this device. Existing sign-ins all get it, because until now a PIN worked on every device.
 alter table sign_in add column vouches boolean not null default true;
 create index sign_in_device on sign_in (user_id, device_hash);
 

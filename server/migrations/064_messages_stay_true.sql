@@ -1,13 +1,12 @@
--- The party whose khata an unsent message mentions, and the part of the message about the khata. When the khata changes, this
--- part is removed, and the rest is still sent. A reminder is only about the khata, so it is deleted.
+-- The party whose khata a message mentions, and the sentence about the khata. If the khata changes before the message is sent,
+-- this sentence is removed.
 alter table message add column party_id uuid, add column khata_words text;
 create index message_of_khata on message (shop_id, party_id) where status <> 'sent' and party_id is not null;
 create index message_reminder on message (created_at)
   where status <> 'sent' and topic in ('khata_reminder', 'lending_reminder', 'installment_reminder');
 create index message_queued on message (created_at) where status = 'queued';
 
--- Older unsent messages may no longer be true. Delete the reminders, and remove the part about the khata from all other messages.
--- A reminder that may have arrived counts as sent, so that the next one isn't sent too soon.
+-- Unsent messages may no longer be true. Delete the reminders, and remove what other messages say about the khata.
 delete from message where status <> 'sent' and sent_at is null and topic in ('khata_reminder', 'lending_reminder', 'installment_reminder');
 update message set status = 'sent', error = null
 where status <> 'sent' and topic in ('khata_reminder', 'lending_reminder', 'installment_reminder');

@@ -1,3 +1,3 @@
--- When the owner confirmed that the clock is right. `clock_trusted_until` is the latest date of entries that were saved while the
--- clock was ahead.
+-- When the owner confirmed that the clock is right, although saved entries have later dates. `clock_trusted_until`: the latest of
+-- these dates.
 alter table business add column clock_trusted_at timestamptz, add column clock_trusted_until timestamptz;

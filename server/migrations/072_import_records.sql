@@ -1,5 +1,4 @@
--- The records that an import has created. Because of them, a corrected sheet doesn't add anybody twice, and a wrong import can be
--- undone.
+-- The records that an import has created: for undoing it, and for skipping them when a corrected sheet is imported.
 create table bulk_import_record (
   shop_id uuid not null,
   import_id uuid not null,

@@ -1,5 +1,4 @@
--- When the import was undone. Records that somebody has used since the import are kept. The rows in `bulk_import_record` are
--- deleted together with their records.
+-- When the import was undone.
 alter table bulk_import add taken_back_at timestamptz;
 
 -- For older imports, only the imported people were recorded, and not their balances. Mark these people, so that undoing the

@@ -1,6 +1,5 @@
--- The number of phones of each model on each bill. An importer may have sold a hundred thousand phones to a wholesaler, and the
--- wholesaler's page reads these rows instead of the phones. Only the triggers below write this table. Leave it out when copying a
--- shop's data: the triggers fill it again.
+-- The number of phones of each model on each bill. A wholesaler's page reads these rows instead of a hundred thousand phones.
+-- Only the triggers below write this table.
 create table bill_model (
   shop_id uuid not null,
   -- The id of a purchase or a sale.

@@ -1,5 +1,5 @@
--- The rounds of units that were sent to a branch. A unit has a record and a round in each branch, but only one ID check, which
--- belongs to the home round: the round in which the business bought the unit. The home round has a row here, too.
+-- For finding the ID check of a unit in another branch: the check belongs to the home round, in which the business bought the
+-- unit.
 create table branch_round (
   shop_id uuid not null,
   device_id uuid not null,
@@ -82,8 +82,7 @@ on conflict (shop_id, device_id, round) do update set
     excluded.device_photos, excluded.egadget_result, excluded.egadget_ref, excluded.pta_checked, excluded.pta_result,
     excluded.declaration_signed, excluded.declaration_path, excluded.physical_notes, excluded.result);
 
--- Copy the result of each ID check to the unit in every branch. Until now, a branch could sell a unit that another branch had
--- flagged.
+-- Copy the result of each ID check to the unit's records in all branches.
 update device set verification_status = result
 from id_check
 left join branch_round on (home_shop_id, home_device_id, home_round) = (id_check.shop_id, id_check.device_id, id_check.round)

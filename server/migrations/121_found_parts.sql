@@ -1,5 +1,4 @@
--- Pieces that a stock count had written off as missing, although they were built into a repaired phone. They came back into the
--- stock. If they don't stay in that phone, they are written off again.
+-- Pieces that were written off as missing, and put back into stock because they are built into this repair's phone.
 create table found_part (
   shop_id uuid not null,
   job_id uuid not null,

@@ -2,8 +2,7 @@
 -- approved.
 alter table activity add column paper_id uuid, add column of_user_id uuid references app_user (id);
 
--- Fill the new columns. Until now, the document was found by its number, and the other user by the timestamp. Only entries that
--- the owner's lists show need the document.
+-- Fill the new columns: find the document by its number, and the other user by the timestamp.
 with told as (
   select shop_id, id, entity, ref from activity
   where entity in ('expense', 'purchase', 'invoice', 'repair') and (

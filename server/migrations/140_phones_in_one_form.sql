@@ -1,5 +1,4 @@
--- Converts saved phone numbers to one format. Until now, a number that was typed into the search for people was saved as it was
--- typed. The search didn't find it again, so the same person got a second khata.
+-- Converts saved phone numbers to one format. Until now, the same number in another format could get a second khata.
 create function pg_temp.stored_phone(written text) returns text language sql immutable return (
   select case
     when bare !~ '^\+?\d+$' then written

@@ -1,3 +1,2 @@
--- Editing a purchase creates a new movement, but its pieces still count from the first movement on. This column is the `seq` of
--- that first movement. Null: the purchase was not edited.
+-- Only for an edited purchase: the `seq` of its first movement. The pieces still count from that movement on.
 alter table item_movement add column came_seq bigint;

@@ -1,5 +1,4 @@
--- Corrects the balance on the receipts of edited payments. Until now, it was the khata's balance at the time of the edit. It must
--- be the balance right after the payment, or at the end of the day if the payment was moved to another day.
+-- Corrects the balance on the receipts of edited payments: it must be the balance after the payment, not after the edit.
 with recursive edited as (
   select shop_id, id, id as first_id from payment
   where replaces_id is null and voided_at is not null

@@ -1,5 +1,4 @@
--- Lists deleted parties again if their balance isn't 0, unless another party has the phone number now. Skips parties that a till
--- is changing at the moment, because the ledger's code lists them itself.
+-- Lists deleted parties again if their balance isn't 0, unless another party has the phone number now.
 update party set hidden_at = null
 where (shop_id, id) in (
   select shop_id, id from party gone

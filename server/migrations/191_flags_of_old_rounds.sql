@@ -1,19 +1,17 @@
--- ID checks that are complete, but still pending, because the home shop and a branch had each made one half. They and their
--- phones become clear.
+-- ID checks that are complete, but still pending, because the home shop and a branch had each made one half.
 create temp table whole on commit drop as
 select shop_id, device_id, round from id_check
 where result = 'pending' and length(regexp_replace(cnic_no, '\D', '', 'g')) = 13 and cnic_front_path <> '' and cnic_back_path <> ''
   and seller_photo_path <> '' and egadget_result = 'clear' and declaration_signed;
 
--- Phones that must be flagged. Release 1.0.0 lost the flag if the shop bought a phone again, and didn't set it in the other
--- branches. A later check without problems cancels an old flag.
+-- Phones that were flagged in any branch, and not cleared by a later check. Release 1.0.0 lost some of these flags.
 create temp table flagged on commit drop as
 with reported as (
   select business_id, imei1, imei2, id_check.at
   from id_check join device on device.shop_id = id_check.shop_id and device.id = device_id join shop on shop.id = device.shop_id
   where result = 'flagged'
   union all
-  -- If a unit is flagged now, the flag is newer than all its checks.
+  -- A unit that is flagged now stays flagged, whenever its checks were made.
   select business_id, imei1, imei2, 'infinity' from device join shop on shop.id = shop_id where verification_status = 'flagged'
 ),
 numbered as (

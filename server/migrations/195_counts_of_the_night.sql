@@ -1,6 +1,5 @@
--- If the cash is counted after midnight, the count belongs to the evening before. Release 1.0.0 saved it for the new day, so the
--- evening of that day could not be counted. Move each count to the day before, unless that day has a count already. In that case
--- the count stays, and so do the counts of the nights after it.
+-- If the cash is counted after midnight, the count belongs to the day before. Release 1.0.0 saved it for the new day. Move it,
+-- unless the day before has a count already.
 with count as (
   select shop_id, day, clock::date = day and clock::time < '06:00' as is_late,
     day - 1 is distinct from lag(day) over (partition by shop_id order by day) as is_first

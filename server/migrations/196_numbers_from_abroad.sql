@@ -1,6 +1,5 @@
--- Some foreign phone numbers of 13 digits were saved as identity cards. They become phone numbers again if that is certain.
--- Either the WhatsApp number is the same, or the number begins like a mobile number of Nigeria, Germany, Indonesia, China or
--- Bangladesh: no identity card begins with 23, 49, 62, 86 or 88, because its first digits are the province and division.
+-- Some foreign phone numbers of 13 digits were saved as identity cards. Make them phone numbers again if that is certain: the
+-- WhatsApp number is the same, or no identity card begins with these digits.
 update party set phone = number, whatsapp = case when is_whatsapp then number else whatsapp end, cnic = null
 from (
   select shop_id as shop, id as who, number, is_whatsapp,

@@ -1,5 +1,4 @@
--- A server of release 1.0.0 may still run with this database. It doesn't save the amounts of a filed bill, and without them the
--- table refuses the bill. This trigger adds them.
+-- A server of release 1.0.0 may still use this database. It doesn't save these amounts, so this trigger adds them.
 create function say_what_was_filed() returns trigger language plpgsql as $$
 begin
   select total_paisa, tax_paisa into new.filed_paisa, new.filed_tax_paisa

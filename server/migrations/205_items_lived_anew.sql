@@ -1,6 +1,5 @@
 -- How the cost of the pieces that left was calculated: 'avg' or 'fifo'. Null: by the shop's present setting.
 alter table item_movement add column valuation text;
 
--- Editing a purchase creates a new batch, which takes the place of the first one. This is the `seq` of the first batch. Null: the
--- purchase was not edited.
+-- Only for an edited purchase: the `seq` of its first batch, whose place the new batch takes.
 alter table item_batch add column came_seq bigint;

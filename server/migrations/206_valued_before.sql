@@ -1,2 +1,2 @@
--- How the shop valued its items ('avg' or 'fifo') before movements stored this. Null: as in the present setting.
+-- The valuation ('avg' or 'fifo') of movements that don't store their own. Null: the shop's present setting.
 alter table shop add column valued_before text;

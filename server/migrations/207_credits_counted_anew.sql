@@ -1,5 +1,5 @@
--- From now on, a credit can't pay other bills if free money has already settled it. When the server starts, it recalculates the
--- khatas that this may change.
+-- A credit that was already paid back can no longer pay other bills. The server recalculates the khatas that this may change when
+-- it starts.
 insert into stale_count
 select distinct debt.shop_id, party_id from credit_use join debt on debt.shop_id = credit_use.shop_id and debt.document_id = credit_id
 where exists (

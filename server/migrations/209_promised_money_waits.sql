@@ -1,5 +1,5 @@
--- Free money now pays first what is already due, and pays len-den before a bill that is due later. When the server starts, it
--- recalculates the khatas that this may change.
+-- Free money now pays what is already due before what is due later. The server recalculates the khatas that this may change when
+-- it starts.
 insert into stale_count
 select shop_id, party_id from payment
 where voided_at is null and allocated_paisa < amount_paisa

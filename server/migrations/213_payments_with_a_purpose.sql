@@ -1,3 +1,2 @@
--- True if the user chose the bills that the payment pays, or chose none. A correction then keeps his choice. For older payments
--- this is unknown.
+-- True if the user decided which bills the payment pays, if any. Editing the payment then keeps his choice.
 alter table payment add column has_purpose boolean not null default false;

@@ -65,10 +65,7 @@ async function changeAccount(
   return readAccount(tx, asker.shop, id)
 }
 
-/**
- * Replaces the opening balance and posts only the difference: on the account's first day, or today if that day is closed, because
- * the balance of a closed day must not change.
- */
+/** Replaces the opening balance. The difference is posted on the account's first day, or today if that day is closed. */
 async function setOpeningBalance(tx: Transaction, asker: Asker, id: string, opening: Paisa) {
   const before = await tx.one<{ opening_paisa: Paisa; opened_on: Day }>(sql`
     select opening_paisa, opened_on from cash_account where shop_id = ${asker.shop} and id = ${id}`)

@@ -99,7 +99,7 @@ export async function saveAllocations(
   }
   await tx.run(sql`
     update payment set allocated_paisa = allocated_paisa + ${sumAmounts(allocations)},
-      -- Update the open amount of len-den here, because the recount skips payments that are fully allocated.
+      -- Money that pays a bill no longer has to be returned as len-den.
       open_paisa = least(open_paisa, amount_paisa - allocated_paisa - ${sumAmounts(allocations)})
     where shop_id = ${shop} and id = ${payment}`)
 }
@@ -111,9 +111,7 @@ export const listAllocations = (tx: Transaction, shop: string, payment: string) 
     where shop_id = ${shop} and payment_id = ${payment}
     order by allocation.id`)
 
-/**
- * Pays a document with the credit of another document of the same party. The credit use gets the later date of the two documents.
- */
+/** Pays a document with the credit of another document of the same party. */
 export async function spendCredit(
   tx: Transaction,
   shop: string,
@@ -175,8 +173,8 @@ async function reduceCreditUse(tx: Transaction, shop: string, { id, ...use }: St
 }
 
 /**
- * After an edit lowered what a document owes by `less`, frees the credits and the free money that it no longer needs, the latest
- * first. Returns the part of `less` for which nothing was freed.
+ * After an edit has lowered a document's total by `less`: frees credits and free money that paid too much of it. Returns the part
+ * of `less` that wasn't freed.
  */
 export async function undoExcess(
   tx: Transaction,
@@ -212,8 +210,8 @@ export async function undoExcess(
 }
 
 /**
- * Reduces the latest credit use for which older free money can pay instead. Returns true if there was one: the caller must then
- * recount the khata.
+ * Lets free money pay a document instead of a credit, if that money is old enough. Returns true if something has changed: the
+ * caller must then recount the khata.
  */
 export async function replaceCreditUses(
   tx: Transaction,

@@ -33,8 +33,8 @@ export async function findDayClose(tx: Transaction, shop: string, day: Day): Pro
 type OldDifference = Pick<DayClose, 'old_difference' | 'corrected_difference'>
 
 /**
- * Reads how much cash was missing or left over at the last count before `day`, and since which count. The difference counts as
- * corrected if somebody has booked exactly this amount since.
+ * Reads how much cash was missing or left over at the last count before `day`. If somebody has booked exactly this amount since,
+ * the difference counts as corrected.
  */
 async function readOldDifference(tx: Transaction, shop: string, day: Day): Promise<OldDifference> {
   const found = await tx.find<{ amount: number; since: Day; is_corrected: boolean }>(sql`
@@ -74,10 +74,9 @@ async function readOldDifference(tx: Transaction, shop: string, day: Day): Promi
 }
 
 /**
- * Reads the cash drawers for the day that is being closed. Until 06:00, that is the day before, and `later_paisa` is the cash
- * that has moved since midnight.
+ * Reads the cash drawers for the day that is being closed. Until 06:00, that is the day before.
  *
- * `shownDay` is the day on the user's screen. Somebody who began to count before 06:00 can still close that day until 07:00.
+ * `shownDay`: the day on the user's screen. Somebody who began to count before 06:00 can still close that day until 07:00.
  */
 async function readDrawers(tx: Transaction, asker: Asker, shownDay: Day | null | undefined) {
   const anHourAgo = new Date(asker.at.getTime() - 3_600_000)

@@ -79,10 +79,7 @@ export async function replaceDebt(tx: Transaction, asker: Asker, old: string, de
 }
 
 interface Change {
-  /**
-   * Negative: less is owed, for example after a return that was credited to the khata. Positive: more is owed, for example after
-   * a reversed return or a higher price.
-   */
+  /** Negative: less is owed, for example after a return. Positive: more is owed. */
   by_paisa?: Paisa
   /** `null` removes the due date. */
   due_date?: Day | null
@@ -124,8 +121,7 @@ export async function deleteDebt(tx: Transaction, asker: Asker, document: string
   if (!debt) return
   await removeAllocations(tx, asker.shop, { document })
   await tx.run(sql`delete from debt where shop_id = ${asker.shop} and document_id = ${document}`)
-  // Skip `recount` if the bill was paid in full at the counter. The khata hasn't changed, and `recount` would cancel unsent
-  // messages about it.
+  // If the bill was paid in full at the counter, the khata hasn't changed.
   if (debt.amount_paisa || debt.settled_paisa) await recount(tx, asker.shop, debt.party_id)
 }
 
@@ -145,12 +141,10 @@ export const findDebt = (tx: Transaction, shop: string, document: string) =>
     where shop_id = ${shop} and document_id = ${document}`)
 
 /**
- * SQL for what was paid on documents after they were made, with one row for each part of a payment. Join it by `shop_id` and
- * `document_id`.
+ * SQL for what was paid on documents after they were made, with one row for each part of a payment.
  *
- * `device_id`: the phone that the money was for. `is_cover`: free money paid this part automatically. Ignore these rows for a
- * bill, because they paid back its credit. `is_credit`: the credit of another document paid this part, and `no` is the number of
- * that document. `whole_paisa`: the whole payment, with its parts for other documents.
+ * `is_cover`: free money paid this part automatically. Ignore these rows for a bill: they paid back its credit. `is_credit`: the
+ * credit of another document paid this part.
  */
 export const laterPayments = sql`(
   select part.shop_id, part.document_id, part.device_id, part.amount_paisa, part.adjusted, part.is_cover, false as is_credit,
@@ -167,10 +161,7 @@ export const laterPayments = sql`(
   from credit_use use join debt credit on credit.shop_id = use.shop_id and credit.document_id = credit_id
 )`
 
-/**
- * Lists the payments that prevent a bill from being deleted, replaced or moved to another party. Shows the whole amount of each,
- * because a payment can only be voided as a whole. For len-den, shows only the part that pays this bill.
- */
+/** Lists the payments that prevent a bill from being deleted, replaced or moved to another party. */
 export async function listPaymentBlockers(
   tx: Transaction,
   shop: string,
@@ -202,8 +193,8 @@ interface BillLine {
 }
 
 /**
- * Splits what a bill still owes over its lines, so that the parts add up exactly. A payment lowers all lines in proportion to
- * their value, but a payment for one phone lowers that phone's line first.
+ * Splits what a bill still owes over its lines, so that the parts add up exactly. A payment for one phone lowers that phone's
+ * line first.
  */
 export function shareDue(due: Paisa, lines: BillLine[]): Paisa[] {
   const meant = lines.map(({ value_paisa, meant_paisa }) => Math.min(value_paisa, meant_paisa))

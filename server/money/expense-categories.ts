@@ -14,8 +14,7 @@ export const expenseCategories = defineRoutes((on) => {
 export const listCategories = (tx: Transaction, shop: string) =>
   tx.list<ExpenseCategory>(sql`
     select id, key, name, name_ur, shop_id is null as is_global, case key
-      -- Hide the category for lost stock: the loss is booked when the stock is corrected. An expense would also take money out of
-      -- the cash drawer.
+      -- Hide the category for lost stock: nobody pays money for a loss, and it is booked when the stock is corrected.
       when 'stock_loss' then true
       when 'tax_payable' then not (
         select coalesce((settings ->> 'tax_enabled')::boolean, false) or (

@@ -159,7 +159,7 @@ export async function voidExpense(
   await logActivity(tx, asker, { action: 'void', entity: 'expense', paper: id, ref: no, amount_paisa })
 }
 
-/** Answers the check that screens make before a delete. No record depends on an expense, so it can always be deleted. */
+/** Screens ask this before they delete an expense. An expense can always be deleted. */
 async function checkDelete(
   tx: Transaction,
   asker: Asker,

@@ -9,7 +9,7 @@ export interface OpenAmount {
    * Free money automatically pays a `charge` (a repair, a lab's charge) and a `credit` (left by a return), but never a `bill`.
    */
   kind: 'payment' | 'lending' | 'bill' | 'charge' | 'credit'
-  /** The direction in which the money moved. For a document, the direction of the payments that settle it. */
+  /** `in`: money that the shop received or is owed. `out`: money that the shop paid or owes. */
   direction: Direction
   paisa: Paisa
   /** The day and timestamp from which the amount exists, as text that sorts by time. */
@@ -39,8 +39,8 @@ const opposite = (direction: Direction): Direction => (direction === 'in' ? 'out
 /**
  * Replays one party's khata in chronological order to find out what its free money has paid.
  *
- * Len-den repays older len-den in the other direction. Any other payment first pays charges, and then len-den and advances in the
- * other direction, but leaves enough money for the open bills.
+ * A payment first pays charges, and then repays len-den and advances in the other direction. Money that open bills need is not
+ * used.
  */
 export function replayFreeMoney(oldestFirst: OpenAmount[]) {
   const sides = { in: newSide(), out: newSide() }
@@ -102,15 +102,15 @@ export interface CreditUse {
 }
 
 /**
- * Plans which open credits pay which other documents of the party, in the order in which these are due. `earlierCovers`: the
- * parts of credits that payments have already paid off, and that can't pay anything else.
+ * Plans which open credits pay which other documents of the party. `earlierCovers`: the parts of credits that were already paid
+ * back.
  */
 export function planCredits(oldestFirst: OpenAmount[], covers: Cover[], day: Day, earlierCovers: Cover[]) {
   const open = oldestFirst.map((item) => ({ ...item }))
   const byId = new Map(open.map((item) => [item.id, item]))
   const keyOf = ({ document_id, payment_id }: Cover) => `${document_id} ${payment_id}`
   const before = new Map(earlierCovers.map((cover) => [keyOf(cover), cover.amount_paisa]))
-  /** The parts of credits that a newer payment would pay off. They first pay documents that are older than that payment. */
+  /** The parts of credits that a new payment would pay back. Before that, they pay documents that are older than the payment. */
   const contested: (OpenAmount & { cash?: OpenAmount })[] = []
   for (const cover of covers) {
     const [paid, cash] = [byId.get(cover.document_id)!, byId.get(cover.payment_id)!]
@@ -141,18 +141,14 @@ export function planCredits(oldestFirst: OpenAmount[], covers: Cover[], day: Day
 
 const isAfter = (one: OpenAmount, other: OpenAmount) => (one.began ?? '') > (other.began ?? '')
 
-/**
- * Chooses the bills for a payment if the user chose none. The payment goes first to bills that are due, then to what free money
- * pays automatically, and last to amounts that are due later. Returns only the parts for bills; the rest stays free.
- */
+/** Chooses the bills for a payment if the user chose none. Bills that are already due come first. */
 export function planPayment(
   oldestFirst: OpenAmount[],
   { direction, paisa }: Pick<OpenAmount, 'direction' | 'paisa'>,
   day: Day,
 ) {
   const items = new Map(oldestFirst.map((item) => [item.id, item]))
-  // A trial payment that is newer than everything else and large enough to pay everything. It shows what free money would pay
-  // automatically.
+  // Add a huge payment as a trial, to see what free money would pay automatically.
   const money: OpenAmount = {
     id: 'new',
     kind: 'payment',
@@ -181,10 +177,7 @@ export function planPayment(
 const openBillsOf = (items: OpenAmount[], direction: Direction) =>
   items.filter((item) => item.kind === 'bill' && item.direction === direction && item.paisa > 0)
 
-/**
- * Plans which free money pays which open bills when the user settles a khata. Advances that were paid back are used only if bills
- * are open in both directions.
- */
+/** Plans which free money pays which open bills when the user settles a khata. */
 export function planAdjusting(oldestFirst: OpenAmount[], day: Day) {
   const items = oldestFirst.map((item) => ({ ...item }))
   const plan = { in: [] as Cover[], out: [] as Cover[] }
@@ -202,8 +195,8 @@ export function planAdjusting(oldestFirst: OpenAmount[], day: Day) {
     }
   }
 
-  // Repeat until no more bills are paid: the money that was reserved for a paid bill can then pay other bills. Stop after 200
-  // passes, because in rare cases each pass moves only one rupee.
+  // Paying one bill can free money for others, so repeat until nothing changes. Stop after 200 passes, because in rare cases each
+  // pass moves only one rupee.
   for (let planned = -1, pass = 0; planned < plan.in.length + plan.out.length && pass < 200; pass++) {
     planned = plan.in.length + plan.out.length
     const { lendings, advances, refunded } = replayFreeMoney(items)

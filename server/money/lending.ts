@@ -63,7 +63,7 @@ export const sumLending = (tx: Transaction, shop: string, party: string) =>
       coalesce(sum(case direction when 'out' then open_paisa else -open_paisa end), 0)::bigint as open_paisa
     from payment where shop_id = ${shop} and party_id = ${party} and is_lending and voided_at is null`)
 
-/** The earliest return date of open len-den. If the party owes the shop nothing in total, it isn't late. */
+/** The earliest date on which open len-den must be returned. A party that owes the shop nothing in total is never late. */
 function findDue(entries: LendingEntry[], today: Day, owes: boolean): Omit<LendingDue, 'reminded_at'> | null {
   const [first] = entries
     .flatMap(({ due_date, direction, open }) => (due_date && open > 0 ? [{ due_date, direction }] : []))
@@ -99,10 +99,7 @@ async function adjust(tx: Transaction, shop: string, party: string, parts: Cover
   await recount(tx, shop, party)
 }
 
-/**
- * Pays a new bill with those advances of the customer that no other due bill needs. Doesn't use len-den: only `settle` allocates
- * it to bills.
- */
+/** Pays a new bill with the customer's advances, unless another due bill needs them. */
 export async function payFromAdvances(tx: Transaction, { shop, day }: Asker, party: string, bill: string) {
   const { items, advances } = await readFreeMoney(tx, shop, party)
   const candidates = items

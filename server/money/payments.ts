@@ -263,8 +263,7 @@ async function correctPayment(
   if (wasAutomatic) await saveAllocations(tx, asker.shop, corrected.id, replanned)
   // A payment that paid no bill, for example money for a repair, pays none after its correction either.
   else if (before.length) {
-    // If the amount was raised, use the added money first for the same bills, and then for others. Money that was free before the
-    // correction stays free.
+    // If the amount was raised, the added money pays the same bills first, and then others.
     const added = payment.is_lending ? 0 : Math.max(0, amount - payment.amount_paisa)
     const requested = [...before, ...before.map((part) => ({ ...part, amount_paisa: added }))]
     const paying = Math.min(amount, sumAmounts(capAllocations(amount, before, bills)) + added)
@@ -307,7 +306,7 @@ async function voidPayment(
   })
 }
 
-/** Answers the check that screens make before a delete. No record depends on a payment, so it can always be deleted. */
+/** Screens ask this before they delete a payment. A payment can always be deleted. */
 async function checkDelete(
   tx: Transaction,
   asker: Asker,
@@ -336,10 +335,7 @@ async function readLivePayment(tx: Transaction, shop: string, id: string) {
   return { party: await readKhata(tx, shop, payment.party_id), payment }
 }
 
-/**
- * Voids a payment: the bills that it paid are owed again, its entries in the books are reversed, and its record stays, crossed
- * out. Returns the result of `reverseEntries`.
- */
+/** Voids a payment: the bills that it paid are owed again, and its entries in the books are reversed. */
 async function reversePayment(tx: Transaction, asker: Asker, payment: StoredPayment, why: Reversal) {
   await cancelReceiptMessage(tx, asker.shop, payment.id)
   await removeAllocations(tx, asker.shop, { payment: payment.id })

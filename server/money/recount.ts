@@ -46,7 +46,7 @@ export async function readFreeMoney(tx: Transaction, shop: string, party: string
     from payment where shop_id = ${shop} and party_id = ${party} and voided_at is null and allocated_paisa < amount_paisa
     order by no, id`,
   )
-  // Documents come before payments with the same timestamp, because `rows` has this order and the sort keeps it.
+  // Sort by time. A document stays before a payment of the same time.
   const items = rows
     .flatMap(splitInstallments)
     .map((row) => {
@@ -73,9 +73,8 @@ function splitInstallments(row: Row): Row[] {
 }
 
 /**
- * Calculates and saves how much of a party's len-den is still open, what its free money covers and what its credits pay.
- * Everything in this folder that changes debts or payments calls this function. It also cancels unsent messages about the khata,
- * because they may be wrong now.
+ * Recalculates what a party's free money and credits have paid. Everything in this folder that changes debts or payments calls
+ * this function.
  */
 export async function recount(
   tx: Transaction,
@@ -88,8 +87,7 @@ export async function recount(
   const counted = await readFreeMoney(tx, shop, party)
   const { items, lendings, advances } = counted
   const credits = new Set(items.flatMap(({ id, kind }) => (kind === 'credit' ? id : [])))
-  // In the last pass, don't let payments pay off credits: in rare cases, credits and payments would otherwise keep replacing each
-  // other.
+  // In the last pass, let no payment pay back a credit: in rare cases, the two would replace each other without end.
   const covers = counted.covers.filter(
     (cover) => earlierStates.length !== maxPasses || !credits.has(cover.document_id),
   )
@@ -108,18 +106,14 @@ export async function recount(
     await saveCovers(tx, shop, party, covers)
   const uses = planCredits(items, covers, shopDay(new Date()), paidOff)
   for (const use of uses) await spendCredit(tx, shop, use)
-  // Stop if an earlier pass had the same open amounts. Otherwise the same credit uses would be removed and added again without
-  // end.
+  // Stop if the open amounts are the same as in an earlier pass: otherwise the passes would repeat without end.
   const open = JSON.stringify(items.map(({ id, paisa }) => [id, paisa]))
   const isEnough = earlierStates.length >= maxPasses || earlierStates.includes(open)
   const isDone = !uses.length && (isEnough || !(await replaceCreditUses(tx, shop, party, advances)))
   return isDone ? counted : recount(tx, shop, party, [...earlierStates, open])
 }
 
-/**
- * The maximum number of times that one khata is recounted until its amounts no longer change. Hardly any khata needs more than
- * four.
- */
+/** Hardly any khata needs more than four passes until its amounts no longer change. */
 const maxPasses = 30
 
 /** The payments that have paid off credits so far. For a corrected payment, returns the id of the new one. */

@@ -35,10 +35,7 @@ export const parties = defineRoutes((on) => {
 const columns = sql`
   id, name, name_ur, phone, whatsapp, cnic, city, address, notes, kinds, wholesale, rupees(balance_paisa) as balance`
 
-/**
- * A deleted party is still listed while its balance isn't 0. The ledger normally clears `hidden_at` then, but not if another
- * party has the phone number now.
- */
+/** A deleted party is still listed while its balance isn't 0. */
 export const partyIsListed = sql`(party.hidden_at is null or party.balance_paisa <> 0)`
 
 /** What tells a party from others with the same name: the phone number, otherwise the place, otherwise the CNIC. */
@@ -133,8 +130,7 @@ export async function changeParty(
   const party = await readKhata(tx, asker.shop, id)
   const isThisParty = sql`shop_id = ${asker.shop} and id = ${id}`
   const before = await readParty(tx, isThisParty)
-  // Keep the stored format of an unchanged phone number: if two old khatas have the same number in different formats, a new
-  // format could be refused as a duplicate.
+  // Keep the stored format of an unchanged phone number: in a new format, it could be refused as the number of another old khata.
   if (party.phone && changes.phone === phoneForApi(party.phone)) changes.phone = party.phone
   if (changes.phone !== party.phone) await refuseTakenPhone(tx, asker.shop, changes.phone)
   const name = changes.name ?? party.name

@@ -61,7 +61,7 @@ export async function resolveCatalogueNames(chunk: Chunk, units: NamedUnit[]) {
         )
         if (size) found.storage_id ??= await add('storage', StorageRequest.parse(size))
         if (names.colour) found.colour_id ??= await add('colour', NamedRequest.parse({ name: names.colour }))
-        // Count each new name only once. A check rolls back every chunk, so the next chunk has to add the same name again.
+        // Count each new name only once. A check saves nothing, so it may add the same name again for later rows.
         const added = missing.filter((table) => !known.has(newNameOf(table, names)))
         for (const table of added) known.set(newNameOf(table, names), table)
         if (added.includes('brand')) created.brands++

@@ -239,10 +239,7 @@ async function findSamePerson({ tx, asker }: Chunk, { name, phone, kinds }: NewP
     : null
 }
 
-/**
- * A check rolls back every chunk. So if an earlier chunk has created the given person, this function creates him again in the
- * present chunk.
- */
+/** Only for a check, which saves nothing: creates a person again if an earlier row of the sheet has already created him. */
 async function restorePeople(chunk: Chunk, { name, phone }: Person) {
   const { tx, asker, isCheck, known, inChunk } = chunk
   if (!isCheck) return

@@ -22,14 +22,13 @@ interface Line {
 interface Uploaded extends SheetPerson {
   id: string
   import_id: string
-  /** The present phone number of the person's khata. */
+  /** The phone number that the person has now. */
   number: string | null
 }
 
 /**
- * Skips people who were already imported, because a register is often corrected and uploaded again. People without a phone number
- * are recognised by their name and their balance in the earlier upload. Each of them matches only one row, so three people called
- * Ali stay three.
+ * Skips people who were already imported: a register is often corrected and uploaded again. Each imported person matches only one
+ * row, so three people called Ali stay three.
  */
 export async function skipRepeatedPeople({ database, asker, continues, money }: Planning, lines: Line[]) {
   const uploaded = await database.transaction((tx) =>
@@ -73,8 +72,7 @@ export async function skipRepeatedPeople({ database, asker, continues, money }: 
   }
   match((said, him) => owesTheSame(said, him) && said.phone === him.phone, skipPerson)
   match((said, him) => owesTheSame(said, him) && mayHaveNumber(said, him), skipPerson)
-  // If the sheet repeats other people of an earlier upload, a person with a known name but another balance isn't a new one: his
-  // balance in the sheet was corrected.
+  // The user has corrected this person's balance in the sheet and uploaded it again. Tell him to correct it on the khata instead.
   match(
     (said, him) => repeated.has(him.import_id) && mayHaveNumber(said, him),
     ({ row }, { name, opening_paisa }) => {
@@ -86,8 +84,7 @@ export async function skipRepeatedPeople({ database, asker, continues, money }: 
       )
     },
   )
-  // Only add a note if the name and the balance are the same, but not the phone number. Only the user knows whether this is
-  // another person, or the same one with a corrected number.
+  // The same name and balance, but another phone number: only the user knows whether this is the same person.
   match(
     (said, him) => said.opening_paisa !== 0 && owesTheSame(said, him),
     ({ row }, { name, phone, number }) =>
