@@ -1,15 +1,15 @@
 import { UNSAFE_createBrowserHistory as createBrowserHistory } from 'react-router'
 import { newUuid } from './foundation/connection/keys.ts'
 
-/** If the browser hasn't reported the end of a navigation after this many milliseconds, the next navigation starts anyway. */
+/** How long to wait for the browser to finish a navigation, in milliseconds. */
 const patience = 1000
 
 /**
- * Creates the browser history for the router, and runs navigations one after the other. Otherwise "back", which takes a moment,
+ * Creates the browser history for the router. Each navigation waits until the one before it has finished. Otherwise a slow "back"
  * could close a page that was opened after it.
  */
 export function openBrowserHistory() {
-  // Give a freshly loaded page a key, as the router does for later pages: the drafts of the page are stored under it.
+  // The router gives the first page no key of its own, but the drafts of a page are stored under its key.
   if (!window.history.state?.key) window.history.replaceState({ ...window.history.state, key: newUuid() }, '')
   const history = createBrowserHistory({ v5Compat: true })
   const { push, replace, go, listen } = history
@@ -35,12 +35,12 @@ export function openBrowserHistory() {
     push: inTurn(push),
     replace: inTurn(replace),
     go: inTurn((by: number) => {
-      // Don't wait for the browser's event if this step leaves the app.
+      // If this step leaves the app, the browser reports no event, so don't wait for one.
       const leaves = window.history.state?.idx + by < 0
       if (!leaves) underWay = setTimeout(arrive, patience)
       go(by)
     }),
-    /** Whether the app itself has started the present navigation, and not the user. */
+    /** Whether the app itself is going back or forward. False if the user has pressed the browser's button. */
     isUnderWay: () => underWay !== undefined,
     listen: (hear: Parameters<typeof listen>[0]) =>
       listen((move) => {

@@ -1,20 +1,19 @@
 import { useEffect, useRef } from 'react'
 import { useLocation, useNavigationType } from 'react-router'
 
-/** Elements that open another page. Fields are left out, because focusing one would open a phone's keyboard. */
+/**
+ * Links and buttons, which may open another page. Text fields are left out, because focusing one would open a phone's keyboard.
+ */
 const ways = 'a[href], button, [tabindex="0"]'
 
 interface Place {
-  /**
-   * The key of the list row that contains the element. With the key, the row is found again even if its position or text has
-   * changed.
-   */
+  /** The key of the list row that contains the element. `undefined`: the element isn't in a list. */
   row: string | undefined
   at: number
   name: string | null
 }
 
-/** The element that the user used last on each page, by the key of the page's history entry. */
+/** The link or button that the user used last on each page. The map's key identifies the page in the browser's history. */
 const places = new Map<string, Place>()
 
 const nameOf = (way: Element) =>
@@ -28,15 +27,12 @@ function placeOf(way: Element): Place {
 
 function findPlace({ row, at, name }: Place, main: Element) {
   if (!row) return waysIn(main).find((way) => nameOf(way) === name)
-  // Two lists of a page may have rows with the same key, so prefer the element that has the remembered name.
+  // Two lists on a page can have rows with the same key, so prefer the element with the remembered name.
   const found = [...main.querySelectorAll(`[data-key="${CSS.escape(row)}"]`)].map((one) => waysIn(one)[at])
   return found.find((way) => way && nameOf(way) === name) ?? found[0]
 }
 
-/**
- * Sets the focus after a navigation, for screen readers and the keyboard: to the heading of a new page, or after "back" to the
- * link that the user had followed.
- */
+/** Focuses the heading of a newly opened page. After "back", focuses the link that the user had followed. */
 export function useFocusRestoration() {
   const { key, pathname } = useLocation()
   const move = useNavigationType()
@@ -45,7 +41,7 @@ export function useFocusRestoration() {
   useEffect(() => {
     if (last.current === pathname) return
     last.current = pathname
-    // Ignore redirects right after loading: screen readers read a new page from its top anyway.
+    // If the user hasn't tapped or typed yet, the page has only just loaded. Screen readers then read it from the top anyway.
     if (navigator.userActivation?.hasBeenActive === false) return
     return arrive(move === 'POP' ? places.get(key) : undefined)
   }, [key, pathname, move])
@@ -71,7 +67,7 @@ export function scrollToFocused({ key, target }: KeyboardEvent) {
 /** How long to wait for the new page's content, in milliseconds. This is enough on a slow connection. */
 const patience = 5000
 
-/** Focuses the heading or the remembered element once it appears, unless the user does something first. */
+/** Focuses the remembered element, or else the heading, as soon as it appears. Stops when the user taps or presses a key. */
 function arrive(place: Place | undefined) {
   const look = () => {
     const main = document.querySelector('main')

@@ -49,8 +49,8 @@ function waitForPage(file: ScreenFile, page: string): ComponentType {
 const neededAhead = [...(Object.keys(shopScreens) as ScreenFile[]), 'signin', 'site', 'guides'] as const
 
 /**
- * Loads all pages in the background, so that they open quickly and work offline. For a signed-in user, pass `leaving`: the lists
- * for offline entries are then loaded, too, until the signal is aborted.
+ * Loads all pages in the background, so that they open quickly and work offline. `leaving`: also load the lists that forms need
+ * offline, until this signal is aborted.
  */
 export async function preloadApp(leaving?: AbortSignal) {
   const load = async (bring: () => Promise<unknown>) => {
@@ -92,7 +92,8 @@ class ScreenBoundary extends Component<{ children: ReactNode }, { error: unknown
 }
 
 function startAnew() {
-  // The error may come from an answer that was cached before an update. Without deleting it, every reload would fail again.
+  // The error may come from an answer that was cached before an update. Delete the cached answers, or every reload would fail
+  // again.
   removeRecord(savedAnswersKey)
   location.reload()
 }

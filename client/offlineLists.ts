@@ -10,10 +10,7 @@ import { tradeLines } from './foundation/connection/session.ts'
 import { sleep, waitUntilIdle } from './foundation/connection/waitUntilIdle.ts'
 import { shelfPath } from './trade/sale/cart/cachedStock.ts'
 
-/*
- * Loads the lists that are needed to enter sales, purchases, payments and expenses offline. They are cached under the URLs that
- * the forms use, so the forms find them even if they were never opened on this device.
- */
+/* Loads the lists that forms need offline, for example for a sale. They are cached under the URLs that the forms use. */
 
 interface Reading {
   path: string
@@ -49,8 +46,7 @@ function* readings(): Generator<Reading> {
     if (!category) continue
     const brandList = `/api/v1/catalogue/brands${queryString({ category })}` as const
     yield words(brandList)
-    // The whole catalogue is too large (half a megabyte), so load the brands that the shop has in stock and then the most common
-    // ones.
+    // The whole catalogue is too large, so load only the models of eight brands. Brands that the shop has in stock come first.
     const brands = [...(known<CatalogueBrand[]>(brandList) ?? [])]
     brands.sort((a, b) => Number(stocked.has(b.id)) - Number(stocked.has(a.id)))
     for (const { id: brand_id } of brands.slice(0, 8))
@@ -64,8 +60,8 @@ export async function keepOfflineListsFresh(leaving: AbortSignal) {
     for (const { path, minutes } of shop === 'none' ? [] : readings()) {
       const queryKey = [shop, path]
       const { dataUpdatedAt = 0, errorUpdatedAt = 0, error } = queryCache.getQueryState(queryKey) ?? {}
-      // After a refusal, wait as long as after a success, because the server would refuse the request again. If there was no
-      // answer, request the list again in the next round.
+      // If the server refused the request, wait as long as after a success. If there was no answer, request the list again in the
+      // next round.
       const last = isRetryable(error) ? dataUpdatedAt : Math.max(dataUpdatedAt, errorUpdatedAt)
       if (Date.now() - last < minutes * 60_000) continue
       await waitUntilIdle()

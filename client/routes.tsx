@@ -19,9 +19,8 @@ const toItemReports = { line: 'devices', instead: () => '/accessories/reports?ki
 const toHome = { line: 'accessories', instead: () => '/' } as const
 
 /**
- * Redirects for shops that sell only some kinds of goods. Without phones and laptops, the stock pages lead to the accessories.
- * The stock count isn't redirected, because it includes accessories, nor is the page of a single unit, because old bills link to
- * it.
+ * Redirects for shops that sell only some kinds of goods. For example, `/stock` leads to the accessories if the shop sells no
+ * phones and laptops.
  */
 const goodsGuards: Record<string, Omit<GuardProps, 'children'>> = {
   '/stock': toItems,

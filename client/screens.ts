@@ -18,8 +18,8 @@ const files = {
   site: () => import('./site/landing/LandingPage.tsx'),
   guides: () => import('./site/guides/pages.ts'),
   control: () => import('./control/pages.ts'),
-  // The two pages for customers have files of their own, so that somebody who scans the QR code on his bill doesn't load the
-  // pages of the shop.
+  // Customers open these two pages from a link. The pages have files of their own, so that a customer doesn't load the shop's
+  // pages.
   bill: () => import('./trade/bills/BillCheckPage.tsx'),
   repair: () => import('./repairs/link/RepairStatusPage.tsx'),
 }

@@ -14,14 +14,14 @@ export function useScrollRestoration() {
     if (move === 'PUSH') window.scrollTo(0, 0)
     if (move === 'POP') window.scrollTo(0, places.get(key) ?? 0)
   }, [key])
-  // If an entry is replaced and its path stays the same, the page only has another filter or step: then don't scroll.
+  // This runs only when the path changes. A new filter or step must not scroll the page.
   // biome-ignore lint/correctness/useExhaustiveDependencies: as above
   useLayoutEffect(() => {
     if (move === 'REPLACE') window.scrollTo(0, 0)
   }, [pathname])
 
-  // Use a layout effect, because its cleanup runs before the next page is rendered. Otherwise the next page's scroll position
-  // would be saved for this one.
+  // A layout effect stops listening before the next page is rendered. Otherwise the next page's scroll position would be saved
+  // for this one.
   useLayoutEffect(() => {
     history.scrollRestoration = 'manual'
     const note = () => places.set(key, window.scrollY)

@@ -30,7 +30,7 @@ cachePersister.restore()
 const app = Promise.all([
   importWithRetry(() => import('./main.tsx')),
   loadLanguage(translator.language),
-  // Load the page before the first render: React would show a spinner, and keep it for at least 300 ms.
+  // Load the page before the first render. Otherwise React would show a spinner for at least 300 ms.
   ...firstFiles().map((file) => loadScreenFile(file).catch(() => {})),
 ])
 if (isSignedIn) {
@@ -41,7 +41,7 @@ keepMeFresh()
 app.then(
   ([{ renderApp }]) => renderApp(),
   (error) => {
-    // Reload only if a file couldn't be loaded. Any other error would happen again: this browser is too old.
+    // If a file couldn't be loaded, a reload may help. Any other error means that this browser is too old.
     if (isImportError(error)) location.reload()
     else document.getElementById('too-old')!.hidden = false
   },

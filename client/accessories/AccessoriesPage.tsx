@@ -56,7 +56,6 @@ interface Filters {
   out: boolean
 }
 
-/** Lists everything that the shop keeps by count. */
 export function AccessoriesPage() {
   const [params, setParams] = useSearchParams()
   const { category = '', ...rest } = Object.fromEntries(params)

@@ -32,14 +32,11 @@ import { allItemsPath, availableQty, itemKindLabel, searchItems, useItemKinds } 
 interface Props {
   /** `buy`: also searches the built-in list of common items, and can create new items. */
   mode: 'buy' | 'sell'
-  /** Items that are out of stock can be chosen too, because the shop also sells goods that it hasn't entered yet. */
+  /** Allows choosing items that are out of stock, because some shops sell goods before they enter them. */
   pastZero?: boolean
-  /** A scanned code that belongs to no item. The form for a new item opens immediately. */
+  /** A scanned code that no item has yet. The picker then opens with the form for a new item. */
   code?: string | undefined
-  /**
-   * Receives the chosen item. If the user has created several items, this is called once for each, with the typed quantity and
-   * cost.
-   */
+  /** Called once for each chosen or created item. `bought`: the quantity and cost that the user typed while creating the item. */
   onPick: (item: ItemRow, bought?: { qty: string | undefined; cost: string | undefined }) => void
 }
 
@@ -83,8 +80,7 @@ export function ItemPicker({ mode, pastZero = false, code, onPick }: Props) {
     )
   }
   return (
-    // Reserve the height of a long list. Otherwise the search field would move while the user types, because the number of
-    // results changes.
+    // The minimum height keeps the search field in place while the number of results changes.
     <div className="min-h-[70dvh] space-y-3">
       <SearchBox
         value={search}
@@ -172,10 +168,7 @@ function ItemRows({ rows, mode, pastZero, onPick }: RowsProps) {
   )
 }
 
-/**
- * Shows matching accessories when a search at the counter finds no phones. Otherwise the salesman would type the item as text,
- * and a typed line isn't deducted from the stock.
- */
+/** Shows accessories that match the search when no phone does. */
 export function FoundItems({ q, ...rest }: { q: string } & Pick<RowsProps, 'pastZero' | 'onPick'>) {
   const { data: rows, error, refetch, isFetching } = usePickedFrom('sell', useDebouncedText(q), '')
   // While the search is still running, show a loading state instead of "nothing found".

@@ -5,15 +5,13 @@ import { useShopQuery } from '../foundation/connection/queries.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { keyOf, nameOf, type TextValue, translator } from '../foundation/text/translator.ts'
 
-/* Functions that all screens with items use. */
-
 /** Returns the name of an item with its colour or size, because two covers with the same name are different items. */
 export const itemTitle = (
   item: Pick<ItemRow, 'name' | 'name_ur' | 'variant'>,
   pick: (text: TextValue) => string,
 ) => [pick(nameOf(item)), item.variant].filter(Boolean).join(' · ')
 
-/** The URL of the complete list. Without internet, the cached list is searched. */
+/** The URL of the complete list of items. Its cached answer is searched when the device is offline. */
 export const allItemsPath = '/api/v1/accessories'
 
 /** Searches a list of items on the device, without the server. */

@@ -81,14 +81,14 @@ interface Wanted {
   requester?: PasswordRequest
 }
 
-/** Returns the shop whose sheet is open. The list may not contain it, because a link or a request can open the sheet, too. */
+/** Returns the shop whose panel is open, and functions that open and close the panel. */
 function useOpenedShop() {
   const [address] = useSearchParams()
-  // Read the URL only once, so that a closed sheet isn't opened again.
+  // Read the URL only when the page opens. Otherwise a closed panel would open again.
   const [wanted, open] = useState<Wanted | null>(address.has('shop') ? { id: address.get('shop')! } : null)
   const { data: all } = useShops('')
   const shop = wanted?.shop ?? all?.find(({ id }) => id === wanted?.id)
-  // Store the shop here, because it disappears from the list when it is moved to the bin.
+  // Store the shop here: if the provider moves it to the bin, it disappears from the list while its panel is still open.
   if (wanted && shop && !wanted.shop) open({ ...wanted, shop })
   return { opened: shop && { shop, requester: wanted?.requester }, open, close: () => open(null) }
 }

@@ -8,10 +8,7 @@ import { LanguageSwitch } from '../foundation/shell/LanguageSwitch.tsx'
 import { languageNames, type TextValue } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 
-/**
- * True after the user has signed out on the provider's pages. The next sign-in then opens the home screen, and not the page that
- * he left.
- */
+/** True after the user has signed out here. The next sign-in then opens the home screen instead of the page that he left. */
 let signedOutHere = false
 
 /** The frame of the provider's own pages. They belong to no shop. */
@@ -43,13 +40,13 @@ export function ControlShell() {
   )
 }
 
-/** Saves the page to which the next sign-in leads. `null`: none. */
+/** Saves the page that opens after the next sign-in. `null`: the home screen. */
 function rememberPlace(path: string | null) {
   try {
     if (path) sessionStorage.setItem('veltora.next', path)
     else sessionStorage.removeItem('veltora.next')
   } catch {
-    // If the browser refuses to save the page, the user gets to the home screen after signing in.
+    // Ignore the error: without a saved page, the home screen opens.
   }
 }
 

@@ -18,7 +18,7 @@ import { onPageVisible } from './today.ts'
 type PublicShop = PublicBill['shop']
 
 interface Props<Answer> {
-  /** Loads the page's data. Pass the same function at each render, because a new one starts another request. */
+  /** Loads the page's data. Define it outside the component, because each new function starts a new request. */
   read: (token: string) => Promise<Answer>
   /** The title for the customer: "Your bill". */
   title: TextValue
@@ -55,7 +55,7 @@ export function PublicLink<Answer extends { shop: PublicShop }>({
       isShown = false
     }
   }, [read, token, tries])
-  // Load the data again when the customer returns to the page, perhaps days later. Until the answer arrives, the old data stays.
+  // Load the data again when the customer returns to the page, perhaps days later.
   useEffect(() => onPageVisible(() => setTries((count) => count + 1)), [])
   usePageTitle(title, answer ? nameOf(answer.shop) : 'app.name')
   const isGone = error instanceof ApiError && [400, 404, 410, 422].includes(error.status)
@@ -94,6 +94,6 @@ function speakLikeShop(locale: string) {
   try {
     if (language && !localStorage.getItem('locale')) switchLanguage(language)
   } catch {
-    // Without storage, nobody knows whether the visitor has chosen a language, so don't change it.
+    // Without local storage, the visitor's choice is unknown, so don't change the language.
   }
 }

@@ -7,29 +7,32 @@ import { useOutbox } from './connection/outbox.ts'
 import { useSession } from './connection/session.ts'
 
 /*
- * Saves what the user enters in long forms as drafts, so that a reload or "back" doesn't lose it. Each time a form is opened, it
- * is a new *visit* with empty drafts, because the next bill is for another customer. Only a form for one certain record continues
- * its last draft. Drafts belong to one user and shop, because they may contain costs that the next user of this device must not
- * see.
+ * Saves what the user enters in long forms as drafts, so that a reload or "back" doesn't lose it. Opening a form starts a new
+ * *visit* with empty drafts, because the next bill is for another customer.
+ *
+ * Drafts belong to one user and shop, because they may contain costs that the next user of this device must not see.
  */
 
 const longestRest = 30 * 60_000
 
-/** The present visit: the key of the browser's history entry on which the form was opened, or the `record` of the form. */
+/**
+ * Identifies the present visit: the key of the browser's history entry on which the form was opened, or the record for which the
+ * form was opened.
+ */
 let visit = ''
 const ofUser = () => `draft:${useSession.getState().me?.user.id}/`
 const place = (key: string) => `${ofUser()}${useSession.getState().activeShopId}/${visit}/${key}`
 
 /**
- * The prefixes of forms whose drafts were deleted, for example after saving. A form that is still open must not save its old
- * fields again.
+ * Forms whose drafts were deleted, for example after saving. Such a form may still be open, but must not save its old fields
+ * again.
  */
 const saved = new Set<string>()
 const presets = new Map<string, unknown>()
 
 /**
- * Returns the React `key` for a screen with a long form: a new key for each visit, and the same key after a reload or "back". A
- * form for one certain `record`, such as a phone's ID check, always has the same key.
+ * Returns the React `key` for a screen with a long form. A new visit gets a new key, so the form starts empty. A reload and
+ * "back" lead to the old key. `record`: the form always continues the last draft of this record.
  */
 export function useFormKey(record?: string): string {
   const { key: entry, search } = useLocation()
@@ -38,8 +41,8 @@ export function useFormKey(record?: string): string {
   const [last, setLast] = useState(() => ({ entry, edited, visit: visitOf(entry) }))
   let now = last
   if (last.entry !== entry) {
-    // The visit changes after "back", or when a link leads from an edit to a new bill. The next step of a wizard belongs to the
-    // same visit.
+    // The next step of a wizard belongs to the same visit. "Back" leads to another visit, and so does a link from an edit to a
+    // new bill.
     const isOther = move === 'POP' || (move === 'PUSH' && last.edited !== edited)
     now = { entry, edited, visit: isOther ? visitOf(entry) : last.visit }
     if (now.visit !== entry) write(`visit:${entry}`, now.visit)
@@ -105,7 +108,7 @@ function keepDraft(key: string, at: string, value: unknown) {
   write(visitAt(at), Date.now())
 }
 
-/** What a long form saves. Its idempotency key is a draft like the fields, and is deleted with them after saving. */
+/** What a long form saves. Its idempotency key is stored with the form's drafts, and is deleted with them after saving. */
 export interface DraftedEntry extends Entry {
   /** Starts the next entry in a form that stays open after saving. */
   begin: () => void
@@ -115,8 +118,7 @@ export function useDraftedEntry(prefix: string): DraftedEntry {
   const [entry] = useState(() => {
     const name = `${prefix}key`
     const at = place(name)
-    // Save the key only when the entry is sent. If the user duplicates the tab before that, the copy must get another key,
-    // because it contains another entry.
+    // Save the key only when the entry is sent. If the user duplicates the tab before that, each tab must use its own key.
     let key = openDraft<string | null>(name, newUuid) ?? newUuid()
     const keep = (value: string | null) => keepDraft(name, at, value)
     return {
@@ -147,7 +149,7 @@ export function useClearDrafts(prefix: string | undefined) {
   return () => void (at && clearAt(at))
 }
 
-/** Deletes the drafts of a form. Nothing is saved again until the form is opened anew or begins the next entry. */
+/** Deletes the drafts of a form. The open form saves no drafts until it begins its next entry. */
 function clearAt(at: string) {
   saved.add(at)
   forget((key) => key.startsWith(at))
@@ -166,10 +168,7 @@ useSession.subscribe(({ me, activeShopId }, before) => {
   if (me) forgetOthers()
 })
 
-/**
- * Converts the drafts of release 1.0.0, which stored the time and the user with each field, so that a sale begun before the
- * update isn't lost.
- */
+/** Converts the drafts of release 1.0.0, so that an unfinished sale survives the update. */
 function takeOverOld() {
   forget((key) => {
     const [, at, field] = /^draft:([^/]*)\/([^/]+)$/.exec(key) ?? []
@@ -184,10 +183,7 @@ function takeOverOld() {
   })
 }
 
-/**
- * Deletes the drafts of other users, drafts that weren't changed for half an hour, and drafts of entries that were saved or wait
- * in the outbox.
- */
+/** Deletes the drafts of other users, drafts that are older than half an hour, and drafts of entries that were already sent. */
 function forgetOthers() {
   const sent = new Set([
     ...useOutbox.getState().queue.map(({ id }) => id),
@@ -202,7 +198,7 @@ function forgetOthers() {
   if (over.length) forget((key) => over.some((prefix) => key.startsWith(prefix)))
 }
 
-/** Returns the key under which the time of a form's last change is stored. All its drafts expire together. */
+/** Returns the key that stores when a form was last changed. All drafts of a form expire together. */
 const visitAt = (at: string) => at.replace(/[^/]*$/, '')
 const isFresh = (at: string) => Date.now() - (read<number>(visitAt(at)) ?? 0) < longestRest
 

@@ -1,6 +1,6 @@
 /*
- * Several users may edit a record at the same time. So a form only saves the fields that its user has changed: if it sent all
- * fields, it would undo what others have changed since.
+ * Several users may edit a record at the same time. If a form sent all its fields, it would undo the changes of the others. So it
+ * sends only the fields that its user has changed.
  */
 
 const asText = (value: unknown) => JSON.stringify(value) ?? ''
@@ -11,15 +11,15 @@ export const changedFields = <Fields extends object>(typed: Fields, before: Part
     Object.entries(typed).filter(([name, value]) => asText(value) !== asText(before[name as keyof Fields])),
   ) as Partial<Fields>
 
-/** Returns the present record (`now`) with the user's own changes since `before`. */
+/** Returns the present record (`now`) with the fields that the user has changed since `before`. */
 export const mergeFields = <Fields extends object>(typed: Fields, before: Fields, now: Fields): Fields => ({
   ...now,
   ...changedFields(typed, before),
 })
 
 /**
- * Gives each row of an edited document the key of the row that it replaces, so that `mergeRows` can compare them. This is needed
- * because every edit saves new rows with new keys.
+ * When a document is edited, its rows are saved with new keys. This gives each row its old key again, so that `mergeRows` can
+ * compare the rows.
  */
 export function restoreRowKeys<Row extends { key: string }>(
   now: Row[],

@@ -66,7 +66,7 @@ export async function shareLinkFromPhone(link: { title: string; text: string; ur
   await plugin('Share').share({ ...link, dialogTitle: link.title })
 }
 
-/** Opens the phone's share sheet with one file. Fails with "Share canceled" when it is closed without a choice. */
+/** Opens the phone's share menu with one file. Throws "Share canceled" if the user closes it without a choice. */
 export async function shareFromPhone(file: Blob, name: string, title: string): Promise<void> {
   const data = await toBase64(file)
   const { uri } = await plugin('Filesystem').writeFile({
@@ -83,7 +83,7 @@ export async function openInPhoneBrowser(url: string): Promise<void> {
   if (!completed) throw new Error('The phone has no browser that opens this')
 }
 
-/** The phone's fingerprint prompt, and its secure storage, which contains one pair of credentials for each server name. */
+/** The phone's fingerprint prompt, and its secure storage. The storage contains one pair of credentials for each server name. */
 export const phoneBiometrics = {
   isAvailable: async () => (await plugin('NativeBiometric').isAvailable({ useFallback: true })).isAvailable,
   /** Fails when the fingerprint is not accepted or the prompt is closed. */

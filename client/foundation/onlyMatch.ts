@@ -4,14 +4,14 @@ interface Search<Row> {
   typed: string
   /** `undefined` while they are loading. */
   rows: Row[] | undefined
-  /** Whether the rows are the result for the typed text, and not for an earlier one. */
+  /** False while the rows still belong to an earlier text. */
   isSettled: boolean
   onTake: (row: Row) => void
 }
 
 /**
- * Returns the `onTake` of a `SearchBox`: Enter chooses the found row if it is the only one. If the search is still running, the
- * row is chosen when it arrives.
+ * Returns the `onTake` of a `SearchBox`, which is called by Enter. It chooses the found row if there is only one. If the search
+ * is still running, it waits for the result.
  */
 export function useOnlyMatch<Row>({ typed, rows, isSettled, onTake }: Search<Row>) {
   const [asked, setAsked] = useState<string>()

@@ -2,10 +2,7 @@ import { useMemo } from 'react'
 import { useLocation } from 'react-router'
 import { type DateRange, presetOfRange, useCurrentPeriod } from './periods.tsx'
 
-/**
- * Returns the period in the URL, so that a list opened from a report shows the same days as the report. A period such as "today"
- * stays "today" if the page is still open after midnight.
- */
+/** Returns the period in the URL, so that a list opened from a report shows the same days as the report. */
 export function usePeriodFromUrl(): DateRange | undefined {
   const { key, search } = useLocation()
   // biome-ignore lint/correctness/useExhaustiveDependencies: a later tap may mean the same days by another name

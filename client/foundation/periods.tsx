@@ -11,7 +11,7 @@ import { useToday } from './today.ts'
 export interface DateRange {
   from: Day
   to: Day
-  /** The name of the period, if the user has chosen one such as "today". The days of such a period change at midnight. */
+  /** Set if the user has chosen a period such as "today". Its days change at midnight. */
   name?: Preset
 }
 
@@ -126,8 +126,8 @@ const earliest = '2000-01-01'
 
 /** A date field whose value is applied immediately, without a form. */
 export function PeriodEnd({ label, value, min = earliest, max, onPick }: EndProps) {
-  // Apply a date outside the limits only after a second without typing, and a date before 2000 never. A half-typed date can be
-  // another valid date, for example the 1st on the way to the 15th.
+  // A half-typed date can be another valid date, for example the 1st on the way to the 15th. So wait a second before applying a
+  // date outside the limits.
   const [typed, setTyped] = useState<Day>()
   useEffect(() => {
     if (!typed || typed < earliest) return
@@ -154,10 +154,7 @@ export function PeriodEnd({ label, value, min = earliest, max, onPick }: EndProp
         }}
         className="number block min-h-11 w-full rounded-control border border-line bg-surface px-2 pt-0.5 pb-[0.9375rem] text-[0.9375rem] text-ink outline-none focus:border-emerald focus:ring-2 focus:ring-emerald/25"
       />
-      {/*
-       * Show the day with the month's name, because the field uses the date format of the browser's country, in which 05/01 may
-       * be the 1st of May.
-       */}
+      {/* The field uses the browser's own date format, in which 05/01 may be the 1st of May. So also show the month's name. */}
       <span
         aria-hidden
         className="number pointer-events-none absolute bottom-1 start-2 text-[0.6875rem] leading-none text-muted"

@@ -3,11 +3,11 @@ import { businessDayOf, type Day } from '../../contract/days.ts'
 import { localDate } from './format/dates.ts'
 
 /*
- * A page can stay open for days: on a till that is never switched off, or on a phone that was locked at night. So a choice such
- * as "Tomorrow" or "This month" is stored by its name, and its dates are calculated at each render.
+ * A page can stay open for days, for example on a till that is never switched off. So a choice such as "Tomorrow" is stored by
+ * its name, and its date is calculated at each render.
  */
 
-/** Calls the listener whenever the user returns to the page. Returns a function that stops it. */
+/** Calls the listener whenever the user returns to the page. Returns a function that removes the listener. */
 export function onPageVisible(listener: () => void): () => void {
   const done = new AbortController()
   const heed = () => document.visibilityState === 'visible' && listener()

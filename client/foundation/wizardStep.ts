@@ -2,8 +2,8 @@ import { useEffect, useLayoutEffect, useRef } from 'react'
 import { useLocation, useNavigate, useNavigationType, useSearchParams } from 'react-router'
 
 /**
- * Saves the step of a wizard in the URL, counted from 1 (`?step=2`), so that the browser's back button goes to the previous step
- * before it leaves the wizard. The first step and the last one (`done`) aren't in the URL, and have no `back`.
+ * Saves the step of a wizard in the URL (`?step=2`), so that the browser's back button leads to the previous step. The first step
+ * and the last one (`done`) aren't in the URL.
  */
 export function useWizardStep(step: number, setStep: (step: number) => void, done: number) {
   const navigate = useNavigate()
@@ -13,7 +13,7 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
   const furthest = useRef(step)
   /** The number of history entries that this wizard has added before the present one. */
   const behind: number = state?.behind ?? 0
-  /** Removes the step from the URL. Set when the wizard goes to its first or last step, and called once that step is rendered. */
+  /** Removes the step from the URL once the first or the last step is rendered. */
   const tidy = useRef<() => void>(undefined)
 
   function write(to: number, replace: boolean, own = replace ? behind : behind + 1) {
@@ -38,7 +38,7 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
     tidy.current = clean
   }
 
-  // On the first and the last step, "back" must leave the wizard, so go back over the history entries that the wizard has added.
+  // On the first and the last step, "back" must leave the wizard. So go back over the history entries that the wizard has added.
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each step
   useLayoutEffect(() => {
     const clean = tidy.current
@@ -49,8 +49,8 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
     window.scrollTo(0, 0)
   }, [step])
 
-  // Use the latest `moveTo`, because the step often changes only after an answer of the server. Do nothing if the user has left
-  // the wizard by then.
+  // The step often changes only after an answer of the server. Use the latest `moveTo` then, or do nothing if the user has left
+  // the wizard.
   const latest = useRef<typeof moveTo>(moveTo)
   useLayoutEffect(() => {
     latest.current = moveTo
@@ -59,10 +59,7 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
     }
   })
   const go = (to: number) => latest.current(to, false)
-  /**
-   * Goes to the first step or to the last one (`done`), and removes the step from the URL. Otherwise a reload would open the
-   * finished entry again.
-   */
+  /** Goes to a step and removes all parameters from the URL, so that a reload doesn't open the finished entry again. */
   const finish = (to: number) => latest.current(to, true)
 
   // The browser's back and forward buttons change only the URL, so change the step here.
@@ -78,11 +75,11 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
   return { go, finish, back: step > 0 && step !== done ? back : undefined }
 }
 
-/** Starts the next entry if the user opens the wizard again while it still shows the result of the last one. */
+/** Starts a new entry if the user opens the wizard again while it still shows the result of the last one. */
 export function useRestartOnNewVisit(isDone: boolean, onNext: () => void) {
   const { key: visit, state } = useLocation()
   const move = useNavigationType()
-  // A link to the present URL replaces its history entry. The wizard's own moves do that too, but they set a `state`.
+  // A link to the present URL replaces its history entry, and so do the wizard's own steps. But only these set a `state`.
   const isNewVisit = move === 'PUSH' || (move === 'REPLACE' && !state)
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each visit
   useEffect(() => {

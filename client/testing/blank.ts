@@ -12,8 +12,8 @@ export const aRecord = <Schema extends z.ZodType<object>>(
 ): z.output<Schema> => ({ ...(emptyValueOf(schema) as z.output<Schema>), ...changes })
 
 /**
- * Creates a record in which nothing is missing and no number occurs twice, so that a test notices a figure under the wrong label.
- * The numbers count up from 1,001 in the order of the contract's fields. Each list has one row.
+ * Creates a record in which all fields are filled in. No number occurs twice, so that a test notices a figure under the wrong
+ * label.
  */
 export function aFullRecord<Schema extends z.ZodType<object>>(
   schema: Schema,
@@ -26,8 +26,8 @@ export function aFullRecord<Schema extends z.ZodType<object>>(
 const blankTexts: Record<string, string> = { date: '2026-01-01', datetime: '2026-01-01T09:00:00.000Z' }
 
 /**
- * Returns the emptiest valid value: no rows, `null`, 0, `false`. With `nextNumber`, numbers come from it, and nothing is left
- * out.
+ * Returns the emptiest valid value: no rows, `null`, 0, `false`. `nextNumber`: fill in all fields instead, with the numbers that
+ * this function returns.
  */
 export function emptyValueOf(schema: z.core.$ZodType, nextNumber?: () => number): unknown {
   const { def } = (schema as z.core.$ZodTypes)._zod

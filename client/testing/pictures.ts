@@ -1,9 +1,6 @@
 import { onTestFinished, vi } from 'vitest'
 
-/**
- * Replaces the browser's image functions, which the test environment lacks. Photos have the given size and are drawn as small
- * ones. Returns what was drawn.
- */
+/** Replaces the browser's image functions, which the test environment lacks. Returns a list of what was drawn. */
 export function mockPictures(width = 4000, height = 3000) {
   const drawn: { size: [number, number]; ground: unknown }[] = []
   vi.stubGlobal('createImageBitmap', async (photo: File) => {

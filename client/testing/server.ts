@@ -33,17 +33,18 @@ type Reply<Name extends keyof Api> =
   | undefined
 
 /**
- * Replaces the server, and returns the list of received requests: `mockServer({ 'GET /parties/:id': aParty() })`. The table is
- * read for each request, so a test may change it. Other routes use `otherwise`, or return the emptiest answer that the contract
- * allows. The test fails if a request matches no route or an answer doesn't match the contract.
+ * Replaces the server, and returns the list of received requests: `mockServer({ 'GET /parties/:id': aParty() })`.
+ *
+ * All other routes use `otherwise`, or return an empty answer. The test fails if a request or an answer doesn't match the
+ * contract.
  */
 export function mockServer(
   answers: MockAnswers = {},
   otherwise?: (asked: MockRequest) => Refused | undefined | Promise<Refused | undefined>,
 ): MockRequest[] {
   const requests: MockRequest[] = []
-  // Report requests that don't match the contract only at the end of the test, because screens catch errors of requests and would
-  // show them as normal failures.
+  // Report wrong requests only at the end of the test. Before that, the screen would catch the error and show it as a normal
+  // failure.
   const faults: string[] = []
   onTestFinished(() => expect(faults, 'against contract/api.ts').toEqual([]))
 
@@ -114,7 +115,7 @@ const usual: MockAnswers = {
   },
 }
 
-/** Simulates a lost connection, for one route or, as `otherwise`, for all. */
+/** Simulates a lost connection, as the answer of one route or as the `otherwise` of `mockServer`. */
 export const dropConnection = (): never => {
   throw new TypeError('Failed to fetch')
 }
@@ -138,7 +139,7 @@ export const refusal = (status: number, code?: string, details?: unknown) =>
     code && { error: { code, message_en: `English ${code}`, message_ur: `اردو ${code}`, details } },
   )
 
-// Match fixed paths first, as the server does: `/expenses/categories` isn't an expense.
+// Fixed paths match first, as on the server: `/expenses/categories` must not match `/expenses/:id`.
 const rank = (address: string) =>
   address.replace(/\/([:*])?[^/]*/g, (_, takesValue) => (takesValue ? '1' : '0'))
 const routes = (Object.keys(api) as (keyof Api)[])

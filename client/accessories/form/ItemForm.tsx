@@ -194,8 +194,7 @@ export function ItemForm({ item, compact = false, initialName, code, from, onDon
       <ChipButton
         icon={more ? <ChevronUp size={18} /> : <ChevronDown size={18} />}
         text={more ? 'acc.less' : 'acc.more'}
-        // If a field in this section is invalid, focus it instead of closing the section. A hidden field with an invalid value
-        // would be saved as empty.
+        // Don't close the section while one of its fields is invalid. Focus that field instead.
         onClick={() => (more && focusInvalidField()) || setMore(!more)}
       />
       {more && !isBuying && <BrandAndQuality values={values} field={field} />}

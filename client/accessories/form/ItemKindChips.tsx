@@ -15,7 +15,7 @@ interface Props {
   withAll?: boolean
 }
 
-// The value of the chip that opens the text field. It is a number, so it can't be the name of a kind.
+// The value of the chip for a new kind. Kinds are texts, so a number can't be mistaken for one.
 const ownKind = 0
 
 /** Chooses the kind of an item. The user can also type a new one. */
@@ -33,8 +33,7 @@ export function ItemKindChips({ value, onChange, withAll = false, ...heading }: 
           ...kinds.map((kind) => ({ value: kind, text: itemKindLabel(kind) })),
           { value: ownKind, text: 'items.newKind', icon: <Plus size={16} /> },
         ]}
-        // Until the user has typed a name for the new kind, no filter applies and all items are shown. So the "All" chip is
-        // selected, too.
+        // An empty name means all kinds, so the "All" chip is selected until the user has typed a name.
         value={isOwn ? [ownKind, ...(value.trim() ? [] : [''])] : value}
         onChange={(kind) => {
           setTyping(kind === ownKind)
@@ -50,8 +49,7 @@ export function ItemKindChips({ value, onChange, withAll = false, ...heading }: 
           autoFocus={typing}
           value={value}
           onChange={(kind) => {
-            // Keep the text field open, even if the text is an existing kind for a moment, such as "cable" while the user types
-            // "cable tie".
+            // Keep the text field open if the text is an existing kind: after "cable", the user may go on to "cable tie".
             setTyping(true)
             onChange(kind)
           }}

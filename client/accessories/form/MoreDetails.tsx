@@ -233,7 +233,7 @@ function CodeCard({
   onRemove: () => void
 }) {
   const supplier = usePartyQuery(code.party_id).data
-  // If the code was saved without a supplier, show a link instead of the list of suppliers.
+  // If this code was saved without a supplier, show a link instead of the supplier picker.
   const [hasNone, setHasNone] = useState(!code.party_id && code.sku !== '')
   return (
     <div className="space-y-3 rounded-card border border-line p-3">

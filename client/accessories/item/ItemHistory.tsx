@@ -96,7 +96,7 @@ export function ItemTimeline({ itemId }: { itemId: string }) {
       : undefined
   return (
     <Section title="acc.timeline" help="items.timeline">
-      {/* Use the position from the end as the key. New entries appear at the top, so the keys of the others don't change. */}
+      {/* Number the rows from the end of the list, so that a new entry at the top doesn't change the keys of the others. */}
       <VirtualRows
         rows={data}
         error={error}
@@ -142,8 +142,8 @@ function PriceRow({ change }: { change: Entry<'price'> }) {
 }
 
 /**
- * The labels of movements whose reason alone would be misleading: a deleted purchase has the reason `void`, whose label is "Sale
- * cancelled".
+ * Labels by type of document. The reason alone can mislead: `void` is labelled "Sale cancelled", even if the document is a
+ * purchase.
  */
 const moveLabels: Record<string, TextKey> = {
   opening_stock: 'gl.type.opening_stock',

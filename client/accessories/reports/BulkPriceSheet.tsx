@@ -33,7 +33,7 @@ export function BulkPriceSheet({ open, onClose }: { open: boolean; onClose: () =
     amount: Number(amount) || null,
     category: kind.trim() || null,
   }
-  // The last request. It can't be sent again until the user changes a value, because a second tap would raise the prices twice.
+  // The last request that succeeded. The user can't send it twice in a row, because the prices would be raised twice.
   const [done, setDone] = useState('')
   const isDone = done === JSON.stringify(request)
   if (done && !isDone) setDone('')

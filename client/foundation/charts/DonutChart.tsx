@@ -42,10 +42,7 @@ interface Props<Item> {
 const radius = 40
 const around = 2 * Math.PI * radius
 
-/**
- * Shows the parts of a whole as a ring. Only the first eight parts have a colour and a name: the rest of the ring stays grey, but
- * counts in the total.
- */
+/** Shows the parts of a whole as a ring. Only the first eight parts have a colour and a name. The rest of the ring stays grey. */
 export function DonutChart<Item extends Slice>({
   data,
   size = 7.5,

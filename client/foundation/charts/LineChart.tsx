@@ -22,7 +22,7 @@ interface Props {
   empty?: TextValue
 }
 
-/** A line for each series, over the same labels. */
+/** Draws one line for each series of values. */
 export function LineChart({ labels, series, height = 150, testid, empty }: Props) {
   const fade = useId()
   const [selected, select] = useState<number>()

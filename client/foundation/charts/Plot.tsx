@@ -3,7 +3,7 @@ import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { shortAmount, visibleLabelIndexes } from './scale.ts'
 
-/** The horizontal area of one label, in percent of the width. */
+/** The part of the chart that belongs to one label, in percent of the chart's width. */
 interface Stretch {
   centre: number
   width: number
@@ -38,7 +38,7 @@ export function Plot({ height, ticks, labels, stretches, values, onSelect, onTap
       <div aria-hidden className="relative w-8 shrink-0" style={{ height }}>
         {ticks.map(({ value, y }, i) => {
           const text = shortAmount(value)
-          // Leave out a value that is rounded to the one before it: on an axis from 0 to 1, both 1 and 0.5 would be shown as 1.
+          // Skip a value that looks like the one before it: on an axis from 0 to 1, both 0.5 and 1 would be shown as 1.
           if (i > 0 && text === shortAmount(ticks[i - 1]!.value)) return null
           return (
             <span
@@ -97,13 +97,13 @@ export function Plot({ height, ticks, labels, stretches, values, onSelect, onTap
   )
 }
 
-/** Limits the outermost areas to the plot. Otherwise the page would scroll sideways. */
+/** Cuts off the areas of the first and the last label at the edge of the chart. Otherwise the page would scroll sideways. */
 function withinPlot({ centre, width }: Stretch) {
   const start = Math.max(0, centre - width / 2)
   return { start, width: Math.min(100, centre + width / 2) - start }
 }
 
-/** The width of one character of a label in rem, because labels grow with the user's text size. */
+/** The width of one character of a label, in rem. */
 const signWidth = 0.375
 
 /** The labels below the chart. If they don't fit side by side, every second one moves to another row. */
@@ -115,7 +115,8 @@ function PlotLabels({ labels, stretches }: Pick<Props, 'labels' | 'stretches'>) 
     ...stretches[index]!,
   }))
   /**
-   * Returns the distance between a label and the nearest one that is `places` positions away, in percent of the chart's width.
+   * Returns how far a label is from the labels `places` before and after it, whichever is nearer, in percent of the chart's
+   * width.
    */
   const distance = (i: number, places: number) =>
     Math.min(
@@ -127,8 +128,8 @@ function PlotLabels({ labels, stretches }: Pick<Props, 'labels' | 'stretches'>) 
     ...shown.map(({ text }, i) => ((text.length * signWidth + 0.25) * 100) / distance(i, 1)),
   )
   const row = ur ? 1.5 : 1
-  // How far every second label moves down if the labels don't fit side by side. CSS calculates this, because the chart has
-  // another width on paper.
+  // How far every second label moves down: 0 if all labels fit side by side. CSS calculates this, because a printed chart has
+  // another width.
   const stepDown = `clamp(0px, (${oneRow.toFixed(2)}rem - 100cqw) * 1000, ${row * 0.75}rem)`
   return (
     <div aria-hidden className="@container">

@@ -25,7 +25,7 @@ export interface Point {
   y: number
 }
 
-/** Joins points with curves that are horizontal at each point, so that a curve never rises above the higher of two neighbours. */
+/** Joins points with smooth curves that never rise above the higher of two neighbouring points. */
 export function smoothCurvePath(points: Point[]): string {
   return points
     .map(({ x, y }, i) => {
@@ -37,7 +37,10 @@ export function smoothCurvePath(points: Point[]): string {
     .join(' ')
 }
 
-/** Returns the indexes of the labels for which there is room: all of them, every second, or about six, and always the last. */
+/**
+ * Returns the indexes of the labels to show: all up to 12, every second up to 24, otherwise about six. The last one is always
+ * shown.
+ */
 export function visibleLabelIndexes(count: number): number[] {
   const step = count <= 12 ? 1 : count <= 24 ? 2 : Math.ceil(count / 6)
   return Array.from({ length: count }, (_, i) => i).filter((i) => i % step === 0 || i === count - 1)

@@ -15,7 +15,7 @@ import { useSession } from './session.ts'
  */
 const longEnough = 120_000
 
-/** Shows the result of entries whose forms were closed before the answer came, with links to their pages. */
+/** Shows the results of entries whose forms were closed before the server answered. */
 export function LateResultsBar() {
   const { pick, cls, dir, ur } = useUiLanguage()
   const navigate = useNavigate()
@@ -24,7 +24,7 @@ export function LateResultsBar() {
   const isRefused = news.some(({ error }) => error)
   function wordsOf({ label, error }: LateResult) {
     const why = error && (ur ? error.messageUr : error.messageEn)
-    // Without an answer, the entry may have been saved. So show only the error, and don't say that the entry was refused.
+    // Without an answer, the entry may have been saved. So show the error, but don't call the entry refused.
     if (isRetryable(error)) return [label, why].filter(Boolean).join(': ')
     if (!label) return fill(pick('offline.refusedChange'), { why: why! })
     return why

@@ -60,10 +60,7 @@ export function OfflineBanner() {
   )
 }
 
-/**
- * Announces a text to the screen reader once, and not again each time that sending is retried. A newly queued write is always
- * announced.
- */
+/** Announces a text to the screen reader. Retries with the same text stay silent, but each newly queued write is announced. */
 function useTold(text: string | undefined, justQueued: boolean) {
   const lastQueuedAt = useOutbox((outbox) => outbox.lastQueuedAt)
   const told = useRef(new Set<string>())

@@ -27,7 +27,7 @@ export function WaitingList({ items }: { items: OutboxItem[] }) {
   )
 }
 
-/** Whether a write is sent automatically. Refused writes and those of other users need somebody's decision. */
+/** Whether the app sends a write automatically. False: a user must decide, for example because the server refused the write. */
 const goesByItself = (item: OutboxItem) => {
   const { isOwn, inShop } = permissionsFor(item)
   return item.error === null && isOwn && inShop

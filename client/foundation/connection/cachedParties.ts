@@ -10,10 +10,7 @@ import {
 import { digitsOnly } from '../format/numbers.ts'
 import { findCachedLists } from './queries.ts'
 
-/**
- * Searches all cached lists of parties, because a sale or payment needs its customer offline, too. Returns undefined if no list
- * is cached.
- */
+/** Searches the cached lists of parties, for use without internet. Returns undefined if no list is cached. */
 export function findCachedParties({
   q = '',
   kind,
@@ -21,7 +18,7 @@ export function findCachedParties({
   with_balance,
   as_written,
 }: PartyFilter = {}): Party[] | undefined {
-  // If several lists contain the same party, the newest one comes last and wins, so that its balance is shown.
+  // Several lists can contain the same party. The newest list comes last, and its balance is the one that is shown.
   const parties = findCachedLists<Party>('/api/v1/parties').flat()
   if (!parties.length) return undefined
   const words = searchWords(q)

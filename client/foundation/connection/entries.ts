@@ -14,21 +14,21 @@ import { useSession } from './session.ts'
 import { addUnconfirmed, findUnconfirmed, removeUnconfirmed } from './unconfirmed.ts'
 
 /*
- * Makes sure that an entry is saved only once, even if it is sent several times. All tries use the same idempotency key. If the
- * page was closed before the user saw the result, and he types the same entry again, the old key is used again.
+ * Makes sure that an entry is saved only once, even if it is sent several times: all tries use the same idempotency key. If the
+ * page is closed before the answer and the user types the same entry again, the old key is used again.
  */
 
 /** What one form saves. */
 export interface Entry {
   /** The idempotency key. It stays the same for all tries, even if the user changes something in between. */
   key: string
-  /** Called once the entry is saved or queued. The form's next entry then gets a new key. */
+  /** Call this when the entry is saved or queued. The next entry of the form then gets a new key. */
   end: () => void
   /** True if the form's draft stores the key, so that a reload doesn't lose it. */
   isDraft?: true
   /**
-   * True if the user typed the same content before and never saw the result. The entry then uses the earlier key. If the earlier
-   * entry was saved, the user is asked whether he means a second one.
+   * True if the user typed the same content before, and never saw whether it was saved. If it was, he is asked whether he means a
+   * second entry.
    */
   isTypedAnew?: boolean
 }
@@ -43,12 +43,12 @@ function newEntry(): Entry {
   }
 }
 
-/** Creates the entry of a form that can save to several URLs, so that all of them use the same key. */
+/** Creates one entry, with one key, for a form that can save to different URLs. */
 export const useEntry = () => useState(newEntry)[0]
 
 /**
- * Returns a function that returns the entry with a given `name`, for screens that save several things. To edit a record, also
- * pass its new content as `change`: each new content gets its own entry.
+ * Returns a function that returns an entry for each `name`, for screens that save several things. When a record is edited, also
+ * pass its new content as `change`, because each change needs its own key.
  */
 export function useEntries() {
   const entries = useRef(new Map<string, { entry: Entry; change: string | undefined }>())
@@ -69,10 +69,7 @@ interface Write {
   timeout?: number | undefined
 }
 
-/**
- * Whether a write changes an existing record. If the user then changes the form and saves again, that is a new change and not a
- * retry.
- */
+/** Whether a write changes an existing record, instead of creating one. */
 const isChange = ({ method, path }: Write) => method !== 'POST' || path.endsWith('/status')
 export const fingerprintOfChange = (write: Write) => (isChange(write) ? contentOf(write) : undefined)
 
@@ -96,30 +93,30 @@ interface Ways<Answer> {
   isMounted?: MountedRef
   /** A step that must be finished before the form shows that the entry was saved. */
   until?: (() => Promise<unknown>) | undefined
-  /** What was saved, for the notice that appears if the form was closed before the answer. New records have a default text. */
+  /** What was saved, for the notice that appears if the form was closed before the answer. */
   label?: string
-  /** Handles a failed write in another way, for example by adding it to the outbox. */
+  /** Called if the write fails, for example to add it to the outbox instead. */
   orElse?: (error: unknown, key: string) => Promise<Answer>
 }
 
 interface UnderWay {
   path: string
-  /** The server's answer alone, without the steps that follow it (`until`, `orElse`). */
+  /** Settles when the server has answered. */
   asked: Promise<unknown>
-  /** What the forms wait for: the server's answer, once `until` is done, or the result of `orElse`. */
+  /** Settles when the form can continue: after the server's answer and the steps that follow it. */
   answer: Promise<unknown>
   readers: Set<MountedRef>
 }
-/** Running writes by key. If the user returns to the form or fills it in again, he waits for the same answer. */
+/**
+ * The writes that are being sent, by key. If the user sends the same entry again, the form waits for the answer to the first
+ * request.
+ */
 const underWay = new Map<string, UnderWay>()
 
-/**
- * Whether the entry is being sent. Scan handlers check this, because on a slow phone a scan can arrive before the form is
- * rendered as locked.
- */
+/** Whether the entry is being sent. Scan handlers must check this, because a scan can arrive before the form is locked. */
 export const isBeingSent = ({ key }: Entry) => underWay.has(key)
 
-/** If the user left the form while it was being saved and comes back, waits there for the answer. */
+/** If the entry is still being sent when the user returns to its form, waits for the answer. */
 export function useResumeIfSending(entry: Entry, send: () => void) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the form opens
   useEffect(() => {
@@ -138,15 +135,14 @@ export async function sendEntry<Answer>(
     orElse,
   }: Ways<Answer> = {},
 ): Promise<Answer> {
-  // Find out whether the user has typed the same content before without seeing the result. Changes of a record and forms with a
-  // draft are exempt, because there the same content can be meant twice: the next customer may buy the same cable.
+  // Find out whether the user typed the same content before and never saw the result. Forms with a draft skip this, because two
+  // customers in a row may buy the same cable.
   const content = label && !entry.isDraft ? contentOf(write) : undefined
   const key = (content && findUnconfirmed(content)) ?? entry.key
   if (key !== entry.key) entry.isTypedAnew = true
-  // Set the key even if it is unchanged: setting it makes a form with a draft save the key (`useDraftedEntry`).
+  // This isn't superfluous: assigning the key also stores it in the form's draft (`useDraftedEntry`).
   entry.key = key
-  // A write with the same content still waits in the outbox. Ask the user whether this is a second one, for example another sale
-  // of the same cable.
+  // The same content already waits in the outbox. Ask the user whether he means a second entry.
   if (entry.isTypedAnew && useOutbox.getState().queue.some(({ id }) => id === key)) {
     removeUnconfirmed(key)
     throw new AlreadySavedError(waitsAlready(), '', entry)
@@ -158,8 +154,7 @@ export async function sendEntry<Answer>(
     const user = useSession.getState().me?.user.id
     const isRead = () => [...readers].some(({ current: isMounted }) => isMounted)
     const tellUnread = (news: Pick<LateResult, 'saved' | 'error'>) => {
-      // Always report a refusal, but report a success only for new records: the result of a change, such as a new price, is
-      // visible on the record's page.
+      // Don't report a successful change, such as a new price: the record's page shows it.
       if (!isRead() && (label || news.error)) addLateResult({ key, label, path, shopId, ...news }, user)
     }
     if (content) addUnconfirmed(content, key)
@@ -243,14 +238,11 @@ const waitsAlready = () =>
     'ایسا ہی ایک اندراج اس ڈیوائس پر پہلے سے انتظار میں ہے اور بھیج دیا جائے گا۔ اگر یہ وہی ہے تو اب کچھ کرنے کی ضرورت نہیں۔',
   )
 
-/**
- * The error if the entry is already saved, but with other content or from an earlier form. The user must decide whether he means
- * a second entry.
- */
+/** Thrown if the entry seems to have been saved before. The form then asks the user whether he means a second one. */
 export class AlreadySavedError extends ApiError {
   readonly saved: SavedRecord
   readonly path: string
-  /** Call this after the user has confirmed that the form contains another entry. The next try then saves it under a new key. */
+  /** Call this after the user has confirmed that he means a second entry. The next try then uses a new key. */
   readonly treatAsNew: () => void
   constructor({ status, code, messageEn, messageUr, details }: ApiError, path: string, entry: Entry) {
     super(status, code, messageEn, messageUr, details)

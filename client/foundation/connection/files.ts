@@ -12,10 +12,7 @@ export async function uploadFile(file: File, purpose: UploadPurpose = 'misc'): P
 
 const longestStandstill = 60_000
 
-/**
- * Works like `fetch`, but aborts an upload that made no progress for a minute. `fetch` can't tell whether a slow upload is still
- * moving.
- */
+/** Works like `fetch`, but aborts an upload that has made no progress for a minute. `fetch` doesn't report progress. */
 function sendWatched(address: string, { method, headers, body }: RequestInit): Promise<Response> {
   return new Promise((resolve, reject) => {
     const request = new XMLHttpRequest()
@@ -49,8 +46,8 @@ export async function fileBlobUrl(path: string, shopId?: string): Promise<string
 const longestSide = 2000
 
 /**
- * Re-encodes a photo: small enough for a quick upload, large enough to read the small print of an identity card, and without the
- * place where it was taken. Throws if the photo is incomplete.
+ * Makes a photo smaller, but keeps it large enough to read an identity card. This also removes the place where the photo was
+ * taken. Throws if the photo is incomplete.
  */
 export async function shrinkPhoto(photo: File): Promise<File> {
   const picture = await createImageBitmap(photo).catch(() => null)

@@ -22,8 +22,8 @@ export const isImportError = (error: unknown) =>
 let tries = 0
 
 /**
- * Retries with a query after the URL, because Chrome never requests a failed module again while the page is open. Also fetches
- * the original URL, so that it is cached for the next visit without internet.
+ * Chrome never requests a failed module again while the page is open, so retry with a query after the URL. Also fetch the
+ * original URL, so that the module is cached for use without internet.
  */
 function elsewhere<Module>(error: unknown) {
   const address = /dynamically imported module: ([^\s?]+)/.exec(String(error))?.[1]

@@ -1,7 +1,7 @@
 /*
- * Stores data that exists only on this device, such as a sale that waits for the internet, so that it survives a power cut. Local
- * storage isn't enough, because browsers write it to the disk seconds or minutes later. The data is stored there and in
- * IndexedDB, and readers merge the two.
+ * Stores data that exists only on this device, such as a sale that waits for the internet. Local storage could lose the data in a
+ * power cut, because browsers write it to the disk seconds or minutes later. So the data is also stored in IndexedDB, and readers
+ * merge the two copies.
  */
 
 const store = 'kept'
@@ -23,7 +23,7 @@ function open(): Promise<IDBDatabase> {
 
 const allOf = (listKey: string) => IDBKeyRange.bound([listKey], [listKey, []])
 
-/** Stores entries of a list. `null` deletes an entry. Some browsers have no IndexedDB: there only local storage is used. */
+/** Stores entries of a list. The value `null` deletes an entry. Browsers without IndexedDB ignore the call. */
 export function writeToDisk(listKey: string, entries: [id: string, value: unknown][]) {
   change((kept) => {
     for (const [id, value] of entries)
@@ -31,9 +31,7 @@ export function writeToDisk(listKey: string, entries: [id: string, value: unknow
   })
 }
 
-/**
- * Replaces all entries of a list by one, in a single transaction, so that a power cut leaves either the old state or the new one.
- */
+/** Replaces all entries of a list by one. After a power cut, the list contains either the old entries or the new one. */
 export function replaceOnDisk(listKey: string, id: string, value: unknown) {
   change((kept) => {
     kept.delete(allOf(listKey))
@@ -46,7 +44,7 @@ type Change = (kept: IDBObjectStore) => void
 const changes: Change[] = []
 let writing: Promise<void> | undefined
 
-/** Resolves when everything stored so far is on the disk. */
+/** Resolves when everything is on the disk, but after one second at the latest. */
 export const waitForDisk = () => withTimeout(1, writing)
 
 /** Stops waiting after some seconds, because IndexedDB never answers in some browsers. */

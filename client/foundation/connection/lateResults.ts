@@ -27,15 +27,15 @@ export const useLateResults = create<{ news: LateResult[] }>()(() => ({ news: []
 
 const userNow = () => useSession.getState().me?.user.id
 
-/** Adds a result, unless another user has signed in since: it contains names and amounts that he may not see. */
+/** Adds a result, unless another user has signed in since: he may not see the names and amounts in it. */
 export const addLateResult = (one: LateResult, user = userNow()) =>
   user === userNow() &&
   useLateResults.setState(({ news }) => ({ news: [...news.filter(({ key }) => key !== one.key), one] }))
 /** Removes all results after the user has read them. */
 export function clearLateResults() {
   clearSavedResults()
-  // Entries without an answer may have been saved. Don't forget their content, so that the user is warned if he types the same
-  // entry again.
+  // Don't call `removeUnconfirmed` here: an entry without an answer may have been saved, and the user must be warned if he types
+  // it again.
   if (useLateResults.getState().news.length) useLateResults.setState({ news: [] })
 }
 

@@ -46,7 +46,7 @@ export function writeSavedAnswers(saved: SavedAnswers) {
 
 const write = (key: string, record: unknown) => writeText(key, JSON.stringify(record))
 
-/** Returns false if the storage is full: the value then lasts only as long as the page is open. */
+/** Returns false if the text couldn't be stored, for example because the storage is full. */
 export function writeText(key: string, text: string): boolean {
   try {
     localStorage.setItem(key, text)
@@ -64,7 +64,7 @@ export function removeRecord(key: string) {
   }
 }
 
-/** Calls `follow` after another tab has changed the record. Returns a function that stops it. */
+/** Calls `follow` after another tab has changed the record. Returns a function that removes the listener. */
 export function onStorageChange(key: string, follow: () => void) {
   const hear = (event: StorageEvent) => {
     if (event.key === key) follow()

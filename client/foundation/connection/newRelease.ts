@@ -1,11 +1,9 @@
 import { create } from 'zustand'
 
-/** Whether this page belongs to an earlier release whose files are gone, so that parts of it no longer work. */
+/** True if the server has a newer release. Files of this page may then be gone, so that parts of it no longer work. */
 export const useIsOutdated = create(() => false)
 
-/**
- * When a file can't be loaded, finds out the reason from the server's start page: there is a new release, or just no connection.
- */
+/** When a file can't be loaded, checks whether the server's start page belongs to a newer release. */
 export function detectNewRelease() {
   // biome-ignore lint/plugin: for as long as the page is open
   addEventListener('vite:preloadError', async () => {

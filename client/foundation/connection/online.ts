@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 
-/** Whether the last request was answered. Until the first request: whether the browser says that it is online. */
+/** Whether the server answered the last request. Before the first request, this is what the browser reports. */
 export const useOnline = create<boolean>()(() => navigator.onLine ?? true)
 export const isOnline = useOnline.getState
 export const setOnline = (online: boolean) => useOnline.setState(online)

@@ -20,10 +20,10 @@ export interface OutboxItem {
    */
   userId: string | null
   userName: string | undefined
-  /** The user was an owner when he made the write. Then only an owner may send it. */
+  /** True if an owner made the write. Other users may then send it only if they are owners, too. */
   byOwner: boolean
   label: string
-  /** The idempotency key comes from an earlier form with the same content (`Entry.isTypedAnew`). */
+  /** True if the idempotency key comes from an earlier try with the same content. */
   isTypedAnew?: boolean | undefined
   createdAt: string
   /** Why the server refused the write: the message in English and Urdu, and the error code. */
@@ -46,8 +46,8 @@ interface Outbox {
   enqueue: (item: NewOutboxItem) => boolean
   remove: (id: string) => void
   /**
-   * Gives a write a new idempotency key and returns the key. Call this after the user has confirmed that the write doesn't repeat
-   * a saved entry.
+   * Gives a write a new idempotency key, and returns the key. Call this after the user has confirmed that he means a second
+   * entry.
    */
   requeueAsNew: (id: string) => string
   setError: (id: string, error: string | null, refused?: Refused) => void
@@ -87,10 +87,7 @@ const list = createPersistentList<OutboxItem, Written>('veltora.outbox', {
   }),
 })
 
-/**
- * Converts the outbox that a tab of release 1.0.0 has saved, because such a tab can stay open for weeks. That release saved each
- * write separately in IndexedDB, and only the waiting writes in local storage.
- */
+/** Converts an outbox that release 1.0.0 has saved. A tab of that release can stay open for weeks. */
 function fromEarlier(
   written: Written | Pick<Written, 'queue'> | OutboxItem | Gone,
   before: ListEntry<OutboxItem>[],
@@ -99,8 +96,8 @@ function fromEarlier(
   if ('goneAt' in written) return { queue: [], gone: [written] }
   if ('id' in written) return { queue: [written], gone: [] }
   const left = new Set(written.queue.map(({ id }) => id))
-  // A known write that is missing in the old tab's list was sent or deleted by that tab. Only a write of the last two seconds may
-  // be missing because the old tab hasn't read it yet.
+  // If the old tab's list lacks a write, that tab has sent or deleted it. Writes of the last two seconds are exempt, because the
+  // old tab may not have read them yet.
   const gone = before.filter(({ id, at, value }) => value && !left.has(id) && at < Date.now() - 2_000)
   return { ...written, gone: gone.map(({ id, at }) => ({ id, goneAt: at + 1 })) }
 }
@@ -128,7 +125,7 @@ export const useOutbox = create<Outbox>()((set) => ({
   },
   remove(id) {
     list.change(id, () => null)
-    // Hide the message that this write was queued.
+    // This hides the message that the write was queued.
     if (id === lastQueuedId) set({ lastQueuedAt: null })
   },
   requeueAsNew(id) {

@@ -24,10 +24,7 @@ export interface More {
  */
 export function usePaginatedList<Path extends string>(
   path: KnownPath<'GET', Path> | null,
-  /**
-   * `search`: true for a typed search. The last result is then shown until the new one arrives, and results are cached only
-   * briefly.
-   */
+  /** `search`: true if the path contains a typed search. The old rows then stay until the new ones arrive. */
   { search = false } = {},
 ) {
   const shop = useSession(shopKey)
@@ -51,7 +48,7 @@ export function usePaginatedList<Path extends string>(
   const rows = useMemo(() => data?.pages.flat() as RowOf<AnswerAt<'GET', Path>>[] | undefined, [data])
   const more: More | undefined =
     hasNextPage && !isPlaceholderData
-      ? // After a failure all is read again: the last row may be gone.
+      ? // After an error, load the whole list again, because its last row may have been deleted.
         { load: error ? refetch : fetchNextPage, isBusy: fetchStatus !== 'idle', error }
       : undefined
   return { rows, error, retry: refetch, more, isSettled: !isPlaceholderData }

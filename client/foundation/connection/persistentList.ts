@@ -2,22 +2,22 @@ import { readFromDisk, replaceOnDisk, writeToDisk } from './indexedDb.ts'
 import { onStorageChange, readRecord, readText, writeRecord } from './localStorage.ts'
 
 /*
- * A list that exists only on this device, such as the outbox or a running stock count. It is stored in local storage, which all
- * tabs share, and in IndexedDB, which survives a power cut. Each tab also has its own copy, because two tabs that write at the
- * same moment can overwrite each other. These copies are merged. A deleted entry stays in the list with the value `null`, because
- * otherwise merging would restore it.
+ * A list that exists only on this device, such as the outbox or a running stock count. Each tab has a copy of the list. Two more
+ * copies are in local storage and in IndexedDB, which survives a power cut.
+ *
+ * All copies are merged. A deleted entry stays in the list with the value `null`, because otherwise merging would restore it.
  */
 
 export interface ListEntry<Value> {
   id: string
-  /** When the entry was added or deleted, in milliseconds. When copies are merged, the later one wins. */
+  /** When the entry was added or deleted, in milliseconds. Merging keeps the latest version of each entry. */
   at: number
   /** `null`: the entry was deleted. */
   value: Value | null
 }
 
 interface Kept<Value> {
-  /** When the list was last cleared. If copies differ in this, only the newest one is used. */
+  /** When the list was last cleared. Copies from before that time are ignored. */
   begun: number
   entries: ListEntry<Value>[]
 }
@@ -28,10 +28,10 @@ interface Form<Value, Written> {
   write: (kept: Kept<Value>) => Written
 }
 
-/** How long deleted entries stay in the list, in milliseconds. After a month, no copy contains their old values any more. */
+/** After this many milliseconds, deleted entries are removed from the list. By then, no copy contains their old values. */
 const month = 30 * 24 * 3_600_000
 
-/** Merges copies of the list. The result has the order of the first copy, followed by the entries that are only in the others. */
+/** Merges copies of the list. Entries that the first copy lacks come last. */
 function join<Value>(...lists: Kept<Value>[]): Kept<Value> {
   const begun = Math.max(...lists.map((list) => list.begun))
   const all = new Map<string, ListEntry<Value>>()
@@ -70,7 +70,7 @@ export function createPersistentList<Value, Written extends object>(
   function takeIn(saved: Kept<Value>[] = []) {
     const kept = readKept(known.entries)
     know(join(kept, known, ...saved))
-    // Write only if an entry is missing in local storage, because another tab may be writing at the same time.
+    // Write only if local storage lacks an entry, because another tab may be writing at the same time.
     const isLacking = known.entries.some((entry, index) => entry !== kept.entries[index])
     if (isLacking || known.begun !== kept.begun) keep()
   }
@@ -86,24 +86,22 @@ export function createPersistentList<Value, Written extends object>(
       old.map(({ id }) => [id, null]),
     )
   }
-  /**
-   * Returns the newest list. Merges only if another tab has changed local storage, because merging hundreds of entries at every
-   * scan would make a cheap phone stutter.
-   */
+  /** Returns the newest list. Merging is slow on a cheap phone, so this merges only if another tab has changed the list. */
   const latest = () => (readText(listKey) === written ? known : join(readKept(known.entries), known))
 
   return {
     values: () => values,
     /**
-     * Adds, changes or deletes an entry. `to` gets the present value and returns the new one; `null` means that there is no
-     * entry. Returns false if the device has no room: then only this tab knows the change.
+     * Adds, changes or deletes an entry. `to` gets the present value and returns the new one. `null` means that there is no
+     * entry. Returns false if the device has no room.
      */
     change(id: string, to: (value: Value | null) => Value | null, at = Date.now()) {
       const { begun, entries } = latest()
       const before = entries.find((one) => one.id === id)
       const value = to(before?.value ?? null)
       if (!value && !before?.value) return true
-      // Make sure that a new or deleted entry is later than the old one, even if the clock was set back.
+      // The time must be later than that of the old version, even if the clock was set back. Otherwise merging would restore the
+      // old version.
       const since = value && before?.value ? before.at : Math.max(at, (before?.at ?? 0) + 1)
       const entry = { id, at: since, value }
       writeToDisk(listKey, [[id, write({ begun, entries: [entry] })]])
@@ -117,7 +115,7 @@ export function createPersistentList<Value, Written extends object>(
       keep()
       replaceOnDisk(listKey, 'begun', write(known))
     },
-    /** Calls `hear` after each change, in this tab or another. Returns a function that stops it. */
+    /** Calls `hear` after each change, in this tab or another. Returns a function that removes the listener. */
     follow(hear: () => void) {
       hearers.add(hear)
       const leave = onStorageChange(listKey, () => takeIn())

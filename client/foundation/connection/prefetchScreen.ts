@@ -3,11 +3,11 @@ import { readRecord, writeRecord } from './localStorage.ts'
 import { activeShopKey, prefetch } from './queries.ts'
 import { queryCache } from './queryCache.ts'
 
-/* Remembers which data each screen reads, and requests it already while the page's scripts are loading. */
+/* Remembers which data each screen reads. At the next visit, the data is requested while the page's scripts are still loading. */
 
 const place = 'veltora.firstReads'
 const mostAddresses = 12
-/** Replaces today's date in the saved paths. Tomorrow, this placeholder is replaced by tomorrow's date. */
+/** Replaces today's date in the saved paths, because the next visit may be on another day. */
 const today = '{today}'
 
 type FirstReads = Record<string, string[]>
@@ -17,10 +17,7 @@ export function prefetchScreen(address: string) {
     void prefetch(path.replaceAll(today, localDate()))
 }
 
-/**
- * Saves which paths the present screen has read. Leaves out paths that are read again on every visit anyway, and records that may
- * no longer exist.
- */
+/** Saves which paths the present screen has read, so that `prefetchScreen` can request them at the next visit. */
 export function rememberScreenReads(address: string) {
   const paths = queryCache
     .getQueryCache()

@@ -10,15 +10,15 @@ import { ApiError, onWriteSent, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
 /**
- * The cache key of an answer: its shop and its whole path, so that another shop, period or filter has an answer of its own.
- * `null`: nothing is read.
+ * The cache key of an answer. The path includes the query, so that each period and each filter has its own answer. `null`:
+ * nothing is read.
  */
 export type QueryKey = [shop: string, path: string | null]
 
 export const shopKey = ({ activeShopId }: { activeShopId: string | null }) => activeShopId ?? 'none'
 export const activeShopKey = () => shopKey(useSession.getState())
 
-/** Returns all cached lists of a path, whatever their filters, the newest last. */
+/** Returns all cached answers of a path, whatever their query. The newest comes last. */
 export const findCachedLists = <Row>(address: `/api/v1/${string}`): Row[][] =>
   queryCache
     .getQueryCache()
@@ -36,7 +36,7 @@ export function queryString<Fields extends object>(fields: Fields) {
   return (given.length ? `?${query}` : '') as '' | `?${keyof Fields & string}=${string}`
 }
 
-/** Reads what a screen will need, unless it is cached. */
+/** Loads an answer into the cache, unless the cache already contains it. */
 export function prefetch(path: string, meta?: QueryMeta) {
   const { activeShopId } = useSession.getState()
   return queryCache.prefetchQuery({
@@ -48,14 +48,11 @@ export function prefetch(path: string, meta?: QueryMeta) {
 
 interface ReadOptions<Answer> {
   staleTime?: number
-  /**
-   * Set for a typed search: until its result arrives, the last result is shown. Results are cached only briefly, and not saved on
-   * the device.
-   */
+  /** True for a typed search. The last result is then shown until the new one arrives. */
   search?: boolean
   /** The answer is cached only briefly, and not saved on the device. */
   isTransient?: boolean
-  /** Returns data from other cached answers, which is shown until this answer arrives. */
+  /** Returns data to show until the answer arrives, for example from another cached answer. */
   readPlaceholder?: () => Answer | undefined
   /** Repeats the read every few seconds while this returns true, because the server is still working. */
   pollWhile?: (answer: Answer | undefined) => boolean
@@ -79,7 +76,7 @@ export function useShopQuery<Path extends string>(
 ): UseQueryResult<AnswerAt<'GET', Path>> {
   type Answer = AnswerAt<'GET', Path>
   const shop = useSession(shopKey)
-  // Use the shop of the cache key, even if the user switches shops before the request is sent.
+  // The answer must belong to the shop in its cache key, even if the user switches shops before the request is sent.
   const shopId = shop === 'none' ? null : shop
   const orNone = (error: unknown) => {
     if (!(nullIfMissing && error instanceof ApiError && [403, 404].includes(error.status))) throw error
@@ -101,14 +98,14 @@ export function useShopQuery<Path extends string>(
   })
 }
 
-/** Whether the user is leaving the page, so that the browser aborts its requests. `pageshow` resets it if he comes back. */
+/** Whether the user is closing or reloading the page. The browser then aborts all requests. */
 let isBeingLeft = false
 window.addEventListener('pagehide', () => (isBeingLeft = true))
 window.addEventListener('pageshow', () => (isBeingLeft = false))
 
 /**
- * Reads the shop's cached answers again, and resolves when the screen is up to date. If a record was deleted, pass its id as
- * `gone`: answers about it are not requested, because they would be errors.
+ * Reads the shop's cached answers again, and resolves when the screen is up to date. `gone`: the id of a deleted record. Answers
+ * about that record are not requested.
  */
 export async function refreshShop(shop = activeShopKey(), gone?: string) {
   const isThere = ({ queryKey: [, path] }: { queryKey: readonly unknown[] }) =>
@@ -116,13 +113,13 @@ export async function refreshShop(shop = activeShopKey(), gone?: string) {
   if (gone) void queryCache.invalidateQueries({ queryKey: [shop], refetchType: 'none' })
   const reading = refetchQueries({ queryKey: [shop], predicate: isThere })
   if (!isOnline()) return
-  // Wait at most ten seconds, and only while there is a connection: the entry is saved, so the form must not seem to hang.
+  // The entry is already saved, so the form must not seem to hang: wait at most ten seconds, and not without a connection.
   await new Promise<void>((resolve) => {
     const longEnough = setTimeout(end, 10_000)
     const leave = useOnline.subscribe((online) => online || end())
     function end() {
-      // While the page is being reloaded, never resolve: the form would treat its entry as confirmed to the user, who could then
-      // save it a second time without a warning.
+      // Never resolve while the page is being reloaded. Otherwise the form would assume that the user has seen its result, and
+      // would not warn him if he saves the same entry again.
       if (isBeingLeft) return
       clearTimeout(longEnough)
       leave()
@@ -142,8 +139,7 @@ const deletes = among(writes.deletes)
 
 let refreshing = Promise.resolve()
 
-// After every write, reads all cached answers again, so that no screen has to know what else a write changes: a balance, a
-// report, another list.
+// After every write, reads all cached answers again. A sale, for example, also changes balances, stock and reports.
 onWriteSent(({ method, path, shopId, answer }) => {
   const write = `${method} ${path.split('?')[0]}`
   if (asks.test(write)) return
@@ -155,7 +151,8 @@ onWriteSent(({ method, path, shopId, answer }) => {
     const isGone = method === 'DELETE' || deletes.test(write)
     if (isTold) announceToScreenReader(isGone ? 'del.done' : 'settings.saved', refreshing)
   }
-  // Also refresh if the answer was lost: the write may have been saved, and a user who sees old figures would enter it again.
+  // If the answer was lost, the write may still have been saved. Refresh the screen, so that the user sees this and doesn't enter
+  // it again.
   answer.then(follow, (error) => isRetryable(error) && whenOnline(() => refreshShop(shopId ?? 'none')))
 })
 

@@ -33,7 +33,7 @@ export const queryCache = new QueryClient({
 })
 
 /**
- * Reads cached answers again. A request that is already running may return data from before the last write, so it is repeated.
+ * Reads cached answers again. A request that is already running is repeated, because its answer may be older than the last write.
  */
 export async function refetchQueries(filters: InvalidateQueryFilters = {}, cache = queryCache) {
   const coming = cache
@@ -73,7 +73,10 @@ onlineManager.setEventListener((follow) => {
   }
 })
 
-/** The URL of this file, which is different in each release. Answers of another release may lack fields that its screens need. */
+/**
+ * The URL of this file, which is different in each release. Answers that another release has saved aren't used, because they may
+ * lack fields.
+ */
 const release = import.meta.url
 
 interface Saved {
@@ -88,7 +91,7 @@ const userId = () => useSession.getState().me?.user.id
 
 /** Saves the cached answers on the device, so that a reloaded page shows figures immediately. */
 export const cachePersister = {
-  /** Loads the saved answers. They are treated as old, so they are shown and read again. */
+  /** Loads the saved answers and marks them as outdated, so that they are shown first and then read again. */
   restore() {
     const saved = readRecord<Saved>(savedAnswersKey)
     const isOurs = saved?.buster === 'v1' && saved.release === release && saved.userId === userId()
@@ -137,9 +140,7 @@ function sizeOf({ data }: { data?: unknown }): number {
 }
 const sizes = new WeakMap<object, number>()
 
-/**
- * The maximum size of the saved answers that aren't needed offline, in characters. Writing more would make a cheap phone stutter.
- */
+/** How many characters to save of answers that aren't needed offline. Writing more would make a cheap phone stutter. */
 const roomForTheRest = 1_000_000
 
 /** Selects the answers to save: first those that are needed offline, then as many others as there is room for. */
@@ -160,7 +161,7 @@ function worthKeeping(queries: Saved['queries']): Saved['queries'] {
   })
 }
 
-/** Whether an answer should not be saved. Results of typed searches would soon fill the device. */
+/** Whether an answer is needed only briefly, such as the result of a typed search. Such answers aren't saved on the device. */
 const isPassing = ({ meta }: Query) => meta?.isTransient === true
 
 let nextSave: ReturnType<typeof setTimeout> | undefined
@@ -168,7 +169,7 @@ let nextSave: ReturnType<typeof setTimeout> | undefined
 queryCache.getQueryCache().subscribe((event) => {
   const isNew = event.type === 'removed' || (event.type === 'updated' && event.action.type === 'success')
   if (!isNew || isPassing(event.query) || nextSave) return
-  // Save less often while lists are being loaded in advance: a cheap phone would stutter after each of them.
+  // Save less often while lists are loaded for offline use: saving after each list would make a cheap phone stutter.
   const wait = event.query.meta?.ahead ? 5_000 : 500
   nextSave = setTimeout(() => {
     nextSave = undefined
@@ -176,8 +177,8 @@ queryCache.getQueryCache().subscribe((event) => {
   }, wait)
 })
 
-// Clears the cache when another user signs in, because he may not see everything, for example the owner's costs. If the same
-// user's role has changed, the answers on his screen are read again.
+// Clears the cache when another user signs in or the user's role changes, because he may not see everything in it, for example
+// costs.
 useSession.subscribe((now, before) => {
   const [user, last] = [now.me?.user, before.me?.user]
   if (user?.id !== last?.id) queryCache.clear()

@@ -29,7 +29,7 @@ export const useModelsQuery = (brandId = '', q = '', category = '') =>
 export const useStoragesQuery = () => useShopQuery('/api/v1/catalogue/storages', catalogue)
 export const useColoursQuery = () => useShopQuery('/api/v1/catalogue/colours', catalogue)
 
-/** Changes of the catalogue. Each resolves when the lists that show it were read again. */
+/** Functions that change the catalogue. Each resolves when the lists on the screen are up to date. */
 export const catalogueEdits = {
   add: (kind: CatalogueKind, body: BodyAt<'POST', `/api/v1/catalogue/${CatalogueKind}`>) =>
     done(apiPost(`/api/v1/catalogue/${kind}`, body)),
@@ -47,13 +47,12 @@ async function done<Answer>(edit: Promise<Answer>) {
 export const usePartiesQuery = (filters: PartyFilter | null = {}) =>
   useShopQuery(filters && `/api/v1/parties${queryString(filters)}`, {
     search: Boolean(filters?.q),
-    // Use cached parties only offline: their order is different, so rows would move under the user's thumb when the answer
-    // arrives.
+    // Show cached parties only offline. They are sorted differently, so the rows would move when the server's answer arrives.
     readPlaceholder: () => (isOnline() || !filters ? undefined : findCachedParties(filters)),
   })
 /**
- * Whether the list belongs to the present filters. While their answer is loading, the previous list is still shown. Offline, the
- * list of cached parties is final.
+ * Whether the list on the screen is final. While a new search is loading, the old list is still shown. Offline, no answer will
+ * follow.
  */
 export const arePartiesLoaded = ({ isPlaceholderData, fetchStatus }: ReturnType<typeof usePartiesQuery>) =>
   !isPlaceholderData || fetchStatus === 'paused'
@@ -63,12 +62,12 @@ export const usePartyQuery = (id?: string | null, options = {}) =>
     ...options,
   })
 /**
- * Returns a party with his newest balance, for forms that calculate with it. `party` is `undefined` while it is loading. Offline,
- * the cached balance is used.
+ * Returns a party with its newest balance, for forms that calculate with it. Offline, the cached balance is used. `party` is
+ * `undefined` while it is loading.
  */
 export function useFreshParty(id: string | null) {
   const { data, isFetchedAfterMount, fetchStatus, error, refetch } = usePartyQuery(id, { staleTime: 0 })
-  // Once the form is shown, don't hide it again while the party is read another time.
+  // Once the form is shown, don't hide it when the party is read again.
   const [isThere, setThere] = useState(false)
   if (!isThere && data && (isFetchedAfterMount || fetchStatus === 'paused')) setThere(true)
   return { party: isThere ? data : undefined, error, refetch }

@@ -2,10 +2,7 @@ import { onPageVisible } from '../today.ts'
 import { apiGet } from './requests.ts'
 import { initialShopId, useSession } from './session.ts'
 
-/**
- * Reads the user's own record at the start, whenever he returns to the page, and after he switches shops, so that a changed role,
- * name or shop arrives.
- */
+/** Reads the user's own record when the app starts, when he returns to the page, and when he switches shops. */
 export function keepMeFresh() {
   void refreshMe()
   onPageVisible(() => void refreshMe())
@@ -21,7 +18,7 @@ export async function refreshMe() {
   if (!asked.accessToken) return
   const me = await apiGet('/api/v1/me').catch(() => null)
   const now = useSession.getState()
-  // Ignore the answer if somebody else has signed in since the request, or if the shop or the user's data has changed.
+  // Ignore the answer if the user or the shop has changed since the request.
   if (!me || now.me !== asked.me || now.activeShopId !== asked.activeShopId) return
   now.setMe(me)
   if (!me.shops.some(({ id }) => id === now.activeShopId)) now.setActiveShop(initialShopId(me))

@@ -28,7 +28,7 @@ export class ApiError extends Error {
   }
 }
 
-/** After this time without an answer, the connection counts as lost. A read may take longer as long as data arrives. */
+/** A write fails if it gets no answer for this many milliseconds. */
 export const defaultTimeout = 30_000
 
 interface RequestOptions {
@@ -39,8 +39,8 @@ interface RequestOptions {
   /** Makes sure that a repeated request has no second effect. */
   idempotencyKey?: string
   /**
-   * True if `idempotencyKey` comes from an earlier form with the same content. If that form's entry was saved, the server returns
-   * an error, and the user is asked whether he means a second entry.
+   * True if the key comes from an earlier try with the same content. If that try was saved, the user is asked whether he means a
+   * second entry.
    */
   isTypedAnew?: boolean | undefined
   /** Only for a late write: when the user saved it on this device. */
@@ -50,7 +50,7 @@ interface RequestOptions {
   /** In milliseconds. Default: `defaultTimeout`. */
   timeout?: number | undefined
   /**
-   * Set this if another write follows, so that the screens are refreshed only once. If it doesn't follow after all, call
+   * True if another write follows immediately, so that the screens are refreshed only once. If that write is never sent, call
    * `refreshShop`.
    */
   skipRefresh?: boolean
@@ -95,7 +95,7 @@ export async function rawRequest<Answer>(
     ...(body !== undefined && { body: JSON.stringify(body) }),
     signal,
   }
-  // Read the body inside `sendOnce`, so that a connection that breaks during the answer is handled, too.
+  // Read the body inside `sendOnce`, which also handles a connection that breaks during the answer.
   const read = async (response: Response) =>
     parse(await (standstill ? standstill.textOf(response) : response.text())) as Answer
   return sendOnce(path, request, read, { ...options, standstill: standstill?.signal }).finally(
@@ -106,10 +106,7 @@ export async function rawRequest<Answer>(
 /** A read is aborted if it receives no data for this many milliseconds. */
 const longestStandstill = 20_000
 
-/**
- * Aborts a read that receives no more data, so that the user sees an error instead of an endless loading state. There is no limit
- * for the whole read, because a long list can take minutes on a slow line.
- */
+/** Aborts a read that receives no more data. A slow read may take minutes, as long as data arrives. */
 export function createIdleTimeout(longest = longestStandstill) {
   const request = new AbortController()
   let timer: ReturnType<typeof setTimeout>
@@ -252,8 +249,8 @@ export function authHeaders(shopId?: string | null): Record<string, string> {
 }
 
 /**
- * Sends a request, and repeats it with a new access token if the old one had expired. Never repeats it as another user who has
- * signed in meanwhile.
+ * Sends a request, and repeats it with a new access token if the old one had expired. If another user has signed in since, it
+ * isn't repeated.
  */
 async function withFreshToken<Answer>(send: () => Promise<Answer>): Promise<Answer> {
   const asked = useSession.getState()
@@ -270,8 +267,8 @@ async function withFreshToken<Answer>(send: () => Promise<Answer>): Promise<Answ
 let refreshing: Promise<boolean> | null = null
 
 /**
- * Renews the tokens, once for all waiting requests. Returns false if the sign-in has ended. Without a connection it throws, and
- * the user stays signed in, because he must be able to sell offline.
+ * Renews the tokens. Returns false if the sign-in has ended. Throws if there is no connection: the user then stays signed in, so
+ * that he can sell offline.
  */
 export function refreshTokens(): Promise<boolean> {
   refreshing ??= buyTokens().finally(() => {
@@ -284,7 +281,7 @@ async function buyTokens(): Promise<boolean> {
   const before = useSession.getState()
   if (!before.refreshToken) return false
   await sessionRestored
-  // Another tab may have renewed the tokens already, and a refresh token works only once.
+  // A refresh token works only once, and another tab may have used this one already.
   syncWithOtherTabs()
   if (hasChanged(before)) return isSameUser(before)
 
@@ -293,7 +290,7 @@ async function buyTokens(): Promise<boolean> {
     (error: Error) => error,
   )
 
-  // If the user has signed out meanwhile, the late answer must not sign him in again.
+  // If the user has signed out since the request, the answer must not sign him in again.
   syncWithOtherTabs()
   if (hasChanged(before)) return isSameUser(before)
   if (!(answer instanceof Error)) {

@@ -8,7 +8,7 @@ import { refetchQueries } from './queryCache.ts'
 import { ApiError, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
-/** A write that the user has chosen to send: one that was refused before, or one of another user. */
+/** A write that the user sends with its button in the waiting list, for example after the server had refused it. */
 interface Chosen {
   id: string
   pin?: string | undefined
@@ -21,7 +21,7 @@ export async function flushOutbox(cache: QueryClient): Promise<void> {
   if (!flushing) await flush(cache)
 }
 
-/** Sends one write that the user has chosen, after those that are being sent. */
+/** Sends a write that the user has chosen in the waiting list. If other writes are being sent, waits for them first. */
 export async function sendOutboxItem(cache: QueryClient, chosen: Chosen): Promise<void> {
   while (flushing) await flushing
   useOutbox.getState().setError(chosen.id, null)
@@ -44,7 +44,7 @@ async function sendWaiting(cache: QueryClient, chosen?: Chosen) {
   try {
     await asOnlyTab(() => sendAll(ids, chosen))
     const { queue: left } = useOutbox.getState()
-    // Also refresh if another tab has sent something, because this tab's lists don't contain it yet.
+    // A write may also be gone because another tab has sent it. This tab's lists are then outdated, too.
     if (ids.some((id) => !left.some((item) => item.id === id))) void refetchQueries({}, cache)
   } finally {
     setSending(false)
@@ -52,8 +52,8 @@ async function sendWaiting(cache: QueryClient, chosen?: Chosen) {
 }
 
 /**
- * What the signed-in user may do with a waiting write. Owners and managers may also send the writes of others, but only an owner
- * may send those of an owner. `inShop` is true if he works in the write's shop.
+ * What the signed-in user may do with a waiting write. Owners and managers may also send the writes of others, but a manager
+ * can't send an owner's. `inShop`: he works in the write's shop.
  */
 export function permissionsFor({ shopId, userId, byOwner }: OutboxItem, me = useSession.getState().me) {
   const inShop = me !== null && (shopId === null || me.shops.some(({ id }) => id === shopId))
@@ -71,7 +71,7 @@ function canGo(item: OutboxItem, chosen?: Chosen) {
 async function sendAll(ids: string[], chosen?: Chosen) {
   const { remove, setError } = useOutbox.getState()
   for (const id of ids) {
-    // Read the write again each time: the user may have deleted it or signed out while earlier ones were sent.
+    // Read each write again before sending it: the user may have deleted it or signed out since.
     const item = useOutbox.getState().queue.find((waiting) => waiting.id === id)
     if (!item || !canGo(item, chosen)) continue
     const pin = id === chosen?.id && chosen.pin

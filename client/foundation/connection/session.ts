@@ -14,7 +14,7 @@ interface Kept {
   refreshToken: string | null
   me: Me | null
   activeShopId: string | null
-  /** Counts the changes of the session, to find its newest stored copy. */
+  /** Increases with each change, to find the newest of several stored copies. */
   turn?: number
 }
 
@@ -27,8 +27,8 @@ interface Session extends Kept {
 }
 
 /**
- * The key of the tab's shop in the session storage. Each tab has its own shop, also after a reload, so that a bill doesn't end up
- * in another branch.
+ * The key of the tab's shop in the session storage. Each tab remembers its own shop, so that a bill isn't saved in the wrong
+ * branch.
  */
 const tabPlace = 'veltora.shop'
 
@@ -59,11 +59,10 @@ export const useSession = create<Session>()((set, get) => {
     const { accessToken, refreshToken, me, activeShopId } = get()
     const kept = readRecord<Kept>(place)
     const turn = (kept?.turn ?? 0) + 1
-    // Keep the other fields as they are in local storage, because another tab may have changed them.
+    // Take the other fields from local storage, because another tab may have changed them.
     const record = { accessToken, refreshToken, me, activeShopId, ...kept, ...changes, turn }
     writeToDisk(place, [['latest', record]])
-    // If the storage is full, delete the old record. Otherwise this tab would later take it for a change that another tab has
-    // made.
+    // If the storage is full, delete the old record. Otherwise this tab would later read it as if it were the newest one.
     if (!writeRecord(place, record)) removeRecord(place)
     set(changes)
   }
@@ -127,8 +126,8 @@ export function syncWithOtherTabs() {
 onStorageChange(place, syncWithOtherTabs)
 
 /**
- * Restores the newest session from IndexedDB after a power cut. Local storage may then contain an older one, with used tokens or
- * another user.
+ * Restores the newest session from IndexedDB. After a power cut, local storage may contain an older one, whose tokens no longer
+ * work.
  */
 async function recall() {
   const { accessToken, activeShopId } = useSession.getState()
@@ -137,12 +136,12 @@ async function recall() {
   if (!isNewer || useSession.getState().accessToken !== accessToken) return
   writeRecord(place, latest)
   syncWithOtherTabs()
-  // This tab had taken its active shop from the outdated state, so replace the shop, too.
+  // This tab took its active shop from the older session, so replace the shop, too.
   const now = useSession.getState()
   if (latest && now.activeShopId === activeShopId) useSession.setState({ activeShopId: latest.activeShopId })
 }
 
-/** Resolves when the newest session is restored. No token is used before that. */
+/** Resolves when the newest session is restored, but after one second at the latest. */
 export const sessionRestored = withTimeout(1, recall())
 
 type Reader = Pick<Session, 'me' | 'activeShopId'>
@@ -159,7 +158,7 @@ const applyCurrency = (session: Reader) => setCurrencySettings(findShop(session)
 applyCurrency(useSession.getState())
 useSession.subscribe(applyCurrency)
 
-/** The goods that the shop sells. Without `devices` (phones and laptops) it sells only accessories. */
+/** The goods that the shop sells. `devices`: it sells phones or laptops. */
 export interface TradeLines {
   mobiles: boolean
   laptops: boolean
@@ -179,8 +178,8 @@ export const tradeLines = () => tradeLinesOf(useSession.getState().me)
 export const useTradeLines = () => tradeLinesOf(useSession((session) => session.me))
 
 /**
- * Returns a function that tells whether to show figures about phones: if the shop sells devices, or if one of the given counts
- * isn't 0.
+ * Returns a function that tells whether to show figures about phones. If the shop sells no phones or laptops, they are shown only
+ * if one of the given counts isn't 0.
  */
 export function useShowsPhones() {
   const { devices } = useTradeLines()

@@ -21,23 +21,22 @@ interface OwnBody<Variables, Body> {
   body: (variables: Variables) => Body
 }
 
-/** Lets a new sale, purchase, payment or expense wait in the outbox while there is no connection or sign-in. */
+/** Lets a new sale, purchase, payment or expense wait in the outbox if the server can't be reached or the sign-in has expired. */
 interface Queue<Variables> {
   kind: OutboxKind
   /** The write's name in the waiting list. */
   label: (variables: Variables) => string
-  /** Returns an error if the write must not wait. The user then sees this error. */
+  /** Returns an error to show if the write must not wait in the outbox. */
   objection?: () => ApiError | undefined
 }
 
 type WriteMethod = Exclude<Method, 'GET'>
 
 /**
- * Saves something from a screen, and then refreshes the shop's cached answers. The mutation finishes after the refresh, so that
- * the next screen already shows the new entry. Only forms with a receipt don't wait for it.
+ * Saves something from a screen. The mutation finishes when the shop's cached answers were read again, so that the next screen
+ * already shows the new entry.
  *
- * The path decides the types of the body and the answer. If the variables aren't the body, give their type in the path function:
- * `({ id }: Party) => …`.
+ * If the variables aren't the request's body, give their type in the path function: `({ id }: Party) => …`.
  */
 export function useShopMutation<M extends WriteMethod, Path extends string, Variables = void>(
   method: M,

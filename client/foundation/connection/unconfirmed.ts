@@ -1,8 +1,8 @@
 import { readRecord, writeRecord } from './localStorage.ts'
 
 /*
- * New entries that were sent, but whose result the user hasn't seen, identified by their content. They are stored, because the
- * page may be closed before the answer comes.
+ * New entries that were sent, but whose result the user hasn't seen. They are stored on the device, because the page may be
+ * closed before the answer arrives.
  */
 
 interface Unanswered {

@@ -67,12 +67,12 @@ export function BillActions({ editTo, onEdit, label, canDelete, ...bill }: Props
 
 export const isPreviewStale = (error: unknown) => error instanceof ApiError && error.code === 'preview_stale'
 
-/** Whether the record has changed since the user opened it. This includes a record that was replaced by an edit. */
+/** Whether the error says that the record has changed since the user opened it. */
 export const isChangedSince = (error: unknown) =>
   isPreviewStale(error) || (error instanceof ApiError && error.code === 'already_replaced')
 
 interface SheetProps extends Pick<Props, 'kind' | 'id' | 'no' | 'onDone' | 'previewUrl'> {
-  /** The sheet was opened on the document's own page, so it needn't repeat which document is meant. */
+  /** True if the sheet was opened on the document's own page. Its title then doesn't need the document number. */
   onItsPage?: boolean
   onClose: () => void
 }
@@ -82,7 +82,7 @@ export function DeleteBillSheet({ kind, id, no, onDone, previewUrl, onItsPage, o
   const { reason, isMissing, field } = useReason()
   const [changed, setChanged] = useState(false)
   const preview = useFreshAnswer({ url: previewUrl, key: id })
-  // The token of the preview that the user has seen. Only returns have a preview: for all other documents, the query is empty.
+  // With this token, the server can refuse the delete if the preview on the screen is outdated. Only returns have a preview.
   const token = () => queryString({ preview_token: preview.data?.token }) as ''
   const remove = useShopMutation('POST', () => `${voidRoutes[kind].remove(id)}${token()}`)
   const isMounted = useIsMounted()
@@ -90,11 +90,11 @@ export function DeleteBillSheet({ kind, id, no, onDone, previewUrl, onItsPage, o
   const confirm = async () => {
     try {
       await remove.mutateAsync({ reason })
-      // If the user has closed this sheet in the meantime, don't close the one that is open now.
+      // The user may have closed this sheet while the document was being deleted. Don't close another sheet that is open now.
       if (isMounted.current) onClose()
       onDone?.()
     } catch (error) {
-      // If somebody has edited the document since, refresh the page. It then leads to the document that replaced this one.
+      // If somebody has edited the document, refresh the page, which then shows the edited document.
       if (isChangedSince(error)) void refreshShop()
       if (!isPreviewStale(error)) return
       setChanged(true)

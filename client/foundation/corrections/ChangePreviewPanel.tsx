@@ -14,7 +14,7 @@ interface Props {
   pv?: ChangePreview
   loading?: boolean
   error?: unknown
-  /** True if this preview replaces an earlier one, because the records have changed in the meantime. */
+  /** True if the records have changed since the user saw the first preview, so that this is a new one. */
   changed?: boolean
 }
 
@@ -72,7 +72,7 @@ function Blocked({ pv }: { pv: ChangePreview }) {
     >
       <div className="flex items-center gap-2">
         <TriangleAlert size={18} className="shrink-0 text-gold" />
-        {/* The second title is for a return to a seller: "This cannot go back to the seller". */}
+        {/* The second title means "This cannot go back to the seller". */}
         <Text text={pv.undo || pv.kind === 'sale' ? 'delchk.title' : 'ret.pv.wrongKind'} bold />
       </div>
       {describeBlockers(pv.blockers ?? [], pv.undo ? ['undo'] : ['back']).map(({ blocker, text }, i) => (
@@ -184,7 +184,7 @@ function stockChange({
   const sold = becoming('sold')
   if (sold) return { text: 'ret.pv.stockSold', count: sold }
   const faulty = becoming('faulty')
-  // Faulty units come back into stock too, but have a text of their own, because they are sold as faulty.
+  // Faulty units also come back into stock, but they are sold as faulty, so they have a text of their own.
   if (faulty) return { text: 'ret.pv.stockAsFaulty', count: faulty }
   if (stock_count > 0) return { text: 'ret.pv.stockIn', count: stock_count }
   if (stock_count < 0) return { text: 'ret.pv.stockOut', count: -stock_count }

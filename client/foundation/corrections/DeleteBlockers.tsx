@@ -17,13 +17,10 @@ interface Props {
   onGo?: () => void
 }
 
-/** Blockers that no screen can remove. Their texts say what can be done instead. */
+/** Reasons against a delete that the user can't remove on another screen. */
 const lasting: DeleteBlocker['code'][] = ['went_out_and_back', 'lab_charge_booked']
 
-/**
- * Lists what must be undone before a record can be deleted or edited. This is only information: the server checks again when the
- * record is deleted.
- */
+/** Lists what the user must undo before he can delete or edit a record. */
 export function DeleteBlockers({ kind, id, toEdit = false, onGo }: Props) {
   const { pick, cls, dir } = useUiLanguage()
   const navigate = useNavigate()
@@ -83,7 +80,10 @@ export function RefusalBlockers({ error }: { error: unknown }) {
   ))
 }
 
-/** Describes the blockers. Combines those that are about the same document: fifty phones on one bill give one text. */
+/**
+ * Returns the texts for the reasons against a delete. Reasons about the same document share a text: a bill with fifty phones
+ * needs only one.
+ */
 export function describeBlockers(blockers: DeleteBlocker[], ownWords?: OwnWords) {
   const alike = new Map<string, { blocker: DeleteBlocker; others: number }>()
   for (const blocker of blockers) {
@@ -103,14 +103,14 @@ export function describeBlockers(blockers: DeleteBlocker[], ownWords?: OwnWords)
 type OwnWords = ('edit' | 'undo' | 'back')[]
 
 /**
- * Returns the text for a blocker. Some blockers have a special text for an edit, an undo or a return to the seller: pass `edit`,
- * `undo` or `back` to prefer it.
+ * Returns the text for a reason against a delete. `ownWords` selects a special text, for example if the user wants to edit the
+ * record instead.
  */
 export function blockerText(
   { code, phone, who, ref, amount }: DeleteBlocker,
   ownWords: OwnWords = [],
 ): string {
-  // A newer server may send blockers for which this release has no text. They get a general one.
+  // If a newer server sends a code that this release doesn't know, show a general text.
   const keys = [...ownWords, 'c'].map((words) => keyOf(`delchk.${words}.`, code))
   const text = currentTranslator()(keys.find((key) => translator.has(key)) ?? 'delchk.c.not_in_shop')
   return fill(text, {

@@ -64,7 +64,7 @@ function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
       onError: (error) => isChangedSince(error) && void readAnew(),
     })
   }
-  /** Loads the payment as it is now, and keeps what the user has typed. */
+  /** Loads the newest version of the payment. Fields that the user has changed keep his values. */
   async function readAnew() {
     const now = await readLatest(payment.id)
     setTyped(mergeFields(typed, fieldsOf(payment), fieldsOf(now)))
@@ -90,7 +90,7 @@ function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
         <SaveButton write={correct} data-testid="pedit-save" disabled={!(Number(amount) > 0) || isMissing} />
       </Form>
       {/*
-       * Offer to delete the payment, because one that was entered twice or for the wrong person can't be corrected by its amount.
+       * A payment that was entered twice or for the wrong person can't be corrected by its amount, so offer to delete it, too.
        */}
       <div className="mt-3 text-center">
         <LinkButton text="bill.delete" tone="text-payable" onClick={() => setDeleting(true)} />

@@ -9,7 +9,10 @@ const choices: { code: DocumentLanguage; name: string }[] = [
   { code: 'ur', name: 'اردو' },
 ]
 
-/** Chooses the language of everything that is printed, saved or shared from now on. `path` is the document on this screen. */
+/**
+ * Chooses the language of everything that is printed, saved or shared from now on. Until the user has chosen one, the language
+ * depends on the document's `path`.
+ */
 export function DocLanguageToggle({ path }: { path: FilePath }) {
   const { pick, cls, dir } = useUiLanguage()
   const languages = useDocumentLanguage()

@@ -56,7 +56,7 @@ export function ExportButtons({
   }
   const print = () => {
     setMode(null)
-    // If the page can't be loaded, the print window closes itself. Open the sheet again and show the error there.
+    // If the page can't be loaded, the print window closes itself, so show the error in this panel.
     printDocument(pathOf('pdf')).catch((error) => {
       share.fail(error)
       setMode('download')

@@ -57,8 +57,8 @@ export async function saveDocumentFile(file: DocumentFile): Promise<'documents' 
 }
 
 /**
- * Opens the device's share sheet. Returns `cancelled` if the user closed it, and `saved` if this browser can't share files, so
- * the file was downloaded. Browsers throw a `NotAllowedError` if the user's tap was too long ago.
+ * Opens the device's share menu. Returns `saved` if this browser can't share files and has downloaded the file instead. Throws a
+ * `NotAllowedError` if the user's tap was too long ago.
  */
 export async function shareDocumentFile(
   file: DocumentFile,

@@ -1,6 +1,6 @@
 /**
- * Converts a page to a PNG with sixteen shades of grey. For black print this is a sixth of the size of a JPEG, and just as sharp.
- * Returns undefined if the page has colours, such as a logo, or if the browser is too old.
+ * Converts a page to a PNG with sixteen shades of grey, which is a sixth of the size of a JPEG. Returns undefined if the page has
+ * colours, or if the browser is too old.
  */
 export async function toGreyPng({
   data,

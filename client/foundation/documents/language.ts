@@ -20,7 +20,7 @@ export const useDocumentLanguage = create<Languages>()((set) => ({
   set: (chosen) => set({ chosen }),
 }))
 
-/** Applies the shop's print language at the start and whenever it changes, which also resets the user's choice. */
+/** Uses the shop's print language for documents. If the shop changes it, the user's own choice is reset. */
 export function useShopsDocumentLanguage(enabled: boolean) {
   const shops = useShopQuery(enabled ? '/api/v1/shops/current' : null).data?.default_locale
   useEffect(() => {
@@ -34,7 +34,10 @@ export function useShopsDocumentLanguage(enabled: boolean) {
 const isReport = (path: string) =>
   /\/(exports|reports?|shop-audit)\b(?!\/parties\/[^/]+\/(statement|ledger)\b)/.test(path)
 
-/** The default language: English for reports, the shop's language for customers. */
+/**
+ * Returns the language that the user has chosen. Default: English for the shop's own reports, and the shop's language for
+ * customers.
+ */
 export const documentLanguageOf = ({ chosen, shops }: Languages, path: FilePath): DocumentLanguage =>
   chosen ?? (isReport(path) ? 'en' : shops)
 

@@ -4,7 +4,7 @@ import { createIdleTimeout } from '../connection/requests.ts'
 import { toDataUrl } from '../dataUrl.ts'
 import { fetchDocument } from './files.ts'
 
-/** In milliseconds. The server may need a while for a document that covers several years. */
+/** How long to wait for data, in milliseconds. The server needs a while for a document that covers several years. */
 const longestStandstill = 60_000
 
 /** Loads a printable page and embeds its fonts, so that nothing has to be loaded later. */
@@ -17,8 +17,8 @@ export async function readPage(path: FilePath): Promise<Document> {
 }
 
 /**
- * Shows a page in a window or frame. First blocks all scripts and requests with a content security policy, because the page
- * contains text that customers typed, and the window can access the session.
+ * Shows a page in a window or frame. Its scripts and requests are blocked, because the page contains text that customers typed,
+ * and the window can access the session.
  */
 export function showPage(target: Window, page: Document): void {
   openSealed(target)
@@ -44,10 +44,7 @@ function openSealed({ document }: Window) {
   document.close()
 }
 
-/**
- * Waits until the fonts and pictures of a page are ready, but at most six seconds: printing with another font is better than not
- * printing.
- */
+/** Waits until the fonts and pictures of a page are ready, but at most six seconds. */
 export async function waitForPage({ document }: Window): Promise<void> {
   // Force a layout, because browsers only start to load fonts then.
   document.body.getBoundingClientRect()

@@ -7,10 +7,7 @@ import { withDocumentLanguage } from './language.ts'
 import { readPage, showPage, waitForPage } from './page.ts'
 import { cutIntoStrips, type Layout } from './strips.ts'
 
-/*
- * Makes PDFs on the device, from pictures of the page as the browser draws it, because only browsers draw the letters of Nastaliq
- * correctly.
- */
+/* Creates PDFs from pictures of the page, because only browsers draw the Urdu script (Nastaliq) correctly. */
 
 /** In millimetres. A receipt is a single page of any length. Everything else is cut into A4 pages. */
 const receipt = { width: 80, height: 277, margin: 0, shortest: 40 }
@@ -43,7 +40,7 @@ export async function makeDocumentPdf(path: FilePath, name: string): Promise<Doc
     orientation: length < width ? 'landscape' : 'portrait',
   })
 
-  // On a receipt, don't repeat the head of a table, because the whole receipt is one long page.
+  // A receipt is one long page, so the head of a table is never repeated.
   const layout = { picture, rows: isReceipt ? [] : rows, isPaged }
   for await (const { top, height, type, image } of cutIntoStrips(
     layout,
@@ -92,7 +89,7 @@ function drawLine(text: string) {
   return { picture: canvas, width: (canvas.width / canvas.height) * 6 }
 }
 
-/** Draws the page at this width outside the visible screen, and returns it as a picture that stays sharp at any size. */
+/** Draws the page at this width outside the visible screen, and returns it as an SVG picture. */
 async function layOut(page: Document, width: number, spaceBelow: number): Promise<Layout> {
   const frame = document.createElement('iframe')
   frame.sandbox.add('allow-same-origin')
@@ -117,8 +114,7 @@ async function layOut(page: Document, width: number, spaceBelow: number): Promis
 }
 
 /**
- * Measures a part that must not be cut: a row, a short table, a group of figures, signatures. The first row of a table includes
- * the titles above it, so that they move to the next page together.
+ * Measures a part that must not be cut, such as a table row or the signatures. The titles above a table belong to its first row.
  */
 function measureRow(row: Element): Layout['rows'][number] {
   const { top, bottom } = row.getBoundingClientRect()

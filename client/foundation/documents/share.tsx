@@ -11,7 +11,7 @@ interface DocumentShare {
   busy: string | null
   error: unknown
   done: Outcome | null
-  /** A finished file that the browser shares only after another tap. */
+  /** A finished file that waits for another tap, because browsers share files only right after a tap. */
   ready: DocumentFile | null
   /** Creates a file, and then saves or shares it. In the Android app, `fallback` runs if the file can't be saved. */
   run(
@@ -48,8 +48,8 @@ export function useDocumentShare(title: string): DocumentShare {
     } catch (failure) {
       if ((failure as Error).name !== 'NotAllowedError') throw failure
       if (!isFreshTap) return setReady(file)
-      // The browser refuses to share this type of file, so save it. For example, Chrome on a phone shares PDFs, but no Excel
-      // files.
+      // Some browsers can't share every type of file: Chrome on a phone shares PDFs, but no Excel files. So save the file
+      // instead.
       await saveDocumentFile(file)
       setReady(null)
       setDone('savedInstead')

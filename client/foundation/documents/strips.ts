@@ -16,12 +16,14 @@ export interface Layout {
 
 /** The number of pixels per CSS pixel: sharp on paper, and still small enough to send. */
 const sharpness = 2
-/** The minimum number of white pixel rows between two lines of text. A smaller gap may be between a letter and its dots. */
+/**
+ * The minimum height of the white gap between two lines of text, in pixels. A smaller gap may be between a letter and its dots.
+ */
 const lineGap = 4 * sharpness
 
 /**
- * Cuts a page into strips of at most this height, without cutting through a line. Each strip is drawn separately, because a
- * canvas can hold only a few dozen pages, and fewer on a phone. If a table continues in the next strip, its head is repeated.
+ * Cuts a page into strips of at most this height, without cutting through a line of text. If a table continues in the next strip,
+ * its head is repeated.
  */
 export async function* cutIntoStrips({ picture, rows, isPaged }: Layout, fullHeight: number) {
   const canvas = document.createElement('canvas')
@@ -30,14 +32,13 @@ export async function* cutIntoStrips({ picture, rows, isPaged }: Layout, fullHei
   const draw = (from: number, height: number, to: number) =>
     paper.drawImage(picture, 0, from, width, height, 0, to * sharpness, width * sharpness, height * sharpness)
   const rowAt = (y: number) => rows.find(({ top, bottom }) => top < y && y < bottom)
-  /** Returns the head of the table that continues at this height, unless the head takes more than a quarter of the page. */
+  /** Returns the head of the table that continues at this height. A very tall head isn't repeated. */
   const headAt = (y: number) => {
     const head = rowAt(y)?.head
     return head && head.height < fullHeight / 4 ? head : undefined
   }
 
-  // Use greyscale for long documents: a full page as JPEG is over half a megabyte, and a long list must still be small enough to
-  // send.
+  // Use greyscale for long documents. In colour, each page takes over half a megabyte, and the file would be too large to send.
   const isLong = picture.height > 2 * fullHeight
 
   let top = 0
@@ -54,7 +55,7 @@ export async function* cutIntoStrips({ picture, rows, isPaged }: Layout, fullHei
 
     let end = start + height
     if (!isPaged && top + height < picture.height) {
-      // Move a row that doesn't fit to the next strip, and cut just below the line above it.
+      // If a table row doesn't fit, move it to the next strip.
       const row = rowAt(top + height)
       const isShort =
         row && row.top > top + height / (row.staysWhole ? 8 : 2) && row.bottom - row.top < height
@@ -77,8 +78,8 @@ async function toJpeg(canvas: HTMLCanvasElement): Promise<Uint8Array> {
 }
 
 /**
- * Finds the pixel row at which the next page begins: in the lowest white gap, so that no line of text is cut. If the lower half
- * has no gap, for example because of a tall photo, the page is cut at its end.
+ * Finds the pixel row at which the next page begins: the lowest white gap between two lines of text. If there is none, for
+ * example because of a tall photo, the page is cut at its end.
  */
 export function findPageBreak(
   { data, width, height }: Pick<ImageData, 'data' | 'width' | 'height'>,

@@ -6,8 +6,8 @@ import { addDays, type Day, shopClock, shopDay } from '../../../contract/days.ts
 export const localDate = (offset = 0, base = new Date()): Day => addDays(shopDay(base), offset)
 
 /**
- * Corrects a period that reaches into the future or begins after its end. In the second case, the date named by `mode` is set to
- * the other one.
+ * Replaces dates in the future by today. If the period then begins after its end, the date named by `mode` is set to the other
+ * one.
  */
 export function clampRange(from: Day, to: Day, mode: 'from' | 'to' = 'from'): { from: Day; to: Day } {
   const today = localDate()
@@ -42,7 +42,7 @@ export const formatPeriod = (from: Day, to: Day) =>
 export const weekdayName = (day: Day, ur: boolean, weekday: 'short' | 'long' = 'short') =>
   new Date(day).toLocaleDateString(ur ? 'ur-PK' : 'en-GB', { weekday, timeZone: 'UTC' })
 
-/** Tuesday 5 January 2027. Shown beside date fields, because the browser writes 05/01 in the order of its own country. */
+/** Formats a day as "Tuesday 5 January 2027". Shown with date fields, because the browser's "05/01" can be read in two ways. */
 export const formatLongDate = (day: Day, ur: boolean) =>
   new Date(day).toLocaleDateString(ur ? 'ur-PK' : 'en-GB', {
     weekday: 'long',

@@ -16,8 +16,7 @@ export { luhnValid }
 /** Cleans a typed or pasted IMEI. A pasted text may contain a label before the IMEI and other text after it. */
 export const cleanImeiInput = (text: string) =>
   findImeis(text)[0] ??
-  // Without a valid IMEI, take the first 15 digits in a row. Otherwise "Redmi 12" in front of a mistyped IMEI would add the
-  // digits 12 to it.
+  // Without a valid IMEI, take the first 15 digits in a row, so that the 12 in "Redmi 12" doesn't become part of the IMEI.
   /(?:^|\D)(\d{15})(?!\d)/.exec(foldDigits(text))?.[1] ??
   digitsOnly(text).slice(0, imeiLength)
 

@@ -30,7 +30,7 @@ export function formatMoney(amount: Amount): string {
   return withSign(number < 0, text)
 }
 
-/** Whether a rounded amount is negative. An amount that rounds to 0 has no sign. */
+/** Whether an amount is negative after rounding: −0.4 becomes 0, which has no sign. */
 export const isNegative = (value: number) => value <= -0.5
 
 /** Formats a whole number for reports: 1,235, − 1,235, or a dash if it is missing. */

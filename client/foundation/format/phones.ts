@@ -10,7 +10,7 @@ import { digitsOnly } from './numbers.ts'
 
 export { parseInternational, phoneForApi, withForeignPlus }
 
-/** Returns the ten digits after the leading 0, in whichever form the number was written. */
+/** Returns a Pakistani number without its country code and its leading 0: 3001234567. */
 export function pakistaniNational(text: string): string {
   const digits = digitsOnly(text)
   const national = digits.startsWith('0092')

@@ -51,7 +51,7 @@ export function Attention({ figures }: { figures: DashboardFigures }) {
             to={to}
             icon={icon}
             n={n}
-            // The figure for pending ID checks also counts phones that may be stolen, so it has a text that names both.
+            // `pendingCheck` also counts phones that may be stolen, so its text names both.
             text={name === 'pendingCheck' ? 'counter.checkOpen' : `counter.${name}`}
             help={`counter.att.${name}`}
           />

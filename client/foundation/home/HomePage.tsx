@@ -40,7 +40,7 @@ export function HomePage() {
   const isProvider = useSession(({ me }) => me?.user.is_superuser)
   const shop = useActiveShop()
   if (shop || !isProvider) return <Counter />
-  // The provider has no active shop, so his home screen only links to his own pages: all figures would be zero.
+  // The provider has no shop, so his home screen only links to his own pages.
   return <Door to="/control" icon={ShieldCheck} title="admin.title" hint="admin.newShop" />
 }
 
@@ -156,7 +156,7 @@ function HomeSearch() {
   const { devices, mobiles } = useTradeLines()
   const [text, setText] = useState('')
   async function find(words: string) {
-    // Matches the number of a bill, or the content of a receipt's QR code: a link, or a number with a part of the bill's id.
+    // Matches the number of a bill, or the content of a receipt's QR code.
     const isOfBill = /^\s*(#\s*\d+|\p{L}+[\s-]*\d+(\.[\da-f]{6})?|https?:\S+)\s*$/iu.test(words)
     const isWaiting = createStillHereCheck()
     // Use a timeout, because the connection may be slow.

@@ -13,8 +13,8 @@ interface Props {
 }
 
 /**
- * A card that opens a screen and also contains a "?" button. Buttons aren't allowed inside links, so the link
- * (`wholeCardLinkClass`) is next to the button.
+ * A card that opens a screen and also contains a "?" button. HTML allows no button inside a link, so the card contains both next
+ * to each other.
  */
 export const TapCard = ({ className, tinted = false, testid, children }: Props) => (
   <div

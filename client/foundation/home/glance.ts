@@ -40,15 +40,15 @@ export interface GlanceItem {
   plain?: boolean
 }
 
-/** Formats a figure. Shows "—" instead of zero if it is unknown, because it is loading or couldn't be loaded. */
+/** Formats a figure. Shows "—" while it is loading, so that nobody reads it as zero. */
 export const glanceFigure = ({ figure, negative, plain }: GlanceItem) =>
   figure == null ? '—' : withSign(Boolean(negative), plain ? `${figure}` : formatWhole(figure))
 
 export const dayLink = (range: DateRange) => withPeriod('/hisaab', range)
 
 /**
- * Returns the period for a link to the audit. Only today and yesterday are sent by name, because other names mean other days
- * there: the audit's week begins on Monday.
+ * Returns the period for a link to the audit. Only today and yesterday are sent by name, because "this week" means other days
+ * there.
  */
 function namedOr(range: DateRange, days: string) {
   const preset = presetOfRange(range)
@@ -61,7 +61,7 @@ export const auditLinkPeriod = (range: DateRange) => namedOr(range, `from=${rang
 export const stockWorth = (dashboard?: DashboardFigures) =>
   dashboard?.stock_value_cost ?? dashboard?.stock_value_asking ?? 0
 
-/** Returns the figures of a period in their order on the screen, and the first request that has failed. */
+/** Returns the figures for the home screen, and the first request that has failed. */
 export function useGlance(range: DateRange) {
   const { pick } = useUiLanguage()
   const mayManage = useIsOwnerOrManager()
@@ -79,8 +79,7 @@ export function useGlance(range: DateRange) {
   ]
   const failed = [now, ofDay, compared, stock].find(({ data, error }) => error && !data)
 
-  // Show losses with a minus, so that they don't look like income. The space after the minus must not break, or the minus would
-  // be alone at the end of a line.
+  // Use a non-breaking space, so that a minus and its number stay on the same line.
   const told = (label: TextKey, amount = 0) =>
     fill(`${pick(label)} {{n}}`, { n: formatReportNumber(amount).replace(' ', '\u00a0') })
   const signed = (figure?: number | null) => ({ figure, negative: (figure ?? 0) < 0 })

@@ -14,7 +14,7 @@ interface Props extends FieldProps {
   signed?: boolean
   /** Shows no thousands separators, for example for a year. */
   plain?: boolean
-  /** The default value. The field shows it, the user can delete it, and it returns if the field is left empty. */
+  /** The default value. It returns if the user leaves the field empty. */
   usual?: string | undefined
   /** The highest value. A higher number gets an error, and is lowered when the user leaves the field. */
   most?: number | undefined
@@ -63,7 +63,7 @@ export function NumberField({
   return (
     <LabelledInput
       inputMode={decimals ? 'decimal' : 'numeric'}
-      // Tells `scanner.ts` to remove a scanned barcode from this field, because it is never meant as a number here.
+      // If a barcode is scanned into a field with this attribute, `scanner.ts` removes it again.
       data-figure
       autoComplete="off"
       right={
@@ -89,7 +89,8 @@ export function NumberField({
       }}
       onMouseDown={typed.tap}
       onFocus={(event) => {
-        // Remove the separators while the field has the focus, because somebody who inserts a digit would have to move them.
+        // Show no thousands separators while the user edits the number. Otherwise he would have to move them after inserting a
+        // digit.
         typed.begin(event.target, bare)
         onFocus?.(event)
       }}
@@ -109,7 +110,7 @@ export function NumberField({
   )
 }
 
-/** An invisible character that marks text which isn't a number. It ensures that no caller reads "25.000" as 25. */
+/** An invisible character that marks text which isn't a valid number, so that no caller reads "25.000" as 25. */
 const noNumber = '\u2060'
 
 const grouped = (value: string) => value.replace(/\d+/, (whole) => whole.replace(/\B(?=(\d{3})+$)/g, ','))

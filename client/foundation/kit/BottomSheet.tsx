@@ -30,8 +30,8 @@ interface Props {
 }
 
 /**
- * A sheet that slides up over the page. Once the user has entered something, a tap outside no longer closes it, so that a slip of
- * the thumb doesn't lose his work.
+ * A panel that slides up over the page. Once the user has entered something, a tap outside no longer closes it, so that he
+ * doesn't lose his work.
  */
 export const BottomSheet = ({ open, ...sheet }: Props) =>
   open ? createPortal(<Sheet {...sheet} />, document.body) : null
@@ -39,10 +39,7 @@ export const BottomSheet = ({ open, ...sheet }: Props) =>
 /** Whether the user has entered something in the surrounding sheet. */
 const Touched = createContext<RefObject<boolean> | undefined>(undefined)
 
-/**
- * Marks the sheet as filled in, for values that weren't typed: from a scanner, from a button, or from a draft that was restored
- * after a reload.
- */
+/** Treats the sheet as filled in although the user hasn't typed anything, for example because the value comes from a scanner. */
 export function MarkSheetTouched({ when }: { when: boolean }) {
   const touched = useContext(Touched)
   useEffect(() => {
@@ -61,8 +58,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
   const panel = useRef<HTMLDivElement>(null)
   const touched = useRef(false)
   const [keeping, setKeeping] = useState(false)
-  // After the user has entered something, the first "back" only shows a warning. The second one closes the sheet, so that nobody
-  // gets stuck.
+  // If the user has entered something, the first "back" only shows a warning. The second one closes the sheet.
   useOnTop(layer, panel, {
     close: onClose,
     back: () => (touched.current && !keeping ? setKeeping(true) : onClose()),
@@ -75,7 +71,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
     return () => clearTimeout(timer)
   }, [keeping])
 
-  // Ignore events from outside this panel: React also calls these handlers for sheets that were opened from this one.
+  // Ignore events from other sheets. React also reports those that were opened from this one.
   const noteInput = ({ target }: SyntheticEvent) => {
     if (panel.current?.contains(target as Node)) touched.current = true
   }
@@ -106,8 +102,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
       <div
         ref={panel}
         role="dialog"
-        // Don't set `aria-modal`, because it would silence the announcements of `screenReader.ts`. It isn't needed: the page is
-        // `inert` already.
+        // Don't set `aria-modal`: screen readers would then ignore the announcements of `screenReader.ts`.
         aria-labelledby={titleId}
         tabIndex={-1}
         onInputCapture={noteInput}
@@ -166,7 +161,8 @@ function useOnTop(layer: Box, panel: Box, ways: { close: () => void; back: () =>
   const [began] = useState(findBeginning)
   const [rank] = useState(() => ++sheetsDrawn)
   const leave = useRef<() => void>(undefined)
-  // Use a layout effect: the page must be accessible again before it shows an alert, or screen readers wouldn't read the alert.
+  // Use a layout effect, so that the page is accessible again before it shows an alert. Otherwise screen readers wouldn't read
+  // the alert.
   useLayoutEffect(() => () => leave.current?.(), [])
   useEffect(() => {
     leave.current = stackSheet({
@@ -183,8 +179,8 @@ function useOnTop(layer: Box, panel: Box, ways: { close: () => void; back: () =>
       const isLost = () => isPassiveFocus(document.activeElement)
       if (isLost() && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
       if (!isLost()) return
-      // The element that opened the sheet is gone, for example because the sale is complete. Focus the first action of the new
-      // screen: Enter then prints the receipt.
+      // If the button that opened the sheet is gone, focus the first action of the new screen. After a sale, for example, Enter
+      // then prints the receipt.
       const begins = findBeginning()
       if (begins && begins !== began) begins.focus({ preventScroll: true })
       else moveOn()

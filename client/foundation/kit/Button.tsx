@@ -122,7 +122,7 @@ export function ButtonLink({
   )
 }
 
-/** Restores the focus to a button after loading, because a disabled button loses it. */
+/** A button is disabled while it is loading, and so it loses the focus. This restores the focus afterwards. */
 function useKeptFocus(loading: boolean) {
   const ref = useRef<HTMLButtonElement>(null)
   const hasLostIt = useRef(false)
@@ -227,7 +227,10 @@ export function SquareButton({
   )
 }
 
-/** A button's name for screen readers and voice control. It always includes the visible caption. */
+/**
+ * Returns a button's name for screen readers. It must include the visible caption, because users of voice control say the
+ * caption.
+ */
 export const accessibleName = (does: string, shows: string) =>
   ` ${does} `.toLowerCase().includes(` ${shows} `.toLowerCase()) ? does : `${does} · ${shows}`
 
@@ -253,7 +256,7 @@ export function IconButton({ icon, label, onClick, tone = 'text-muted', disabled
   )
 }
 
-/** The tooltip. If `title` were set on the button itself, a screen reader would read it again after the row's name. */
+/** The tooltip. If `title` were set on the button itself, a screen reader would read the text twice. */
 const Tip = ({ text, children }: { text: string; children: ReactNode }) => (
   <span title={text} className="grid size-full place-items-center">
     {children}

@@ -29,7 +29,7 @@ interface CardProps extends Props {
   right?: ReactNode
   /** Set if the page has several such cards. Screen readers then read each button together with the title of its card. */
   alike?: boolean
-  /** Collapses the card on a phone. The heading then shows this summary of what is set, instead of the hint. */
+  /** Makes the card collapsible on a phone. While it is collapsed, its heading shows this summary instead of the hint. */
   folded?: ReactNode
   /** Shows a collapsible card open at first. */
   opened?: boolean

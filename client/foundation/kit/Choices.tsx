@@ -44,7 +44,7 @@ export const toggleValue = <Value,>(chosen: readonly Value[], tapped: Value) =>
   chosen.includes(tapped) ? chosen.filter((other) => other !== tapped) : [...chosen, tapped]
 
 interface ChipsProps<Value> extends Props<Value> {
-  /** Shows only the first choices until the user asks for all of them. After a choice, shows only that one. */
+  /** How many choices to show at first. Once the user has chosen one, only that one is shown until he opens the whole list. */
   few?: number
 }
 
@@ -109,7 +109,7 @@ export function ChipLine({ chosen, children }: { chosen: string; children: React
   const line = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another one is chosen
   useEffect(() => {
-    // This line may be inside a container that scrolls sideways together with other lines. Then scroll the container.
+    // If several lines scroll sideways together, scroll the container around them.
     const box = line.current!.parentElement!.closest('.sideways') ?? line.current!
     const chip = line
       .current!.querySelector('[aria-pressed=true], [aria-current=page]')

@@ -5,8 +5,8 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 import { Button } from './Button.tsx'
 
 /**
- * Lets the owner confirm that the server's clock is right. The server saves nothing while its clock is behind the last entry, so
- * an entry with a wrong date in the future would block the shop.
+ * Lets the owner confirm that the server's clock is right. Without this, an entry with a date in the future would block the shop,
+ * because the server saves nothing while its clock is behind the last entry.
  */
 export function ConfirmClockButton() {
   const { pick } = useUiLanguage()

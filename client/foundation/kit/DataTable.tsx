@@ -193,7 +193,7 @@ function useRowsInSight(count: number) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever other rows are drawn
   useLayoutEffect(() => {
     if (box.current!.scrollWidth <= box.current!.clientWidth) return
-    // Wait until the fonts are loaded: the fallback font is wider, so it would leave the columns too wide for good.
+    // Wait until the fonts are loaded. Otherwise the columns would keep the width of the wider fallback font.
     if (document.fonts?.status === 'loading') return
     const heads = Array.from(box.current!.querySelectorAll('th'))
     const widths = heads.map((head) => Math.floor(head.getBoundingClientRect().width))

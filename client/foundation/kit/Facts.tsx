@@ -1,8 +1,8 @@
 import { Children, Fragment, type ReactNode } from 'react'
 
 /**
- * Whether a text contains Urdu letters. The browser decides by the first letters, so it would show an Urdu text that starts with
- * "PTA" from left to right.
+ * Whether a text contains Urdu letters. The browser checks only the first letter, which is wrong for an Urdu text that begins
+ * with "PTA".
  */
 const isUrdu = (fact: ReactNode) => typeof fact === 'string' && /[\u0600-\u06FF]/.test(fact)
 

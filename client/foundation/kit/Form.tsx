@@ -27,8 +27,8 @@ export function Form({ onSubmit, focus = true, testid, children }: FormProps) {
         const { key, target } = event
         // Ignore the key if the field has already handled it: in a search field, Enter chooses the result.
         if (event.isDefaultPrevented()) return
-        // Tell users of screen readers why nothing happens: while the submit button is disabled, the browser silently ignores
-        // Enter.
+        // While the submit button is disabled, the browser silently ignores Enter. Tell users of screen readers why nothing
+        // happens.
         const isOff = form.current!.querySelector('[type=submit]:disabled:not([aria-busy])')
         if (key === 'Enter' && target instanceof HTMLInputElement && isOff)
           announceToScreenReader('field.missing')

@@ -4,9 +4,8 @@ import { type KeyboardEvent, type ReactNode, useEffect, useState } from 'react'
 export const earlyTapMs = 700
 
 /**
- * Ignores taps and Enter right after its content has appeared. Use it for content that opens by itself: an early tap was meant
- * for the previous screen, and could confirm an amount that nobody has read. Don't use it for dialogs that the user opens
- * himself, because he confirms them faster than this.
+ * Ignores taps and Enter for a moment after its content has appeared. Use it only for content that opens by itself: a tap that
+ * was meant for the previous screen could confirm an amount that nobody has read.
  */
 export function IgnoreEarlyTaps({ children }: { children: ReactNode }) {
   const [isFresh, setFresh] = useState(true)

@@ -47,7 +47,7 @@ export function LabelledInput({
 }: LabelledInputProps) {
   const own = useId()
   const { en: name } = resolveText(label)
-  // An Urdu screen can contain English texts while their translation is loading, so `isUrdu` checks the letters of each text.
+  // On an Urdu screen, a text can still be in English while its translation is loading. So `isUrdu` checks the letters.
   const inputId = id ?? (name ? `in-${name.replace(/\W+/g, '-').toLowerCase()}` : own)
   const { ur, dir } = useUiLanguage()
   const isWords = ur && input.dir === 'auto'

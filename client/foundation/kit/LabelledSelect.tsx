@@ -11,7 +11,7 @@ interface Props<Value> {
   help?: Help
   options: readonly { value: Value; text: TextValue }[]
   value: Value | ''
-  /** Called with an empty text if nothing is selected anymore. */
+  /** Called with an empty text if the user selects the empty choice. */
   onChange: (value: Value | '') => void
   /** The text of the empty choice. `null`: the user must choose one. */
   none?: TextValue | null

@@ -23,10 +23,7 @@ export const Columns = ({
   </div>
 )
 
-/**
- * A column of a page. `stays`: a short column that remains visible while the other one scrolls. On a phone, only its search field
- * stays visible.
- */
+/** A column of a page. `stays`: it remains visible while the other column scrolls. On a phone, only its search field does. */
 export const Column = ({ stays = false, children }: { stays?: boolean; children: ReactNode }) => (
   <div
     className={`min-w-0 @3xl:space-y-4 ${stays ? 'top-24 contents @3xl:sticky @3xl:block' : 'space-y-2.5'}`}
@@ -51,8 +48,8 @@ export function BottomBar({ onCard = false, children }: { onCard?: boolean; chil
 }
 
 /**
- * Whether the bar may stay visible. With large text, in a low window or above an open keyboard, it would cover more than a fifth
- * of the screen.
+ * Whether the screen has room for a bar that is always visible. The bar must not cover more than a fifth of the screen, for
+ * example above an open keyboard.
  */
 function useRoomFor(bar: RefObject<HTMLElement | null>) {
   const [hasRoom, setRoom] = useState(true)

@@ -23,10 +23,7 @@ interface Props {
   whole?: boolean | 'title'
   /** On a phone, `sub` also uses the space under the amount. Use it if `sub` contains badges. */
   across?: boolean
-  /**
-   * The entry was deleted but stays in the list. Pass a text for screen readers if the row doesn't say itself that it was
-   * deleted.
-   */
+  /** True if the entry was deleted but is still in the list. Pass a text for screen readers if the row doesn't already say so. */
   voided?: boolean | TextKey
   /** For rows that a tap selects instead of opening: whether the row is selected. */
   pressed?: boolean
@@ -147,8 +144,7 @@ const holdsFacts = (line: ReactNode): boolean =>
 /** A line of text in the direction of its own language, aligned with the screen's language. */
 function Line({ id, whole, className, children }: LineProps) {
   const { ur, dir } = useUiLanguage()
-  // If the text consists of `Facts`, use the direction of the screen. With `auto`, the browser would order the facts from left to
-  // right, even in Urdu.
+  // `Facts` follow the direction of the screen. With `auto`, the browser would order them from left to right, even in Urdu.
   const runs = holdsFacts(children) ? dir : 'auto'
   const face = `${ur ? 'urdu leading-[1.8]' : ''} ${className}`
   if (whole) {

@@ -122,7 +122,7 @@ function ErrorWords({ error }: { error: unknown }) {
   )
 }
 
-/** Links to the record that an earlier try has saved. A second button lets the user say that the form contains another entry. */
+/** Links to the record that an earlier try has saved. With the second button, the user confirms that he means another entry. */
 function WhatWasSaved({ error: { path, saved, treatAsNew: isAnother } }: { error: AlreadySavedError }) {
   const navigate = useNavigate()
   const [isTold, setTold] = useState(false)

@@ -14,8 +14,8 @@ export function MoreRows({ more: { load, isBusy, error } }: { more: More }) {
     return () => watcher.disconnect()
   }, [load, isBusy, error])
   return (
-    // Turn off scroll anchoring: otherwise the browser would keep this element in view when rows are added above it, and it would
-    // load page after page.
+    // Without `overflowAnchor: 'none'`, the browser would keep this element in view when rows are added above it, and would load page
+    // after page.
     <div ref={end} className="min-h-px" style={{ overflowAnchor: 'none' }}>
       {(isBusy || Boolean(error)) && <LoadState error={isBusy ? undefined : error} retry={load} />}
     </div>

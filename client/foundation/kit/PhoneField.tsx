@@ -63,13 +63,13 @@ export function PhoneField({
     const text = foldDigits(field.value).trim()
     const abroad = parseInternational(text)
     if (abroad) setCountry(abroad.country)
-    // After "+3" or "00", the country isn't known yet.
+    // "+3" or "00" is the beginning of a foreign number, whose country isn't known yet.
     const phone = abroad
       ? composePhone(abroad.country, abroad.national)
       : /^(\+|00)/.test(text)
         ? ''
         : composePhone(country, text)
-    // If the text contains other characters or too many digits, replace it by the number that was recognized in it.
+    // If the text contains letters or too many digits, show the recognized number instead.
     const isWhole = /^[+\d\s().-]*$/.test(text) && digitsOnly(text).endsWith(nationalPart(phone))
     if (isWhole) typed.keep(field, phone)
     else typed.end()
@@ -124,8 +124,8 @@ export function PhoneField({
 }
 
 /**
- * Returns the selected country. A new phone number selects its own country. If two countries have the same calling code, such as
- * Canada and the United States, the user's choice stays.
+ * Returns the selected country. A foreign number selects its own country. Canada and the United States share a calling code, so
+ * there the user's choice stays.
  */
 function useCountry(value: string) {
   const [country, setCountry] = useState(() => countryOfNumber(value))

@@ -23,10 +23,7 @@ interface Props {
   onTake?: () => void
 }
 
-/**
- * The search field above a list. On a phone it stays at the top while the list scrolls, except in a sheet, on a card or next to a
- * button.
- */
+/** The search field above a list. On a phone, it usually stays visible while the list scrolls. */
 export function SearchBox({ value, onChange, placeholder, scan = false, help, labelId, onTake }: Props) {
   // Long Urdu placeholders would be cut off on a phone, so use a smaller font.
   const { ur, pick, cls, dir } = useUiLanguage()

@@ -19,8 +19,7 @@ export function StepsBar({ steps, current, onStep }: Props) {
   useEffect(() => {
     if (last.current === current) return
     last.current = current
-    // After a change of the step, focus this bar, because the tapped button is gone. If a field of the new step already has the
-    // focus, leave it there.
+    // The button that led to this step is gone, so focus this bar, unless a field of the new step already has the focus.
     if (!document.activeElement?.matches('input, textarea')) line.current!.focus({ preventScroll: true })
   }, [current])
   return (

@@ -69,8 +69,8 @@ interface TilesProps<Row> extends RowsProps<Row> {
 const gap = 8
 
 /**
- * The last number of columns for each tile width. With it, the page has its full height immediately after "back", so that the
- * scroll position can be restored.
+ * The last number of columns for each tile width. With it, a page has its full height immediately after "back", and can scroll to
+ * its old position.
  */
 const lastAcross = new Map<number, number>()
 
@@ -159,8 +159,8 @@ function DrawnRows<Row>({ rows, keyOf, children, first, guess, ahead, between }:
   const above = (items[0]?.start ?? top) - top
   const below = drawn.getTotalSize() + top - (items.at(-1)?.end ?? top)
   return (
-    // The padding replaces rows that aren't rendered. Turn off scroll anchoring: the virtualizer already corrects the scroll
-    // position, and the browser would correct it again.
+    // The padding replaces rows that aren't rendered. `overflowAnchor` stops the browser from correcting the scroll position,
+    // because the virtualizer does this already.
     <div ref={list} style={{ paddingTop: above, paddingBottom: below, overflowAnchor: 'none' }}>
       {items.map(({ key, index }) => (
         <div
@@ -184,10 +184,7 @@ function nearSight({ startIndex, endIndex, overscan: ready, count }: Range): num
   return Array.from({ length: end - first }, (_, i) => first + i)
 }
 
-/**
- * Returns the exact height of a row. With rounded heights, all following rows would shift slightly when a row is removed, and be
- * painted again.
- */
+/** Returns the exact height of a row. With rounded heights, all following rows would shift slightly when a row is removed. */
 const exactHeight = (row: HTMLElement, seen?: ResizeObserverEntry) =>
   seen?.borderBoxSize[0]?.blockSize || row.getBoundingClientRect().height || row.offsetHeight
 
@@ -210,8 +207,8 @@ const DrawnRow = <Row,>({ row, draw }: KeptProps<Row>) => draw(row)
 const KeptRow = memo(DrawnRow) as typeof DrawnRow
 
 /**
- * Returns how many rows to render ahead: 0 at first, so that a tap is answered quickly, and one more in each frame. It starts
- * again when the first row changes.
+ * Returns how many rows to render outside the visible part: none at first, so that a tap is answered quickly, and one more in
+ * each frame.
  */
 export function useOverscan(most: number, first?: unknown) {
   const [ready, setReady] = useState({ first, ahead: 0 })

@@ -1,8 +1,8 @@
 import { type ChangeEvent, useLayoutEffect, useState } from 'react'
 
 /**
- * Keeps the caret after the same digit while separators are added to a number or removed from it. `bare` removes the separators
- * from a text.
+ * Keeps the caret after the same digit when separators are added to a number or removed. `bare` returns a text without
+ * separators.
  */
 export function useKeptCaret(bare: (text: string) => string) {
   const [typed, setTyped] = useState<{ input: HTMLInputElement; kept: number }>()

@@ -8,10 +8,7 @@ export const onEnter = (act: () => unknown) => (event: KeyboardEvent) => {
   act()
 }
 
-/**
- * Clicks the main button (`data-main`) of the page or sheet, for fields outside a form. It clicks instead of calling a function,
- * so that a disabled button also blocks the key.
- */
+/** Clicks the main button (`data-main`) of the page or sheet. A click does nothing while the button is disabled. */
 export const clickMainButton = () => topmostScope().querySelector<HTMLElement>('[data-main]')?.click()
 
 /**

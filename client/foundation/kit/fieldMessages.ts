@@ -6,8 +6,8 @@ import { type TextValue, withValues } from '../text/translator.ts'
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
 
 /**
- * Shows what is wrong with a field (`required`, `minLength`, `min`, `max`) under the field, until its value changes. The
- * browser's own message would be in the browser's language.
+ * Shows under a field what is wrong with it, for example that it is empty. The browser's own message may be in another language
+ * than the screen.
  */
 export function useFieldMessage(value: unknown) {
   const [told, setTold] = useState<{ message: TextValue; value: unknown }>()
@@ -25,8 +25,8 @@ export function useFieldMessage(value: unknown) {
 }
 
 /**
- * Reports that digits were cut off because the number was too long, until the value changes. A digit typed twice would otherwise
- * leave a wrong number that looks right.
+ * Reports that digits were cut off because the number was too long. Otherwise a digit typed twice would leave a wrong number that
+ * looks right.
  */
 export function useTruncationNote(value: string) {
   const [cut, setCut] = useState<string>()

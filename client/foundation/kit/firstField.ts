@@ -4,10 +4,7 @@ const fields =
 /** Whether the device has a mouse. Then it also has a real keyboard, and no on-screen keyboard covers the page. */
 export const hasMouse = () => Boolean(globalThis.matchMedia?.('(pointer: fine)').matches)
 
-/**
- * Whether an element has the focus only to be read by screen readers, and not because the user has chosen it: a page's heading, a
- * wizard's step, or the replacement of a deleted row (`focusFallback.ts`).
- */
+/** Whether an element has the focus only so that screen readers read it, such as a page's heading. The user hasn't chosen it. */
 export const isPassiveFocus = (focused: EventTarget | null) =>
   !focused ||
   focused === document.body ||

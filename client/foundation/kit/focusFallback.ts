@@ -1,8 +1,8 @@
 const frames = 'main, [role=dialog]'
 
 /**
- * Remembers the position of an element. If the element is removed, for example a deleted row, the returned function moves the
- * focus to the element that has taken its place.
+ * Returns a function to call when the element was removed, for example a deleted row. It focuses the element that has taken its
+ * place.
  */
 export function createFocusFallback(one: Element | null) {
   const page = location.pathname
@@ -26,7 +26,7 @@ const mostHeard = 150
 
 function hear(whole: Element) {
   let part = whole
-  // A screen reader reads the whole element, so focus only the heading of a long list.
+  // A screen reader reads the whole focused element, so focus only the beginning of a long one.
   while (part.textContent.length > mostHeard && part.firstElementChild?.textContent)
     part = part.firstElementChild
   if (!(part instanceof HTMLElement)) return
@@ -37,7 +37,7 @@ function hear(whole: Element) {
   part.focus({ preventScroll: true })
 }
 
-/** In milliseconds. Leaves time for components that set the focus themselves. */
+/** How long to wait, in milliseconds, because a component may set the focus itself. */
 const pause = 100
 
 /**

@@ -3,8 +3,7 @@ import { announceToScreenReader } from '../text/screenReader.ts'
 const fields = 'input:not([type=file], [readonly]), textarea, select'
 
 /**
- * Finds the field with this label, or the section with this `data-part`, and focuses the first field in it that is empty or
- * wrong.
+ * Focuses the first empty or wrong field in a part of the page. `part` is the label of a field or the `data-part` of a section.
  */
 export function focusMissingField(part: string) {
   const scope = topmostScope()

@@ -1,10 +1,7 @@
 import { readText, writeText } from '../connection/localStorage.ts'
 import { type Language, languageNames, translator, uiLanguages } from '../text/translator.ts'
 
-/*
- * Loads the texts behind the "?" buttons when the first of them is opened. Each language has its own file, and its texts are
- * added to the dictionary under `help.`.
- */
+/* Loads the texts behind the "?" buttons when the user opens the first of them. */
 
 const glossaries: Record<Language, () => Promise<{ default: Record<string, unknown> }>> = {
   ur: () => import('../../help/ur.ts'),
@@ -16,7 +13,7 @@ export const helpLanguages = uiLanguages.map((code) => ({ code, name: languageNa
 
 const storageKey = 'veltora.helpLang'
 
-/** The language that the user has last chosen for explanations, independent of the screen's language. */
+/** The language in which the user last read an explanation. It can differ from the screen's language. */
 export const readHelpLanguage = (): Language | undefined =>
   helpLanguages.find(({ code }) => code === readText(storageKey))?.code
 
@@ -40,13 +37,13 @@ function addNotes(language: Language, path: string, notes: unknown) {
   for (const [key, value] of Object.entries(notes as object)) addNotes(language, `${path}.${key}`, value)
 }
 
-// Matches amounts, phone numbers, codes to dial and calculations, because they run from left to right even in Urdu sentences.
+// Matches amounts, phone numbers and calculations, which run from left to right even in Urdu sentences.
 const figures =
   /\*#\d+#|(?:Rs\. )?\d[\d,.]*(?: [+−×] (?:Rs\. )?\d[\d,.]*)+ = −?(?:Rs\. )?\d[\d,.]*|[+−]?Rs\. \d(?:[\d,.]*\d)?|\d+(?:[ -]\d{3,})+(?:-\d)?|[+−]\d[\d,]*/g
 
 /**
- * Adds direction marks to an Urdu text. Without them, the browser would join amounts such as "Rs. 5,000 = Rs. 84,000", or two
- * English names around an arrow, and show them in the wrong order. Also prevents a line break after "Rs.".
+ * Adds direction marks to an Urdu text, so that the browser shows amounts and English names in the right order. Also prevents a
+ * line break after "Rs.".
  */
 export const addDirectionMarks = (text: string) =>
   text.replace(figures, '\u2066$&\u2069').replace(/[←،]/g, '$&\u200f').replaceAll('Rs. ', 'Rs.\u00a0')

@@ -5,16 +5,16 @@ interface Sheet {
   /** Sheets with a higher rank are further up. Without a rank, a sheet is on top. */
   rank?: number
   close: () => void
-  /** Called when the user goes back in the browser. If he has entered something, the sheet may stay open the first time. */
+  /** Called instead of `close` when the user goes back in the browser. It may only show a warning the first time. */
   back?: () => void
 }
 
 const sheets: Sheet[] = []
 let page: Element[] = []
-/** Aborted when the last sheet closes, which removes all event listeners of this file. */
+/** Removes all event listeners of this file when the last sheet closes. */
 let listening = new AbortController()
 
-/** While a sheet is open, the page's own keyboard shortcuts and scans are ignored. */
+/** Whether a sheet is open. The page under it must then ignore keyboard shortcuts and scans. */
 export const isSheetOpen = () => sheets.length > 0
 
 /** The sheet in which a component is rendered. `undefined` on the page. */
@@ -22,7 +22,7 @@ export const SheetLayer = createContext<RefObject<HTMLElement | null> | undefine
 export const isOnTop = (layer: RefObject<HTMLElement | null> | undefined) =>
   sheets.at(-1)?.layer === (layer?.current ?? undefined)
 
-/** Adds a sheet on top of everything, until the returned function is called. */
+/** Adds a sheet on top of the others. The returned function removes it. */
 export function stackSheet(sheet: Sheet) {
   if (!sheets.length) {
     page = [...document.body.children].filter(
@@ -34,7 +34,7 @@ export function stackSheet(sheet: Sheet) {
     markHistory()
   }
   sheets.push(sheet)
-  // Sort the sheets: if two open together, the inner one is registered first.
+  // If two sheets open together, the inner one is registered first, so sort them.
   sheets.sort((a, b) => (a.rank ?? Infinity) - (b.rank ?? Infinity))
   settle()
   heedBackKey()
@@ -92,9 +92,9 @@ export function ignoreDoubleTaps() {
   let tappedAt = -Infinity
   let heardAt = 0
   const heed = (event: MouseEvent) => {
-    // Ignore the keyboard and clicks by the app itself. Their `detail` is 0.
+    // Never block clicks by the keyboard or by the app itself. Their `detail` is 0.
     if (!event.detail) return
-    // Use the time of the event, because a slow phone may handle the second tap much later.
+    // Use the time of the tap itself, because a slow phone may handle it much later.
     if (hasChanged && event.timeStamp - tappedAt < Math.max(doubleTap, passingUntil - heardAt)) {
       event.preventDefault()
       return event.stopImmediatePropagation()
@@ -155,7 +155,8 @@ function heedBackKey() {
 /** The router's index of the history entry on which the sheets were opened. */
 let openedAt = 0
 
-// On the first history entry, "back" leaves the app and can't be stopped. So add a copy of that entry.
+// On the first history entry, "back" would leave the app, and the app can't prevent that. So add a second entry for the same
+// page.
 function markHistory() {
   const { state } = history
   if (state?.idx === 0) {
@@ -166,8 +167,8 @@ function markHistory() {
 }
 
 /**
- * Lets the browser's back button close the topmost sheet, and stay on the page. Call this before the router starts, because the
- * router must not notice the step back. Steps that the app has started itself (`isOwnStep`) are ignored.
+ * Lets the browser's back button close the topmost sheet instead of leaving the page. Call this before the router starts, so that
+ * the router doesn't notice the step back. `isOwnStep`: whether the app itself is going back.
  */
 export function handleBrowserBack(isOwnStep: () => boolean) {
   let isReturning = false

@@ -1,9 +1,8 @@
 import { useLayoutEffect, useRef } from 'react'
 
 /**
- * Adds the text beside an icon button to the button's name for screen readers, such as "What is this? Udhaar left". Otherwise all
- * "?" buttons of a page would have the same name. Uses `title`, because an `aria-label` would also become part of the field's
- * name.
+ * Adds the text beside a "?" button to the button's name for screen readers, such as "What is this? Udhaar left". Otherwise all
+ * these buttons would have the same name. Don't use `aria-label`, which would also become part of the field's name.
  */
 export function useTitleFromNeighbour(does: string) {
   const ref = useRef<HTMLButtonElement>(null)
@@ -53,7 +52,7 @@ function wordsBeside(box: Element): string {
 
 function firstWords(part: Element): string {
   if (part.matches('h1, h2, h3')) return part.textContent
-  // A neighbour with its own "?" is explained there, so don't use its text. Only a section's heading is used.
+  // If the neighbour has its own "?" button, use only its heading.
   if (part.querySelector('[data-help]'))
     return [...part.querySelectorAll('h1, h2, h3')].at(-1)?.textContent ?? ''
   const button = 'button[aria-labelledby]'

@@ -1,8 +1,8 @@
 import { useRef, useState } from 'react'
 
 /**
- * Shows the typed text unchanged while a field has the focus, for fields that format their value. Changing the text during typing
- * confuses the keyboards of many phones.
+ * Shows the text of a field as the user types it, and formats it only after he has left the field. Changing it earlier confuses
+ * the keyboards of many phones.
  */
 export function useTypedText(value: string) {
   const isTapped = useRef(false)
@@ -11,13 +11,13 @@ export function useTypedText(value: string) {
   const now = typed?.value === value ? typed : undefined
   return {
     text: now?.text,
-    /** The user is still typing, so it is too early to report errors. */
+    /** True while the user is typing. It is then too early to report errors. */
     isBegun: now?.isBegun ?? false,
     tap() {
       isTapped.current = true
     },
     begin(field: HTMLInputElement, text: string) {
-      // Changing the text removes the selection, so select it again. After a tap, keep the cursor where the user has placed it.
+      // Changing the text removes the selection, so select it again. After a tap, leave the cursor where the user has placed it.
       if (field.value !== text) {
         field.value = text
         if (!isTapped.current) field.select()

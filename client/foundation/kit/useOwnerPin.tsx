@@ -6,7 +6,7 @@ import { OwnerPinField } from './OwnerPinField.tsx'
 
 /**
  * The field for the owner's PIN, for a request that may need it. Once the server has asked for the PIN, the field stays visible,
- * even if the next try fails for another reason.
+ * even after another error.
  */
 export function useOwnerPin({ isPending, error }: Write, help: HelpTerm) {
   const [pin, setPin] = useState('')
@@ -20,7 +20,7 @@ export function useOwnerPin({ isPending, error }: Write, help: HelpTerm) {
     field: isAsked && (
       <OwnerPinField help={help} wasWrong={code === 'pin_wrong'} value={pin} onChange={setPin} />
     ),
-    /** The state of the request for the form's button. Errors about the PIN are left out, because the PIN field shows them. */
+    /** The state of the request for the form's button. Errors about the PIN are missing, because the PIN field shows them. */
     write: { isPending, error: wantsPin ? null : error },
   }
 }

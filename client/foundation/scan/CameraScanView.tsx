@@ -61,7 +61,7 @@ export function CameraScanView({ onImei, onPhoto, exclude, second }: Props) {
   )
 }
 
-/** Explains where to point the camera. The code *#06# stays left to right in Urdu, because it must be dialled in this order. */
+/** Explains where to point the camera. The code *#06# runs from left to right even in an Urdu text. */
 export function ScanHint() {
   const { ur, pick } = useUiLanguage()
   const hint = pick('scan.hint')

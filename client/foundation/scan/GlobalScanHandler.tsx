@@ -14,7 +14,7 @@ import { installScanListener, subscribeScans } from './scanner.ts'
 let newest = 0
 
 /**
- * Call this before a search. The returned function tells whether the user still waits for its result: he hasn't opened another
+ * Call this before a search. The returned function tells whether the user still waits for the result, and hasn't opened another
  * page or started another search.
  */
 export function createStillHereCheck(): () => boolean {

@@ -26,8 +26,8 @@ interface Props {
 }
 
 /**
- * Scans an IMEI with the camera, or reads it from a photo if that fails. Other codes are only read from photos: the box of a
- * laptop has several, and the user chooses one.
+ * Scans an IMEI with the camera, or reads it from a photo. Other codes are only read from photos, because the box of a laptop has
+ * several codes and the user must choose one.
  */
 export function ScanButton({ onImei, onCode, size = 'lg', exclude, second = false, ofItems = false }: Props) {
   const { pick } = useUiLanguage()

@@ -5,7 +5,7 @@ export const codeNotFoundText = (branch: string | undefined): TextValue =>
   branch ? withValues('barcode.ofBranch', { shop: branch }) : 'barcode.notFound'
 
 /**
- * Whether the user can add a phone with this code. A phone of another branch can be added, because its transfer may never have
- * been recorded. A code with a dot or dash comes from a receipt or repair slip, and not from a phone.
+ * Whether the user can add a phone with this code. If the code belongs to another branch, it must look like the code of a phone:
+ * those of receipts and repairs contain a dot or a dash.
  */
 export const canAddCode = (code: string, branch: string | undefined) => !branch || /^\w+$/.test(code)

@@ -1,10 +1,7 @@
 import { findImei } from '../format/identity.ts'
 import { type BarcodeReader, loadBarcodeReader } from './barcodeReader.ts'
 
-/*
- * Finds barcodes in pictures with the browser's own detector, or else with our decoder. The decoder reads a large photo strip by
- * strip, so that it also finds small barcodes.
- */
+/* Finds barcodes in pictures with the browser's own detector. If that finds nothing, our own decoder searches the picture. */
 
 /** The barcode detector that some browsers have. */
 declare class BarcodeDetector {
@@ -12,7 +9,7 @@ declare class BarcodeDetector {
 }
 
 interface Wanted {
-  /** `false`: search only quickly, because the camera soon delivers the next picture. */
+  /** `false`: skip the slow search of the whole picture, because the camera soon delivers the next one. */
   allowWhole?: boolean
   /** `true`: return all codes, not only IMEIs. */
   raw?: boolean
@@ -39,7 +36,7 @@ export async function decodeBarcodes(
   while (top + height / 2 < picture.height && codes.size < 2) {
     const text = await decodeStrip(reader, picture, top, height, scale)
     if (text) add(text)
-    // Overlap the strips until a code is read, because a barcode can be on the border between two.
+    // If no code was read, the next strip overlaps this one, because a barcode can be on the border between two.
     top += text ? height : Math.round(height / 2)
   }
 

@@ -2,7 +2,7 @@ import { bareCode } from '../../../contract/typed/imeis.ts'
 import { foldDigits } from '../format/numbers.ts'
 
 const shortestCode = 4
-// In milliseconds: the longest gap between two keys, and the longest scan. Nobody types that fast, and no scanner is that slow.
+// The longest gap between two keys of a scan, and the longest duration of a scan, in milliseconds. People type more slowly.
 const longestGap = 80
 const longestBurst = 1500
 
@@ -67,8 +67,8 @@ const marks: Record<string, [plain: string, shifted: string]> = {
 }
 
 /**
- * Returns the character that a scanner meant. Scanners press the keys of a US keyboard, so on a computer set to Urdu the key's
- * position counts.
+ * Returns the character that a scanner meant. A scanner presses the keys of a US keyboard. If the computer is set to Urdu, the
+ * position of the key decides.
  */
 export function scanKeyChar({ key, code, shiftKey }: KeyboardEvent): string | undefined {
   if (/^[ -~]$/.test(key)) return key

@@ -5,8 +5,8 @@ import { beep } from './beep.ts'
 import { ScanBuffer } from './scanBuffer.ts'
 
 /*
- * Handles barcode scanners, which act like a keyboard. A code goes to the first of these: the newest component that called
- * `useBarcodeScan`, the focused field, the app's global handler. If nothing listens yet, the code waits.
+ * Handles barcode scanners, which type like a keyboard. A code goes to the component that called `useBarcodeScan` last. If there
+ * is none, the code goes to the focused field, or else to the app's global handler.
  *
  * While a sheet is open, only the sheet receives codes. Forms with a password or PIN field are ignored.
  */
@@ -19,10 +19,9 @@ const subscribers = new Set<Take>()
 const pendingScans: string[] = []
 
 /**
- * Calls the handler for each scanned code while the component is mounted. Without a handler it does nothing.
+ * Calls the handler for each scanned code while the component is mounted.
  *
- * `untyped` removes the code from the focused field. `underSheet` lets a page receive codes while a sheet is open, for example
- * while the user checks a bill before saving it.
+ * `untyped`: also removes the code from the focused field. `underSheet`: also receives codes while a sheet is open over the page.
  */
 export function useBarcodeScan(handler?: Take, { untyped = false, underSheet = false } = {}) {
   const listens = handler !== undefined
@@ -80,10 +79,7 @@ function listen(event: KeyboardEvent) {
   window.dispatchEvent(new CustomEvent('scan', { detail: { code, at: Date.now() } }))
 }
 
-/**
- * Whether the user may be typing a password or PIN, which can be as fast as a scanner. Looks for such a field in the focused
- * form, or else in the open sheet. Before the sign-in, looks on the whole page.
- */
+/** Whether the user may be typing a password or PIN. If he types it quickly, it must not be taken for a scan. */
 function asksForSecret(target: EventTarget | null) {
   const form = target instanceof Element && target.closest('form')
   const sheet = document.querySelector('[data-sheet]:not([inert])')
@@ -93,16 +89,10 @@ function asksForSecret(target: EventTarget | null) {
   )
 }
 
-/**
- * The minimum length of a scanned code that is removed from a field. Shorter texts stay, because they may come from a key that is
- * held down, such as the zeros of a price.
- */
+/** Shorter codes aren't removed from a field. They may come from a key that was held down, such as the zeros of a price. */
 const surelyScanned = 8
 
-/**
- * The value of each field before the scan, to remove the scanned code from it. There can be several fields, because the focus may
- * move during a scan.
- */
+/** The value of each field before the scan, so that the scanned code can be removed from the field. */
 const beforeScan = new Map<HTMLInputElement | HTMLSelectElement, string>()
 
 function rememberField(field: EventTarget | null) {
@@ -113,7 +103,7 @@ function rememberField(field: EventTarget | null) {
 function untype() {
   for (const [field, value] of beforeScan) {
     if (field.value === value) continue
-    // Use the setter of the prototype: after React's own setter, the change event would be ignored.
+    // Use the setter of the prototype. After React's own setter, React would ignore the change event.
     Reflect.set(Object.getPrototypeOf(field), 'value', value, field)
     flushSync(() => field.dispatchEvent(new Event('change', { bubbles: true })))
   }
@@ -122,8 +112,8 @@ function untype() {
 let isScreenComing = false
 
 /**
- * Call this when the user opens another screen by a key. Scanned codes are then held until that screen calls `useBarcodeScan`, or
- * until the returned function is called.
+ * Call this when the user opens another screen with a key. Scanned codes then wait until that screen listens for scans, or until
+ * the returned function is called.
  */
 export function holdScansForNextScreen() {
   isScreenComing = true
@@ -144,7 +134,7 @@ function deliver(code: string) {
   else pendingScans.push(code)
 }
 
-/** Whether the focus is in a form, whose content would be lost if a scan opened another page. Search fields don't count. */
+/** Whether the user is filling in a form. A scan must not open another page then. Search fields don't count. */
 function isFilling(): boolean {
   const field = document.activeElement
   const hasCursor = field?.matches('input, textarea') && Reflect.get(field, 'selectionStart') !== null
@@ -153,10 +143,7 @@ function isFilling(): boolean {
   )
 }
 
-/**
- * Handles a code while a form or a sheet is open, so that it can't open another page. The code stays in a text field, but is
- * removed from a field for numbers.
- */
+/** Rejects a code that was scanned while a form or a sheet is open. In a text field, the code stays. */
 function refuse(code: string) {
   const field = document.activeElement
   if (field?.matches('input:not([data-figure]), textarea') && Reflect.get(field, 'value').includes(code))

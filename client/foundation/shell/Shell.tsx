@@ -55,11 +55,10 @@ function useFunctionKeys(main: RefObject<HTMLElement | null>) {
   const { pathname } = useLocation()
   const jobs = useShopJobs()
   const press = useEffectEvent((event: KeyboardEvent) => {
-    // Check that the screen has an `fkey`. The browser's autofill sends events without a `key`, which would match screens without
-    // an `fkey`.
+    // The browser's autofill sends events without a `key`. They would match screens without an `fkey`.
     const job = jobs.find(({ fkey }) => fkey && fkey === event.key)
     if (!job) return
-    // Also prevent the default while a sheet is open: F3 would open the browser's own search.
+    // Do this even while a sheet is open. Otherwise F3 would open the browser's own search.
     event.preventDefault()
     if (isSheetOpen()) return
     if (job.to === pathname) focusFirstControl(main.current!)

@@ -4,7 +4,7 @@ import { holdScansForNextScreen } from '../scan/index.ts'
 /** If a screen takes longer to open than this many milliseconds, the keys that were typed meanwhile are discarded. */
 const patience = 5000
 
-/** In milliseconds per key. Anything faster is a barcode scanner. */
+/** A person needs at least this many milliseconds for each key. Anything faster is a barcode scanner. */
 const fastestHand = 40
 
 let stopEarlier = () => {}
@@ -18,8 +18,8 @@ export function focusFirstControl(main: HTMLElement) {
 }
 
 /**
- * After a function key, collects what the user types or scans until the new screen has opened, and passes it on: typed text to
- * the first field, and scans to the screen.
+ * Collects what the user types after a function key, and writes it into the first field of the new screen. Scanned codes go to
+ * the screen itself.
  */
 export function bufferTypedKeys(main: HTMLElement, to: string) {
   stopEarlier()
@@ -45,7 +45,7 @@ export function bufferTypedKeys(main: HTMLElement, to: string) {
     const field = document.activeElement
     if (!(field instanceof HTMLInputElement) || !main.contains(field)) return
     stop()
-    // Fast keys come from a scanner. Its code is handled as a scan, so don't write its beginning into the field.
+    // Fast keys come from a scanner, whose code is handled separately.
     const isScan = typed.length > 2 && (last - first) / (typed.length - 1) < fastestHand
     if (!typed || isScan) return
     // Set the value without React's own setter, or React would ignore the change.
@@ -59,7 +59,7 @@ export function bufferTypedKeys(main: HTMLElement, to: string) {
   watching.observe(main, { childList: true, subtree: true })
   const done = new AbortController()
   window.addEventListener('keydown', keep, { signal: done.signal })
-  // A scanner types its code as keys, too. This code was handled as a scan, so forget its keys.
+  // A scanner's keys were collected, too. Its code has just been handled, so forget them.
   window.addEventListener('scan', forget, { signal: done.signal })
   const tired = setTimeout(() => giveUp(), patience)
   function giveUp() {

@@ -101,5 +101,5 @@ const bold: PanelDesign = {
 
 const designs: Record<Look['dashboardLayout'], PanelDesign> = { classic, tiles, simple, bold }
 
-/** Returns the chosen design. Falls back to the classic one if a later version has stored an unknown name on this device. */
+/** Returns the chosen design, or the classic one if this release doesn't know the stored name. */
 export const panelDesign = (layout: Look['dashboardLayout']) => designs[layout] ?? classic

@@ -4,8 +4,8 @@ import { type RefObject, useEffect } from 'react'
 const slack = 24
 
 /**
- * Hides the top bar on a phone while the user scrolls down, and shows it again when he scrolls up a little. For elements below
- * it, `--bar` is the height that the bar covers now, and `--head` its full height.
+ * Hides the top bar on a phone while the user scrolls down, and shows it again when he scrolls up a little. The CSS variable
+ * `--bar` is its visible height, and `--head` its full height.
  */
 export function useSlidingBar(bar: RefObject<HTMLElement | null>) {
   useEffect(() => {

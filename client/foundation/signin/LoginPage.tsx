@@ -39,7 +39,7 @@ export function LoginPage() {
     )
     if (!signedIn) setPin('')
   }
-  /** On a device that is new to the user, the PIN doesn't work. Switch to the password field and show the reason there. */
+  /** The server refuses a PIN on a device that is new to the user. Show the password field and the reason instead. */
   function askForPassword(error: unknown): never {
     if (error instanceof ApiError && error.code === 'pin_elsewhere') setMode('password')
     throw error

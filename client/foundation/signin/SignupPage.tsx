@@ -14,8 +14,7 @@ export function SignupPage() {
   const { ur } = useUiLanguage()
   const [form, setForm] = useState({ shop_name: '', owner_name: '', city: '', phone: '', password: '' })
   /**
-   * The number to which a code was sent, and the token that proves the number after the code was entered. Another number needs
-   * another code.
+   * `to`: the phone number to which a code was sent. `proof`: the server's confirmation that the user has entered the right code.
    */
   const [sent, setSent] = useState<{ to: string; proof?: string }>()
   const [code, setCode] = useState('')

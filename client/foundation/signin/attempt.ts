@@ -34,7 +34,7 @@ export function useAttempt(otherwise: TextValue) {
   return { busy, message, setMessage, attempt }
 }
 
-/** Whether a one-time code, or its confirmation, has expired, so that a new code must be sent. */
+/** Whether a one-time code has expired, so that a new one must be sent. */
 export const isCodeExpired = (error: unknown) => error instanceof ApiError && error.code === 'code_over'
 
 /** Signs the user in, and remembers him on this device for the login screen. */

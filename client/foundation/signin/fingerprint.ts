@@ -20,7 +20,7 @@ export async function fingerprintAvailable(): Promise<boolean> {
 }
 
 export async function enrolFingerprint(): Promise<void> {
-  // Remove an old key that could not be removed earlier: a browser refuses to create a second one.
+  // An old key may still be on the server. Remove it first, because a browser refuses to create a second one.
   if (!fingerprintOn()) await removeServerKey()
   const key = await (isNativeApp() ? enrolPhone() : enrolBrowser())
   setFingerprintOn(true)
@@ -39,8 +39,8 @@ export async function fingerprintLogin(): Promise<SignInAnswer> {
 }
 
 /**
- * Switches signing in by fingerprint off, on this device and on the server. Never throws: without a connection, the server's key
- * is removed next time.
+ * Switches signing in by fingerprint off, on this device and on the server. Without a connection, the server's key is removed
+ * next time.
  */
 export async function disableFingerprint(): Promise<void> {
   if (isNativeApp()) await phoneBiometrics.forget(credentialServer).catch(() => {})
@@ -48,7 +48,7 @@ export async function disableFingerprint(): Promise<void> {
   await removeServerKey()
 }
 
-// Whether the fingerprint is switched on is stored on this device, also after signing out, so that the login screen can offer it.
+// This is stored on the device and stays after signing out, so that the login screen can offer the fingerprint.
 
 const flagPlace = 'veltora.fingerprint'
 const keyPlace = 'veltora.fingerprintKey'
@@ -127,8 +127,7 @@ async function enrolBrowser(): Promise<string | null> {
   const { startRegistration } = await passkeys()
   const { options, token } = await apiPost('/api/v1/auth/passkey/register-options')
   const credential = await startRegistration({ optionsJSON: options }).catch((error: Error) => {
-    // The browser already has a passkey of this user, synchronized from another device or from before its data was cleared. Use
-    // that one.
+    // The browser already has a passkey of this user, for example from his other device. Use that one.
     if (error.name === 'InvalidStateError') return null
     throw error
   })

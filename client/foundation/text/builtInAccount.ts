@@ -2,8 +2,7 @@ import { keyOf, type TextValue } from './translator.ts'
 
 /** Accounts that have another text than the one in `books.line`. */
 const otherwise: Record<string, TextValue> = {
-  // This account contains goods that never enter the stock: typed lines of purchases, and expenses of the category with the same
-  // name.
+  // This account contains goods that never enter the stock, such as a purchase that was only described in words.
   purchases: 'books.smallPurchases',
 }
 

@@ -2,10 +2,7 @@
 export const stripInvisibleMarks = (text: string) =>
   text.replace(/[\u2060\u2067-\u2069]/g, '').replaceAll('\u00a0', ' ')
 
-/**
- * Removes invisible direction marks from text that the user copies. Otherwise an IMEI copied from an Urdu sentence would not be
- * found where it is pasted.
- */
+/** Removes invisible direction marks from copied text. With them, a search for a copied IMEI would find nothing. */
 export function handleCopy(event: ClipboardEvent) {
   const selected = String(document.getSelection())
   const plain = stripInvisibleMarks(selected)

@@ -5,29 +5,26 @@ import { dictionary, shopWords, type Texts } from './dictionary.ts'
 
 /* Decides which texts are adapted to a shop that sells no phones. `contract/words/other-goods.ts` does the replacing. */
 
-/**
- * Texts that always keep the word "phone", because it doesn't mean the shop's goods there, but for example a phone number or the
- * user's own device.
- */
+/** Texts in which "phone" doesn't mean the shop's goods, but for example a phone number. They are never changed. */
 const ofNoGoods =
   /^(acc|admin|app|appLink|auth|biz|control|cred|devcat|devx\.problem|docShare|fbr|fguide|field|fp|inst|landing|lib|locked|logins|look|more|notif|offline|otp|party|pguide|pin|pkg|printers(?!\.kindHint)|prov|ptachk|sec|settings|site|staff)\.|^(barcode\.typeNote|stock\.(kind|countBy)\.phone|wa\.pastePh)$/
 
 /**
- * Help notes that are never adapted to the shop's goods, because "phone" has another meaning there, such as a phone number or the
- * user's own device. Notes that name a phone model (`phoneModel`) aren't adapted either.
+ * Help notes in which "phone" doesn't mean the shop's goods. They are never changed, and neither are notes that name a phone
+ * model (`phoneModel`).
  */
 const notesOfPhones =
   /^help\.((admin|biz|cred|fbr|imei|locked|logins|look|provider|pta|ptachk|sec|tid)\.|settings\.(?!age|highValue|lowMargin|bypass)|barcode\.type|device\.lockItem|items\.(compatible|library|taxRate\.body)|more\.(app|fingerprint|tile\.(pin|security))|staff\.pin|stock\.verify\.egadget|wa\.(enter|page))/
 const phoneModel =
   /iPhone|Redmi|Galaxy|Samsung|Tecno|Infinix|Oppo|Vivo|Spark|\bA\d\d\b|آئی ?فون|ریڈ ?می|سام ?سنگ|گلیکسی|انفنکس|ٹیکنو|اوپو|ویوو/i
 
-/** Texts that always keep the word "phone". A shop that sells only accessories sees them if it had phones earlier. */
+/** Texts about phones that the shop had earlier. They keep the word "phone", even if the shop now sells only accessories. */
 const ofFormerPhones =
   /^(audit|counter|ov|ret\.t)\.phones(Sold|Bought)?$|^audit\.(journey\.|(stock|udhaar\.phones)$)|^ret\.(ovN|t\.soldAndReturned)$|^unit\.|^help\.ov\.alerts\.|^help\.party\.(units|other\.|j\.(soldTo|boughtFrom|profitOnSourced)\.)|^help\.sale\.(fixCustomer|fixReason|returnReason)\.|^help\.audit\.(overview\.(alert|att\.idChecks|stock)\.|trade\.(bought|purchaseSeries|bySupplier)|udhaar\.phones|reports\.s\.suppliers)\./
 
 type OtherTexts = Partial<Record<TextKey | `help.${string}`, TextKey | `help.${string}`>>
 
-/** Texts that are replaced as a whole in a shop without mobiles. */
+/** Texts for which a shop without phones shows another text. */
 const withoutMobiles: OtherTexts = {
   'counter.search': 'goods.search',
   'purchase.chooseTitle': 'goods.chooseTitle',
@@ -97,8 +94,7 @@ function named(key: string, goods: OtherGoods): Texts | undefined {
     (notesOfPhones.test(key) || phoneModel.test(`${texts.en} ${texts.roman} ${texts.ur}`))
   )
     return texts
-  // In a shop that sells only accessories, leave the help texts about the audit's limits unchanged: these limits apply only to
-  // phones and laptops.
+  // The audit's limits apply only to phones and laptops, so their help texts stay unchanged.
   if (goods === 'items' && key.startsWith('help.settings.')) return texts
   const known = renamed[goods]
   if (!known.has(texts)) known.set(texts, adaptToGoods(texts, goods))

@@ -6,8 +6,8 @@ import { pickFrom } from './uiLanguage.ts'
 let region: HTMLElement | undefined
 
 /**
- * Creates the ARIA live region. It must exist before its first text, which would not be announced otherwise. It is outside the
- * page's content, because an open sheet hides that from screen readers.
+ * Creates the element whose texts are announced by screen readers. It must exist before its first text. It is outside the page's
+ * content, which an open sheet hides from screen readers.
  */
 export function createLiveRegion() {
   if (!region) {
@@ -29,8 +29,8 @@ const pause = 200
 const unsaid = new Map<string, HTMLElement>()
 
 /**
- * Announces to the screen reader what others see: something was saved, nothing was found. Announcements at the same time are
- * combined. `shown` is a promise to wait for, until the screen shows the result.
+ * Announces something to users of screen readers, for example that an entry was saved. `shown`: a promise that resolves when the
+ * screen shows the result.
  */
 export async function announceToScreenReader(text: TextValue, shown?: Promise<unknown>) {
   const place = createLiveRegion()
@@ -43,18 +43,15 @@ export async function announceToScreenReader(text: TextValue, shown?: Promise<un
   unsaid.clear()
 }
 
-/** Drops pending announcements, for example "saved", because an alert is shown that announces itself. */
+/** Drops announcements that are still waiting. Call this before an alert is shown, which screen readers announce themselves. */
 export const cancelAnnouncements = () => unsaid.clear()
 
-/** The last scan. While the user stays on that page, he is waiting for its result. */
+/** The time of the last scan, and the page on which it happened. */
 let scan = { at: 0, page: '' }
 /** How long after a scan the user still waits for its result, in milliseconds. */
 const patience = 5000
 
-/**
- * Whether the user is searching: he has scanned a code, typed into a field, or the URL contains a search. The focus alone doesn't
- * count, because a new page focuses an empty field.
- */
+/** Whether the user is searching: he has scanned a code or typed into a field, or the URL contains a search. */
 function isSearching() {
   if (location.pathname === scan.page && Date.now() - scan.at < patience) return true
   const place = document.activeElement
@@ -62,7 +59,7 @@ function isSearching() {
   return Boolean(hasTyped) || new URLSearchParams(location.search).has('q')
 }
 
-/** Announces a note that replaces a list, but only if the user has searched. A new page is read by the screen reader anyway. */
+/** Announces a note such as "Nothing found", but only after a search. On a new page, the screen reader reads the note anyway. */
 export function useAnnouncement(text: TextValue) {
   const words = pickFrom(translator.language, text)
   useEffect(() => {

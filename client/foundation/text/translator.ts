@@ -83,8 +83,8 @@ export function useLanguage(): Language {
 }
 
 /**
- * Returns a function that looks up a text and fills in its values without the direction marks of `fill`. Use it for texts that
- * leave the screen: in a message, a link or a file name.
+ * Returns a function that looks up a text for use outside the screen: in a message, a link or a file name. The text contains no
+ * invisible direction marks.
  */
 export const currentTranslator =
   () =>
@@ -108,8 +108,8 @@ export function resolveText(value: TextValue): InlineText {
 }
 
 /**
- * Builds a key from a prefix and a value of the server, such as a status. A newer server can have values without a text. Then the
- * key itself is shown, unless the screen checks `translator.has`.
+ * Builds a key from a prefix and a value of the server, such as a status. If a newer server sends a value that has no text, the
+ * key itself is shown.
  */
 export const keyOf = (prefix: string, value: string) => `${prefix}${value}` as TextKey
 
@@ -124,7 +124,7 @@ export function fill(text: string, values: Record<string, string | number>): str
   // In an Urdu text, isolate each value with direction marks, including a following "%". Otherwise a date or "Rs. 500" would be
   // reversed.
   const isUrdu = /[\u0600-\u06FF]/.test(text)
-  // Replace "Rs." before an amount or a range by the shop's own currency symbol, at the side where the shop writes it.
+  // The texts contain "Rs.", but a shop can have another currency symbol, before or after the amount.
   return applySingular(text, values).replace(
     /Rs\. (\{\{\w+\}\}(?: – \{\{\w+\}\})?)|\{\{\w+\}\}%?/g,
     (hole, amount?: string) => {
