@@ -59,7 +59,7 @@ interface Filters {
 export function AccessoriesPage() {
   const [params, setParams] = useSearchParams()
   const { category = '', ...rest } = Object.fromEntries(params)
-  // Reset the list when a link or the search in the top bar changes the URL's parameters.
+  // The `key` resets the list when a link or the search in the top bar changes the URL's parameters.
   return (
     <ItemList
       key={JSON.stringify(rest)}

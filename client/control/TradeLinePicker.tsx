@@ -3,7 +3,8 @@ import { Checkbox, Section, Text, toggleValue } from '../foundation/kit/index.ts
 const lines = ['mobiles', 'laptops', 'accessories'] as const
 type Line = (typeof lines)[number]
 
-// The shop's list contains `laptops` and `accessories` if the shop sells them, but `no_mobiles` if it sells no phones.
+// The list contains `laptops` and `accessories` if the shop sells them. For phones it is the other way round: `no_mobiles` means
+// that the shop sells none.
 const entryOf = (line: Line) => (line === 'mobiles' ? 'no_mobiles' : line)
 
 interface Props {

@@ -1,6 +1,5 @@
 import { useOutbox } from '../foundation/connection/outbox.ts'
 
-/** Empties the outbox before each test. */
 export function clearOutbox() {
   const { queue, remove } = useOutbox.getState()
   for (const { id } of queue) remove(id)

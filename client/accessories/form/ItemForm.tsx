@@ -30,7 +30,10 @@ import { ItemLibraryHits, SimilarItems } from './NameHints.tsx'
 import { type ChosenVariant, VariantsEditor, variantsPayload } from './VariantsEditor.tsx'
 import { fillFromLibrary, type ItemFields, itemFormValues, itemPayload } from './values.ts'
 
-/** What was typed about the purchase of new items: the quantity of each, by the item's id, and the cost of one piece. */
+/**
+ * What the user typed about the purchase of new items. `qty`: the quantity of each item, by its id. `cost`: the cost of one
+ * piece.
+ */
 export interface BoughtInfo {
   qty: Record<string, string>
   cost: string

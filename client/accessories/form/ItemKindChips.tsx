@@ -11,7 +11,7 @@ interface Props {
   onChange: (kind: string) => void
   label?: TextValue
   help?: HelpTerm
-  /** Also offers "All". Its value is an empty text. */
+  /** Adds the choice "All", whose value is an empty text. */
   withAll?: boolean
 }
 

@@ -9,10 +9,7 @@ import { isRetryable } from './entries.ts'
 import { clearLateResults, type LateResult, recordPagePath, useLateResults } from './lateResults.ts'
 import { useSession } from './session.ts'
 
-/**
- * How long a success is shown, in milliseconds: long enough to open the record and print a receipt. A refusal is shown until the
- * user closes it.
- */
+/** How long to show that an entry was saved, in milliseconds. A refusal is shown until the user closes it. */
 const longEnough = 120_000
 
 /** Shows the results of entries whose forms were closed before the server answered. */

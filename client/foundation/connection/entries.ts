@@ -181,7 +181,7 @@ export async function sendEntry<Answer>(
     }
     const answer = send().then(
       (answer) => {
-        // The user sees this result on the form, so remove the notices about earlier entries that were saved.
+        // The form shows that this entry was saved, so the user no longer needs the notices about earlier ones.
         if (isRead()) {
           removeUnconfirmed(key)
           clearSavedResults()
@@ -222,7 +222,10 @@ export const postEntry = <Path extends string>(
     shopId: useSession.getState().activeShopId,
   })
 
-/** Whether the server hasn't decided about the write: no answer, an expired sign-in, too many requests, or a server error. */
+/**
+ * Whether the write can be sent again, because the server hasn't decided about it: no answer, an expired sign-in, too many
+ * requests, or a server error.
+ */
 export const isRetryable = (error: unknown) =>
   error instanceof ApiError &&
   ([0, 401, 408, 429].includes(error.status) || error.status >= 500 || error.code === 'in_progress')

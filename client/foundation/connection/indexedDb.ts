@@ -13,7 +13,7 @@ function open(): Promise<IDBDatabase> {
     asked.onupgradeneeded = () => asked.result.createObjectStore(store)
     asked.onerror = () => fail(asked.error)
     asked.onsuccess = () => {
-      // The browser closes the database when the user clears the site's data.
+      // When the user clears the site's data, the browser closes the database. The next access then opens it again.
       asked.result.onclose = () => (opened = undefined)
       take(asked.result)
     }

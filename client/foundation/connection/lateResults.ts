@@ -17,7 +17,6 @@ export interface LateResult {
   /** What was saved, for the notice. `undefined`: a change of an existing record. */
   label: string | undefined
   shopId: string | null
-  /** The path of the request. */
   path: string
   saved?: SavedRecord
   error?: ApiError
@@ -54,10 +53,7 @@ useSession.subscribe(({ me }, before) => {
   if (before.me && me?.user.id !== before.me.user.id) clearLateResults()
 })
 
-/**
- * The names of new records in the notice, by the path of the request without ids. Sales, purchases, payments and expenses are
- * missing, because their forms pass a name.
- */
+/** The names of new records, for the notice that they were saved. The keys are the paths of the requests without ids. */
 const names: Record<string, TextKey> = {
   accessories: 'acc.new',
   'accessories/with-variants': 'acc.new',

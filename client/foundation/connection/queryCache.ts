@@ -17,7 +17,6 @@ const isRefused = (error: unknown) => error instanceof ApiError && error.status 
 
 const day = 24 * 60 * 60_000
 
-/** The cache of the server's answers. */
 export const queryCache = new QueryClient({
   defaultOptions: {
     queries: {

@@ -72,7 +72,7 @@ export function DeleteBlockers({ kind, id, toEdit = false, onGo }: Props) {
   )
 }
 
-/** Lists the blockers that a refused correction contains. */
+/** Lists the reasons that the server gave for refusing a correction. */
 export function RefusalBlockers({ error }: { error: unknown }) {
   const details = error instanceof ApiError ? (error.details as { blockers?: DeleteBlocker[] }) : null
   return describeBlockers(details?.blockers ?? [], ['undo']).map(({ text }) => (

@@ -58,7 +58,7 @@ export async function makeDocumentPdf(path: FilePath, name: string): Promise<Doc
   return { blob: pdf.output('blob'), name: `${fileName}.pdf` }
 }
 
-/** Prints "3 / 18" in the lower margin, with the name of the person. A single page has neither. */
+/** Prints "3 / 18" and the party's name in the lower margin, unless the document has only one page. */
 function numberPages(pdf: jsPDF, whose: string | undefined) {
   const pages = pdf.getNumberOfPages()
   if (pages === 1) return

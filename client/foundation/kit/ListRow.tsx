@@ -123,7 +123,7 @@ export function ListRow({
         data-actions={actions ? '' : undefined}
         className={`min-w-12 shrink-0 flex-col items-center justify-center px-1 @max-xl/list:*:flex-col @max-xl/list:*:gap-0 @xl/list:min-w-23 @xl/list:flex-row @xl/list:justify-end @xl/list:pe-2 ${actions ? 'flex' : 'hidden group-has-data-actions/list:flex'}`}
       >
-        {/* Include `sub` in the name of the row, because several bills of a customer may differ only in that. */}
+        {/* Include `sub` in the name of the row, because two bills of a customer may differ only in their `sub`. */}
         <RowName value={sub ? `${name}title ${name}sub` : `${name}title`}>{actions}</RowName>
       </div>
     </div>
