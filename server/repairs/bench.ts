@@ -74,10 +74,7 @@ async function changeStatus(
   })
 }
 
-/**
- * Called when a repair is marked as fixed. If no technician was chosen, or the chosen one has left the shop, the repair is
- * credited to the asker, provided that he is a technician.
- */
+/** Saves who fixed the phone: the chosen technician if he still works in the shop, otherwise the asker if he is a technician. */
 const creditWork = (tx: Transaction, { shop, user }: Asker, id: string) =>
   tx.run(sql`
     update repair_job set technician_id = coalesce(
@@ -104,10 +101,7 @@ async function saveParts(
   await saveBill(tx, asker, job, await writeParts(tx, asker, job, bill), job.labour_paisa)
 }
 
-/**
- * Saves the parts and returns their total. The caller saves the rest of the bill with that total in one update, so that the
- * history shows no wrong totals.
- */
+/** Saves the parts and returns their total. The caller must save this total together with the rest of the bill. */
 async function writeParts(
   tx: Transaction,
   asker: Asker,

@@ -19,10 +19,7 @@ export const cancelling = defineRoutes((on) => {
   on.post('/repairs/:id/cancel', { who: ownerOrManager, once: true }, cancelJob)
 })
 
-/**
- * Cancels a repair. The advance counts as paid back in cash, a phone that is at a lab counts as returned, and a phone of the shop
- * is where it was before the repair.
- */
+/** Cancels a repair, as if the phone had never been brought. An advance counts as paid back in cash. */
 async function cancelJob(
   tx: Transaction,
   asker: Asker,
@@ -68,10 +65,7 @@ async function listBlockers(tx: Transaction, shop: string, job: Job): Promise<De
     where shop_id = ${shop} and id = any(${await listPaidBack(tx, shop, job)}::uuid[])`)
 }
 
-/**
- * Finds the payments that gave the customer his advance back when the repair was closed. The khata no longer contains the
- * advance, because the repair was reopened. So this function adds the advance, and calculates which payments would pay it.
- */
+/** Only for a reopened repair: finds the payments with which the shop has already given the advance back. */
 async function listPaidBack(tx: Transaction, shop: string, { id, party_id, advance_paisa }: Job) {
   const wasGivenBack = await tx.find(sql`
     select 1 as given from repair_job job join repair_log log on log.shop_id = job.shop_id and job_id = job.id

@@ -88,8 +88,8 @@ async function giveBack(
 }
 
 /**
- * Applies the rules for low prices, as a sale does, but only to the total of the bill, because labour has no lowest price. The
- * owner's PIN allows any total, for example 0 for a repair under warranty.
+ * Applies the shop's rules for low prices to the total of the bill. With the owner's PIN, any total is allowed, for example 0 for
+ * a repair under warranty.
  */
 async function judgeBill(
   tx: Transaction,
@@ -119,10 +119,7 @@ async function judgeBill(
     )
 }
 
-/**
- * Closes a repair without a charge and without using parts. The shop owes the advance back on the khata, and bears the labs'
- * charges.
- */
+/** Closes the repair of a phone that wasn't fixed. The customer pays nothing, and the shop owes him his advance. */
 export async function returnUnrepaired(tx: Transaction, asker: Asker, job: Job, note: string | null = null) {
   refuseAtLab(job)
   if (job.party_id) await settle(tx, asker, job, job.party_id, { bill: 0, paid: 0, parts: 0 }, [])
@@ -130,10 +127,7 @@ export async function returnUnrepaired(tx: Transaction, asker: Asker, job: Job, 
   await setJobStatus(tx, asker, job, 'returned_unrepaired', note)
 }
 
-/**
- * Posts the end of a customer's repair. Moves the advance and the labs' charges out of `suspense`, the account for the money of
- * open repairs. The difference between the bill and the payments stays on the khata.
- */
+/** Posts a customer's repair when it is closed. Until then, the advance and the labs' charges are in the account `suspense`. */
 async function settle(
   tx: Transaction,
   asker: Asker,
@@ -202,10 +196,7 @@ async function shelveUnit(
   ])
 }
 
-/**
- * Records an event of a unit. If the unit is in repair, the event "back from repair" closes the repair instead: as delivered if
- * it was ready, otherwise as not repaired.
- */
+/** Records an event of a unit. If the unit is in repair, the event "back from repair" closes the repair. */
 async function addEventOrCloseJob(
   tx: Transaction,
   asker: Asker,

@@ -64,10 +64,7 @@ export const documentOf = ({ id, no }: Pick<Job, 'id' | 'no'>) => ({ type: 'repa
 export const entryOf = (job: Pick<Job, 'id' | 'no' | 'device_desc'>, party: string | null) =>
   ({ type: 'repair', document: documentOf(job), party, memo: job.device_desc }) as const
 
-/**
- * Changes the status of a repair, adds the change to its history, and writes or cancels the message to the customer; nothing else
- * changes the status. `unfixed`: the phone couldn't be fixed and waits for its owner.
- */
+/** The only function that changes the status of a repair. `unfixed`: the phone couldn't be fixed and waits for its owner. */
 export async function setJobStatus(
   tx: Transaction,
   asker: Asker,
@@ -96,10 +93,7 @@ export async function setJobStatus(
     await cancelMessages(tx, shop, 'repair_ready', job.id)
 }
 
-/**
- * Returns whether the repair was ever finished, even if the work was resumed since. Until a repair is finished, its bill is an
- * estimate that anybody may lower.
- */
+/** Returns whether the repair was ever finished, even if the work was resumed since. */
 export const wasFinished = async (tx: Transaction, shop: string, { id }: Job) =>
   Boolean(
     await tx.find(
@@ -113,10 +107,7 @@ export const lostBill = async (tx: Transaction, shop: string, job: Job) =>
     ? { before_paisa: job.total_paisa, amount_paisa: 0 }
     : {}
 
-/**
- * Puts parts back into stock that a stock count has written off as missing, although they are built into this phone. If the
- * repair no longer uses them, writes them off again.
- */
+/** A stock count may have written off parts as missing that are really built into this phone. Puts them back into stock. */
 export async function findFittedParts(
   tx: Transaction,
   asker: Asker,
@@ -145,8 +136,8 @@ export async function findFittedParts(
 }
 
 /**
- * If the phone's owner has reserved parts that are now built into it, takes them out of his reservations. `kept_part` stores
- * which reservations they came from, so that they can be given back.
+ * Takes the parts in a customer's phone out of his reservations. `kept_part` stores from which ones, so that the parts can be
+ * reserved again.
  */
 async function takeKeptParts(tx: Transaction, shop: string, id: string, owner: string) {
   const parts = await tx.list<
@@ -162,7 +153,7 @@ async function takeKeptParts(tx: Transaction, shop: string, id: string, owner: s
     from fitted full join kept using (item_id) order by item_id`)
   for (const { item, fitted, others, reservations, has_parts } of parts) {
     const back = piecesIn(await giveBackToReservations(tx, shop, reservations))
-    // If a reservation was released in the meantime, its pieces count as unreserved.
+    // Pieces whose reservation was released in the meantime can't be reserved again.
     const unkept = others + piecesIn(reservations) - back
     const wanted = Math.max(Math.min(back, fitted), fitted - unkept)
     const taken = wanted > 0 ? await takeFromReservations(tx, shop, item, owner, wanted) : []

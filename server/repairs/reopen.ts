@@ -13,10 +13,7 @@ export const reopening = defineRoutes((on) => {
   on.post('/repairs/:id/reopen', { who: ownerOrManager, once: true }, reopenJob)
 })
 
-/**
- * Undoes only the closing of a repair: the advance stays paid, and the labs' charges stay owed. Later payments of the customer
- * stay on his khata, and pay the repair when it is closed again.
- */
+/** Undoes only the closing of a repair: the advance stays paid, and the labs' charges stay owed. */
 async function reopenJob(
   tx: Transaction,
   asker: Asker,
@@ -52,10 +49,7 @@ async function reopenJob(
   })
 }
 
-/**
- * SQL for the journal entries that closed the repair. For a customer's phone, they are the only ones that post to repair income
- * or to `repairs` on the khata. For a phone of the shop, they are the only ones without a party.
- */
+/** SQL for the journal entries that closed the repair. */
 const ofClosing = ({ party_id }: Job) =>
   party_id
     ? sql`and exists (

@@ -113,7 +113,7 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
         [
           ...whichJob(paper),
           amount('Bill', 'بل', (job) => job.bill),
-          // An advance above the bill, or for a phone that wasn't repaired, isn't included: it belongs to the customer.
+          // Leave out the part of an advance that the customer gets back.
           amount('Paid', 'ادا', (job) => job.bill - job.due),
           amount('Udhaar', 'ادھار', (job) => job.due),
           partsColumn,

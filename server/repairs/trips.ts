@@ -68,10 +68,7 @@ async function takeBackFromLab(
   })
 }
 
-/**
- * Posts the lab's charge. For a phone of the shop, adds the charge to the phone's cost. For a customer's phone, the charge stays
- * in `suspense`, the account for the money of open repairs, until the repair is closed.
- */
+/** Posts the lab's charge. For a customer's phone, it stays in the account `suspense` until the repair is closed. */
 async function bookCharge(tx: Transaction, asker: Asker, job: Job, trip: Trip, charge: Paisa, paid: Paisa) {
   const party = trip.lab_party_id
   const khata = { party, movement: 'other' } as const

@@ -42,10 +42,7 @@ export interface HandedOver {
   pending: { kind: AccessoryKind; promised_at: Day | null }[]
 }
 
-/**
- * Saves which accessories each buyer has got and which the shop has promised him. These may include things that were never in the
- * box.
- */
+/** Saves which accessories each buyer has got, and which the shop has promised him. */
 export async function handOverBoxItems(tx: Transaction, shop: string, units: (Round & HandedOver)[]) {
   const rows = units.flatMap(({ id, round, given, pending }) => [
     ...given.map((kind) => ({ id, round, kind, given: true })),

@@ -43,10 +43,7 @@ export function cleanDetails({ lock_checked, ...said }: UnitInput): Omit<UnitInp
   }
 }
 
-/**
- * Refuses missing or invalid numbers. Only laptops, locked phones, and phones that were locked when the shop bought them earlier
- * (`old`) may lack an IMEI.
- */
+/** Refuses missing or invalid numbers. A phone that is locked, or was locked when the shop bought it, may lack its IMEI. */
 export function checkUnitNumbers(unit: UnitInput, label: string, old?: Unit) {
   const { imei1, imei2, serial } = unit
   const named = { unit: nameOf({ label, imei1: imei1 ?? serial }) }

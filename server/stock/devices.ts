@@ -164,10 +164,7 @@ async function readOptions(tx: Transaction, { shop }: Asker): Promise<DeviceOpti
   }
 }
 
-/**
- * Counts the units for the status cards. With a category, `units` and their value include only that category. The total value
- * always matches the books, including phones on amanat.
- */
+/** Counts the units for the status cards. With a category, `units` and their value include only that category. */
 export function countStock(
   tx: Transaction,
   { shop }: Asker,

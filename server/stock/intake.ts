@@ -49,8 +49,8 @@ export interface Source {
 }
 
 /**
- * Adds units to the stock; nothing else does. A phone that the shop had before gets a new round on its old record. Returns the
- * units in the given order. The caller posts `debit({ unit: id }, cost_paisa)` for each.
+ * The only function that adds units to the stock. A phone that the shop had before gets a new round on its old record. The caller
+ * posts `debit({ unit: id }, cost_paisa)` for each unit.
  */
 export async function receiveUnits(
   tx: Transaction,
@@ -201,8 +201,7 @@ async function checkEntries(
 ): Promise<Entry[]> {
   const devices = arriving.map(({ device }) => cleanDetails(device))
   for (const device of devices) {
-    // A locked phone may have a barcode instead of an IMEI. Screens show it as the IMEI, so edited bills and transfers send it as
-    // `imei1`. Move it to `barcode`.
+    // Screens show the barcode of a locked phone as its IMEI, and send it back as `imei1`. Move it to `barcode`.
     const isBarcode =
       device.imei1 === device.barcode || (!device.barcode && /[A-Z]/i.test(device.imei1 ?? ''))
     if (isBarcode && !isImei(device.imei1)) Object.assign(device, { barcode: device.imei1, imei1: null })
@@ -330,7 +329,7 @@ interface EarlierRound {
   status: VerificationStatus
   kind: Purchase['kind']
   condition: Unit['condition']
-  /** The original asking price, if the unit came in with the edited bill and its price was changed since. Otherwise `null`. */
+  /** The asking price with which the unit came in on the edited bill. `null`: the price hasn't changed since. */
   first_asking_paisa: Paisa | null
 }
 

@@ -80,8 +80,8 @@ const moves: Partial<Record<DeviceEventType, Move>> = {
 }
 
 /**
- * Changes the status and cost of units and writes their history; nothing else does. Refuses events that are impossible in a
- * unit's present status. Each call may contain one event per unit. The caller posts the journal entries.
+ * The only function that changes the status and cost of units. A call may contain one event per unit. The caller posts the
+ * journal entries.
  */
 export async function recordUnitEvents(tx: Transaction, asker: Asker, events: UnitEvent[]) {
   await write(
@@ -118,10 +118,7 @@ export interface MovedUnit {
   amount_paisa: Paisa | null
   document: { type: EntryType; id: string; no: string | null }
   before: Partial<UnitDetails & UnitState>
-  /**
-   * The unit's latest move after this one. `null`: the unit is still where the document put it. Three kinds of moves are ignored:
-   * those that were undone, changes between faulty and in stock, and a transfer to a branch and back at the same cost.
-   */
+  /** The unit's latest move after this one. `null`: the unit is still where the document put it. */
   moved_on: { type: EntryType | null; id: string | null; no: string | null; to_shop: string | null } | null
 }
 
@@ -139,8 +136,7 @@ export async function listMovedUnits(
       from device_event later
       where later.shop_id = event.shop_id and later.device_id = event.device_id and later.seq > event.seq and not later.reversed
         and later.from_status <> later.to_status
-        -- Ignore moves of a round whose purchase was deleted. Deleting a purchase doesn't reverse an earlier transfer to a branch
-        -- and back.
+        -- Ignore moves of a round whose purchase was deleted.
         and not exists (
           select from device_event began
           where began.shop_id = later.shop_id and began.device_id = later.device_id and began.seq = later.round and began.reversed
@@ -168,8 +164,8 @@ export async function listMovedUnits(
 }
 
 /**
- * Moves the units of a document back: sold ones to the shelf, bought ones out of stock or into their earlier round.
- * `reverseEntries` does the same with the document's money. The caller must check first that nothing blocks this.
+ * Moves the units of a document back: sold ones to the shelf, bought ones out of stock. The caller must check first that nothing
+ * blocks this.
  */
 export async function undoUnitMoves(
   tx: Transaction,
@@ -222,7 +218,7 @@ export async function undoUnitMoves(
       },
     })),
   )
-  // If the document is being replaced, the caller runs this check later, after the new document has taken its units out again.
+  // An edited document may take the same units out again, so its caller checks this after the edit.
   if (why.cause === 'void') await refuseBoughtByBranch(tx, asker, moved)
 }
 
@@ -236,8 +232,7 @@ export async function refuseBoughtByBranch(tx: Transaction, asker: Asker, moved:
     sql`id = any(${away.map(({ unit }) => unit.id)}::uuid[]) and ${onHand}`,
   )
   for (const { unit, at } of away.filter(({ unit }) => back.some(({ id }) => id === unit.id))) {
-    // Look for a branch that got the unit after this event. A sale may be dated before its phone came in, so compare with the
-    // later of the two timestamps.
+    // Look for a branch that got the unit later. A sale can be dated before its phone came in, so compare with both dates.
     const since = sql`came_in_at > greatest(${at}::timestamptz, ${unit.came_in_at}::timestamptz)`
     const branch = await findInBranch(tx, asker, numbersOf(unit), sql`${onHand} and ${since}`)
     if (branch) throw new Refusal('stands_in_branch', { unit: nameOf(unit), branch: branch.name })

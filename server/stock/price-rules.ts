@@ -17,9 +17,8 @@ export interface Approver {
 }
 
 /**
- * Checks the owner's PIN, before the transaction of a route that accepts `approval_pin`. Wrong PINs are counted and shown to the
- * owner, and after five of them the next try must wait. A correct PIN doesn't reset the count, because the owner types his PIN on
- * a salesman's device every day.
+ * Checks the owner's PIN. After five wrong ones, the next try must wait. A correct PIN doesn't reset the count: otherwise a
+ * salesman could guess four more times after each correct one.
  */
 export async function checkOwnerPin(
   database: Database,

@@ -44,17 +44,14 @@ export const boxOfLine = sql`case when line.device_id is null or line.return_id 
 
 export const duePaisa = sql`coalesce(debt.due_paisa, 0)`
 
-/**
- * What was paid on the bill after it was saved. Money that a return has turned into a credit still counts, even if the credit has
- * paid another bill.
- */
+/** What was paid on the bill after it was saved. Includes money that a return has freed, and that has paid another bill since. */
 export const paidLaterPaisa = sql`(coalesce(debt.settled_paisa, 0) + coalesce((
   select sum(use.amount_paisa) from credit_use use where use.shop_id = debt.shop_id and credit_id = debt.document_id
 ), 0))::bigint`
 
 /**
- * Everything that was paid on the bill: with it, by an exchanged phone, and later. Don't add this up over several bills: a credit
- * that paid another bill would count on both.
+ * Everything that was paid on the bill, with it or later. Don't add this up over several bills: money that has moved from one
+ * bill to another would count twice.
  */
 export const paidPaisa = (bill: BillKind) =>
   sql`(${rawSql(bill)}.paid_paisa + ${rawSql(bill)}.set_off_paisa + ${paidLaterPaisa})`

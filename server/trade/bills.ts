@@ -52,8 +52,7 @@ export async function accountOfBill(
   { replaces }: BillOptions,
 ) {
   if (!paid) return null
-  // Keep the old account if all the money of the old bill was for returned goods, because the screen then sends no payment
-  // method.
+  // If the money was only for returned goods, the screen sends no payment method. Keep the old account.
   const isSameWay =
     (!request.paid && replaces?.carried) || wayOf(replaces?.payment) === wayOf(request.payment)
   return (isSameWay && replaces?.cash_account_id) || accountFor(tx, asker.shop, asker.day, request.payment)
@@ -134,8 +133,8 @@ export async function listBillBlockers(
 }
 
 /**
- * Returns a function that tells whether a unit was returned after a given move. An edit can put a returned unit on the bill
- * again, so one bill can have several moves of the same unit.
+ * Returns a function that tells whether a unit was returned after a given move. A unit can be on the same bill twice: it was
+ * returned, and then an edit added it again.
  */
 export async function findReturnedMoves(tx: Transaction, shop: string, table: BillKind, bill: string) {
   const returned = await tx.list<{ id: string; seq: number }>(sql`
@@ -146,7 +145,7 @@ export async function findReturnedMoves(tx: Transaction, shop: string, table: Bi
     returned.some(({ id, seq }) => id === move.unit.id && seq > move.seq)
 }
 
-/** `withItsExchange` is only set if a whole exchange is deleted, because its two bills can't be deleted separately. */
+/** `withItsExchange`: the whole exchange is being deleted. Its two bills can't be deleted separately. */
 export interface ReverseBillOptions {
   withItsExchange?: true
 }

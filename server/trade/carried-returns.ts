@@ -70,8 +70,7 @@ export async function carryGoods(
     where shop_id = ${shop} and ${rawSql(table)}_id = ${old} and voided_at is null order by at, no`)
 
   const units = lines.flatMap((line) => line.device_id ?? [])
-  // Move only events from before the return. If an edit has put the unit on the old bill again, that later event is reversed with
-  // the old bill.
+  // Move only what happened before the return. An edit may have added the returned unit to the old bill again.
   const isCarried = sql`document_id = ${old} and exists (
     select from device_event back where back.shop_id = device_event.shop_id and back.device_id = device_event.device_id
       and back.document_id = any(${returns.map(({ id }) => id)}::uuid[]) and back.seq > device_event.seq)`
@@ -82,8 +81,7 @@ export async function carryGoods(
     update device_event set
       document_no = case when ${isCarried} then ${next.no} else document_no end,
       document_id = case when ${isCarried} then ${next.id} else document_id end,
-      -- The state that is saved with each event contains the purchase that the unit came from. If that was the edited purchase,
-      -- replace its id by the new one.
+      -- Each event also stores from which purchase the unit came. Replace the id of the edited purchase there, too.
       before = case before ->> 'source_id' when ${old} then before || ${JSON.stringify({ source_id: next.id })}::jsonb else before end
     where shop_id = ${shop} and device_id = any(${units}::uuid[]) and (document_id = ${old} or before ->> 'source_id' = ${old})`)
   await tx.run(sql`

@@ -8,10 +8,7 @@ import { listDebtors, writeLetter } from './reminders.ts'
 /** The number of days between two reminders about money that is due. */
 const pause = 3
 
-/**
- * Sends each party at most one reminder a day about money that is due. Reminders of late installments and len-den are repeated
- * every few days. The rest of the khata is included once it has been unpaid for as many days as the owner has set.
- */
+/** Reminds parties of money that is due. Each party gets at most one reminder a day. */
 export const remindersWorker = dailyWorker(
   'khata_reminders',
   async (tx, shop, day, { reminder_after_days: patience }) => {
@@ -41,10 +38,7 @@ export const remindersWorker = dailyWorker(
   },
 )
 
-/**
- * Reads when each party was last reminded, automatically or by a user. Reminders that weren't sent don't count, nor do those
- * dated in the future by a wrong clock.
- */
+/** Reads when each party was last reminded, automatically or by a user. */
 async function readLastReminders(tx: Transaction, shop: string) {
   const rows = await listAsJson<{ party_id: string; ever: string; of_due: string | null }>(
     tx,

@@ -48,10 +48,7 @@ interface Owing {
 }
 export type Debtor = Owing & Claims
 
-/**
- * Lists the parties that owe the shop money, those without a payment for longest first. Only money that is due counts, and
- * installments from the day before their due date.
- */
+/** Lists the parties that owe the shop money that is due, those without a payment for longest first. */
 export async function listDebtors(
   tx: Transaction,
   today: Today,
@@ -108,7 +105,7 @@ export async function listDebtors(
       khata_paisa: Math.max(
         0,
         owed - dated_paisa - sumOf(his, (plan) => plan.khata_paisa),
-        // Claim len-den without a due date in full. Credit on the khata reduces only what is claimed for bills.
+        // Len-den without a due date is always due.
         Math.min(undated_paisa, owed - lent_paisa),
       ),
     })

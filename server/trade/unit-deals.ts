@@ -127,8 +127,8 @@ export function splitBill({ lines, payments, ...bill }: Bill): UnitDeal[] {
     if (!line.device_id) return []
     const paid_paisa = Math.max(0, line.agreed_paisa - (line.returned?.cleared_paisa ?? remaining[at]!))
     const meant = meantFor(line)
-    // How much was paid for this unit after the bill was saved. The amount is taken from payments for this unit first, then from
-    // payments that named no phone, then from the others.
+    // How much was paid for this unit after the bill was saved. Payments for this unit count first, then payments that named no
+    // phone.
     const later = Math.max(
       paid_paisa - (line.agreed_paisa - owedAtFirst[at]!),
       Math.min(paid_paisa, sumPaid(meant)),

@@ -103,10 +103,7 @@ const phrases = [
   phrase('yesterdays?|ka?l', presets.yesterday),
 ]
 
-/**
- * A calendar period, for example "2 months ago". If `number` is 0, it is the current week, month or year up to today. "3 days
- * ago" is a single day.
- */
+/** A calendar period, for example "2 months ago". `number` 0: the current week, month or year up to today. */
 function calendarPeriod(today: Day, number: number, unit: Unit): Period {
   if (unit === 'day') return oneDay(addDays(today, -number))
   if (unit === 'week')

@@ -31,10 +31,7 @@ export interface Named {
   name_ur?: string | null
 }
 
-/**
- * Whether a word is part of a name, in either script: حمزہ is part of "Hamza Ali". Ordinary words in a name are compared only by
- * their spelling. Otherwise نوٹ (note) would match every name that contains "not".
- */
+/** Whether a word is part of a name, in either script: حمزہ is part of "Hamza Ali". */
 export function isWordOf(named: Named, word: string): boolean {
   const sound = soundOfName(word)
   return readWords(named).some((his) => his.text === word || (!!sound && sound === his.sound))
@@ -134,10 +131,7 @@ export async function findNames(tx: Transaction, asker: Asker, asked: string[]):
   }
 }
 
-/**
- * Whether two words that sound alike differ by only one letter. "Acha" (good), for example, isn't a misspelt Aqua. For a word in
- * Urdu letters, the sound is enough, unless it is very short.
- */
+/** Whether two words that sound alike differ by only one letter. "Acha" (good), for example, isn't a misspelt Aqua. */
 function isMisspelling(word: string, known: string): boolean {
   if (/[\u0600-\u06ff]/.test(word)) return searchSound(word)!.length > 5
   const same = [...word].findIndex((letter, at) => letter !== known[at])
@@ -148,7 +142,7 @@ function isMisspelling(word: string, known: string): boolean {
   return [rest.slice(1), rest].includes(other.slice(1)) || rest.slice(1) === other
 }
 
-/** In Latin letters, a short sound matches too many names. The length includes the space on each side of the sound. */
+/** A short sound matches too many names. The length includes the space on each side of the sound. */
 const isLongSound = (sound: string | undefined) => !!sound && sound.length > 4
 
 function soundOfName(word: string) {

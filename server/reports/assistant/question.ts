@@ -17,10 +17,7 @@ export interface ParsedQuestion {
   unread: string[]
 }
 
-/**
- * Chooses the look-up for a question by its words. "And yesterday?" continues the previous question. Words that the look-up can't
- * answer are returned in `unread`. If there are any, tries again with misspelt words corrected.
- */
+/** Chooses the look-up for a question by its words. "And yesterday?" continues the previous question. */
 export function parseQuestion(
   question: string,
   today: Day,

@@ -6,11 +6,7 @@ import { onShelf } from '../../stock/unit-sql.ts'
 import { countDays, type Period, readInChunks, within } from './periods.ts'
 import { shelfMove } from './stock.ts'
 
-/**
- * Runs the six checks of the books, which compare stored figures with what the records add up to. Cash accounts, the total of all
- * khatas and the units on the shelf are checked over the whole history. Everything else is checked only if it changed in the
- * period.
- */
+/** Runs the six checks of the books, which compare stored figures with what the records add up to. */
 export async function checkTheBooks(tx: Transaction, shop: string, period: Period): Promise<BooksChecks> {
   const checks: BooksCheck[] = []
   for (const key of BooksCheck.shape.key.options) {
@@ -18,8 +14,7 @@ export async function checkTheBooks(tx: Transaction, shop: string, period: Perio
     const parts = checkableByDay.includes(key)
       ? await readInChunks(period, (stretch) => compare(stretch))
       : []
-    // This check reads the whole history of each unit that changed in the period, and over years nearly every unit changes. Check
-    // a sixteenth of the units at a time, so that no statement takes long.
+    // Over years, nearly every unit changes. Check a sixteenth of the units at a time, so that no statement takes long.
     if (key === 'stock_units' && countDays(period) > 366)
       for (const digit of '0123456789abcdef') parts.push(await compare(period, idBeginsWith(digit)))
     if (!parts.length) parts.push(await compare(period))
@@ -42,10 +37,7 @@ export async function checkTheBooks(tx: Transaction, shop: string, period: Perio
 const idBeginsWith = (digit: string) =>
   sql`id between ${`${digit}0000000-0000-0000-0000-000000000000`} and ${`${digit}fffffff-ffff-ffff-ffff-ffffffffffff`}`
 
-/**
- * The checks that can read a long period in chunks, because each day is correct or wrong by itself. The other checks also compare
- * the period with what was before it.
- */
+/** The checks that can read a long period in chunks, because each day is correct or wrong by itself. */
 const checkableByDay: BooksCheck['key'][] = ['groups_balanced', 'allocations']
 
 const comparePairs = (tx: Transaction, pairs: Sql) =>
@@ -69,8 +61,7 @@ const comparisons = (
     select device_id from device_event where shop_id = ${shop} and ${within(period)} and from_status <> to_status
   ))`,
 ): Record<BooksCheck['key'], Sql> => ({
-  // The balance of a money account must equal the sum of its journal lines. For days outside the period, use the stored sums in
-  // `ledger_day` instead of the lines.
+  // The balance of a money account must equal the sum of its journal lines.
   cash: sql`
     select name, balance_paisa, coalesce(paisa, 0) + (
       select coalesce(sum(debit_paisa - credit_paisa), 0) from ledger_day
@@ -116,8 +107,7 @@ const comparisons = (
       (select coalesce(sum(${shelfMove}), 0) from device_event where shop_id = device.shop_id and device_id = device.id), true
     from device where shop_id = ${shop} and ${units}`,
 
-  // A payment must not pay more than its amount, and a voided payment must pay nothing. What a bill counts as paid must equal its
-  // allocations and credit uses.
+  // What payments have given must match what bills have got. A voided payment must have given nothing.
   allocations: sql`
     select no, 1, (given = allocated_paisa and given <= case when voided_at is null then amount_paisa else 0 end)::int, true
     from payment cross join lateral (

@@ -26,7 +26,7 @@ export async function sumKhatasOn<Name extends string>(
   days: Record<Name, Day>,
 ): Promise<Record<Name, KhataSums>> {
   const ends = [...new Set(Object.values<Day>(days))].sort()
-  // Read today's sums, and the changes after each given day. The sums of the given days are calculated backwards from these.
+  // Begin with today's sums, and subtract what has changed after each given day.
   const parts = await tx.list<KhataSums & { after: Day | null }>(sql`
     with moved as (
       select party_id, width_bucket(day - 1, ${ends}::date[]) as step, sum(debit_paisa - credit_paisa)::bigint as paisa
@@ -88,8 +88,8 @@ export const movementSigns: Record<UdhaarMovement, 1 | -1> = {
 }
 
 /**
- * Sums the changes of all khatas in the period by kind, without voided documents. `undone` is the rest: the effect of documents
- * that were voided or edited on a later day.
+ * Sums the changes of all khatas in the period by kind. `undone`: the effect of documents that were voided or edited on a later
+ * day.
  */
 export async function readKhataMovements(tx: Transaction, shop: string, period: Period) {
   const sums = await tx.list<{ why: UdhaarMovement; paisa: Paisa; live_paisa: Paisa }>(sql`

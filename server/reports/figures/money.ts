@@ -7,9 +7,8 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import { mapDays, type Period } from './periods.ts'
 
 /*
- * Money in and out, by reason. If a bill is voided, its money goes back on the day of the void. If both days are in the period,
- * neither counts. What the owner took for himself and sales tax paid to the government are not expenses: they count as
- * `other_out`.
+ * Money in and out, by reason. What the owner took for himself and sales tax paid to the government are not expenses: they count
+ * as `other_out`.
  */
 
 /** The reasons for money in and money out, in the order in which reports list them, each with its heading in the day report. */
@@ -52,10 +51,7 @@ export interface Flows {
   /** Money in and out without transfers between the shop's own accounts. */
   inflows_paisa: Paisa
   outflows_paisa: Paisa
-  /**
-   * Returns the amount for a reason without voided and corrected records. Used for received udhaar, payments to people and
-   * transfers.
-   */
+  /** Returns the amount for a reason, without voided and corrected records. */
   live: (reason: MoneyReason) => Paisa
 }
 

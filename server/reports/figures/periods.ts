@@ -5,7 +5,7 @@ import { rawSql, type Sql, sql, type Transaction } from '../../core/database/dat
 import { type Asker, canManage } from '../../core/http/requests.ts'
 import { countDays, firstOfMonth, type Period, readInChunks, readPeriod, within } from '../../core/periods.ts'
 
-// These functions are defined in `core`, because subjects below the reports use them, too.
+// These functions are defined in `core`, because other subjects use them, too.
 export { changePct, countDays, type Period, readInChunks, readPeriod, within }
 
 export const oneDay = (day: Day): Period => ({ date_from: day, date_to: day })
@@ -37,10 +37,7 @@ export interface AuditPeriod extends Period {
   previous: Period
 }
 
-/**
- * Salesmen and technicians always get today, as in the day report. Otherwise the audit would show them the past days that the day
- * report hides.
- */
+/** Reads the period of the audit. Salesmen and technicians always get today, because past days are hidden from them. */
 export async function readAuditPeriod(
   tx: Transaction,
   asker: Pick<Asker, 'shop' | 'day' | 'user'>,

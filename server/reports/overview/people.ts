@@ -15,8 +15,7 @@ const maxListed = 5
  * expenses and refunds are left out.
  */
 export async function readPayments(tx: Transaction, shop: string, period: Period) {
-  // Read what was paid for purchases and repairs from the ledger, because a later correction is booked there on its own day. The
-  // seller may have been corrected, too, so read him from the purchase.
+  // The seller of a purchase may have been corrected since, so read him from the purchase.
   const booked = (stretch: Period) => sql`
     select case type when 'purchase' then (select party_id from purchase where shop_id = ${shop} and id = document_id) else entry.party_id end,
       case money_reason when 'repairs' then 'in' else 'out' end,

@@ -93,10 +93,7 @@ interface Dealing extends Omit<JourneyEvent, 'devices' | 'amount'> {
   amount_paisa: Paisa
   /** The money that was paid with the document. */
   money_paisa: Paisa
-  /**
-   * For a return: how much it reduces the total of its bill. If a seller takes goods back for less than their price, the
-   * difference stays on the bill.
-   */
+  /** For a return: how much it reduces the total of its bill. */
   off_bill_paisa: Paisa
 }
 
@@ -132,8 +129,8 @@ function listDealings(tx: Transaction, shop: string, party: string, day: Day) {
 }
 
 /**
- * Counts the phones that were bought from the party or sold to him, and not returned by this day, and sums the profit on them.
- * `profit_paisa` is the profit on everything that was sold to him, including accessories.
+ * Counts the phones that were bought from the party or sold to him, and not returned by this day. `profit_paisa` is the profit on
+ * everything that was sold to him, including accessories.
  */
 function sumKeptLines(tx: Transaction, shop: string, party: string, day: Day) {
   const wasKept = sql`not line.is_void and line.day <= ${day} and (

@@ -87,8 +87,7 @@ async function readContents(tx: Transaction, paper: Paper, party: string) {
     sql`select id, party_owes, items, settled_paisa from opening_balance where ${his} and items is not null`,
   )
   for (const { id, party_owes, items, settled_paisa } of balances) {
-    // If the shop owes this old balance, it was the shop that bought the goods. Their prices are costs, so show them only to
-    // users who may see costs.
+    // If the shop owes this old balance, the prices are what the shop paid. Show them only to users who may see costs.
     const showsPrices = party_owes || paper.showsSecrets
     add(
       id,

@@ -78,7 +78,7 @@ const isChosen = (choice: Choice) => (part: Choice) =>
 
 /**
  * Lists what is still owed on phones, the oldest bill first. A dealer's bills can contain thousands of phones, so single phones
- * are read only if the amount must be divided among them, or if only some phones of a bill were selected.
+ * are read only if necessary.
  */
 async function listOpen(tx: Transaction, shop: string, party: string, role: Role, choice: Choice = {}) {
   const side = rawSql(sides[role])
@@ -108,10 +108,7 @@ async function listOpen(tx: Transaction, shop: string, party: string, role: Role
     .filter(({ paisa }) => paisa > 0)
 }
 
-/**
- * Divides the amount that is due on a bill by model. Returns `undefined` if it is shared by several models, or by other goods:
- * then `listOpenPhones` divides it phone by phone.
- */
+/** Divides what is due on a bill by model. Returns `undefined` if that is only possible phone by phone. */
 function splitByModel({
   bill,
   total_paisa,

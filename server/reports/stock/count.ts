@@ -123,13 +123,11 @@ async function countItems(
     moved_since as (
       select scan.id, sum(qty_delta)::int as qty from scan
       join item_movement movement on movement.shop_id = ${shop} and item_id = scan.id and at > last
-        -- Ignore manual adjustments: the user makes them to correct the difference that this count has found. Otherwise the same
-        -- difference would be shown again.
+        -- Ignore corrections that a user made because of this count. Otherwise the same difference would be shown again.
         and not (${isManualAdjustment} or document_type = 'adjust_undo')
       group by scan.id
     ),
-    -- Pieces that were built into repaired phones at the time of the scan. The status at that time comes from the log of the
-    -- repair, because the phone may have been repaired or given back since.
+    -- Pieces that were built into repaired phones at the time of the scan.
     fitted as (
       select part.item_id as id, sum(part.qty)::int as qty
       from repair_job job join repair_part part on part.shop_id = job.shop_id and part.job_id = job.id join scan on scan.id = part.item_id

@@ -67,7 +67,7 @@ async function editDetails(
       select ${columns} from jsonb_populate_record(device, ${JSON.stringify({ ...details, serial })}::jsonb - 'imei1')
     )
     where shop_id = ${shop} and id = ${unit.id}`)
-  // If a manager changes the condition, no ID check is needed, because managers may open a box to show the phone.
+  // A box-packed phone may have come without an ID check. If a salesman opens the box, the check is needed.
   if (details.condition !== unit.condition && !canManage(asker))
     await askForCheck(tx, unit, details.condition)
   await saveDeviceWords(tx, shop, [details])

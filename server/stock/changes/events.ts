@@ -9,10 +9,7 @@ import { nameOf, readUnit, type Unit } from '../units.ts'
 
 type Request = RequestTo<'POST /devices/:id/events'>
 
-/**
- * Records something that happened to a unit without a bill: a note, a fault, or its return. The route is defined with the
- * repairs, because such an event may end a repair.
- */
+/** Records something that happened to a unit without a bill: a note, a fault, or its return. */
 export async function addDeviceEvent(tx: Transaction, asker: Asker, request: Request) {
   const unit = await readUnit(tx, asker.shop, request.id)
   const event = checkEvent(unit, request)

@@ -69,8 +69,7 @@ async function saveCheck(
   // The seller has no khata in other branches. So if another branch saves the check, the check keeps its seller.
   if (home.shop_id !== asker.shop) check.seller_party_id = before?.seller_party_id ?? null
   else if (check.seller_party_id) await readKhata(tx, asker.shop, check.seller_party_id)
-  // A request that changes nothing needs no state token, because it may be a repeated one. `check_token` is `null` if the user
-  // has seen that there was no check.
+  // A request that changes nothing needs no state token, because it may be a repeated one.
   const isSaved = before && fields.every((field) => isDeepStrictEqual(check[field], before[field]))
   if (!isSaved)
     checkStateToken(
@@ -105,8 +104,8 @@ async function saveCheck(
 }
 
 /**
- * Returns the status of a unit that isn't flagged. A unit that was ever pending needs its check, even if its condition was
- * changed to box-packed since, because anybody can change the condition.
+ * Returns the status of a unit that isn't flagged. A unit that needed a check still needs it after its condition was changed to
+ * box-packed: anybody can change the condition.
  */
 async function weighRound(tx: Transaction, home: Round): Promise<VerificationStatus> {
   const check = await findAnswers(tx, home)
@@ -133,10 +132,7 @@ async function findKind(tx: Transaction, home: Round) {
   return bought?.kind
 }
 
-/**
- * Requires an ID check after a salesman has changed a unit's condition from box-packed to used. A unit that a customer has
- * returned needs none, because the customer opened the box.
- */
+/** Requires an ID check after a salesman has changed a unit's condition from box-packed to used. */
 export async function askForCheck(tx: Transaction, unit: Unit, condition: Unit['condition']) {
   const home = await readRound(tx, unit)
   const kind = await findKind(tx, home)
@@ -148,10 +144,7 @@ export async function askForCheck(tx: Transaction, unit: Unit, condition: Unit['
       )`)
 }
 
-/**
- * Skips the ID check of a unit, so that it can be sold without the seller's papers. A flagged unit stays flagged, and the owner
- * must also approve its sale.
- */
+/** Skips the ID check of a unit, so that it can be sold without the seller's papers. A flagged unit stays flagged. */
 async function overrideCheck(
   tx: Transaction,
   asker: Asker,
@@ -178,10 +171,7 @@ async function overrideCheck(
   return { result, missing, override_reason }
 }
 
-/**
- * Saves the new status in all branches that have a record of the unit, including those that sold it long ago. A phone is flagged
- * in all branches or in none.
- */
+/** Saves the new status in all branches: a phone is flagged everywhere or nowhere. */
 async function tellAllBranches(
   tx: Transaction,
   asker: Asker,
@@ -246,8 +236,8 @@ function weigh(check: Verification): Omit<VerificationResult, 'override_reason'>
 }
 
 /**
- * Finds the round under which a unit's ID check is saved. `at`: an event in the unit's history, to find the check of that time
- * instead of the present one.
+ * Finds the round under which a unit's ID check is saved. `at`: the number of an event in the unit's history, to find the check
+ * of that time.
  */
 export async function readRound(tx: Transaction, { shop_id, id, round }: Unit, at?: number): Promise<Round> {
   if (!at) return findHomeRound(tx, { shop_id, device_id: id, round })

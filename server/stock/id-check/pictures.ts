@@ -27,9 +27,8 @@ export const namedPictures = (shops: Sql) =>
   )
 
 /**
- * Deletes pictures that no record refers to, and those of cancelled purchases, because photos of identity cards may not be kept
- * without a reason. Waits a week: an offline device may still send the record of a new picture, and a purchase that was deleted
- * by mistake may be entered again.
+ * Deletes pictures that no record needs any more: photos of identity cards may not be kept without a reason. Waits a week,
+ * because an offline device may still send the record of a new picture.
  */
 export async function clearPictures(database: Database, files: FileStore) {
   const shops = await database.snapshot((tx) => tx.list<{ id: string }>(sql`select id from shop`))

@@ -92,9 +92,9 @@ export async function correctSellerOfChecks(
 }
 
 interface Corrections {
-  /** The event of this correction. If the check belongs to the wrong seller, it is now saved under this event. */
+  /** The number of the event with this correction in the unit's history. The wrong seller's check is saved under this number. */
   corrected: number
-  /** The event of an earlier correction, under which the right seller's check was saved. `null`: there is none. */
+  /** The number of an earlier correction, under which the right seller's check was saved. `null`: there is none. */
   his_own: number | null
 }
 

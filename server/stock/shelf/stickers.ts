@@ -13,10 +13,7 @@ import { isKnown } from '../unit-sql.ts'
 import { conditionWords, lockWords, memoryText, modelText, ptaText } from '../unit-words.ts'
 import { askingOf, costOf, listForPaper } from './columns.ts'
 
-/**
- * Prints stickers. This isn't recorded in a unit's history, because old stock can only be removed if nothing else has happened to
- * it.
- */
+/** Prints stickers. Printing isn't recorded in a unit's history: old stock with a recorded event could no longer be removed. */
 export const stickers = defineRoutes((on) => {
   on.get('/labels/devices', { who: shopStaff }, printUnitStickers)
   on.get('/labels/items', { who: shopStaff }, printItemStickers)

@@ -78,8 +78,7 @@ async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Pr
       type: 'transferred_out',
       document,
       data: toShop,
-      // Record these details in the history, although they don't change now. When the unit comes back, they show what the other
-      // branches have changed.
+      // Save the present details in the history. When the unit comes back, they show what other branches have changed.
       changes: { ...detailsOf(unit), asking_paisa: unit.asking_paisa },
     })),
   )
@@ -100,8 +99,8 @@ async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Pr
 type Returning = Map<Unit, { record: Unit; changes: Partial<Unit> }>
 
 /**
- * Finds units that the receiving branch had once sent away, and that nobody has bought since. Returns this branch's own record of
- * each unit, with the changes that other branches have made.
+ * Finds units that the receiving branch had once sent away itself. Returns its own record of each, with what other branches have
+ * changed since.
  */
 async function listReturning(tx: Transaction, from: Asker, to: Asker, units: Unit[]): Promise<Returning> {
   const found = await tx.list<{ id: string; there: string; stood: Partial<Unit> }>(sql`
@@ -263,8 +262,7 @@ export async function sendBack(
     select label, null as device_id, null as to_device_id, to_item_id as item_id, item_id as to_item_id, qty, cost_paisa
     from branch_transfer_line where shop_id = ${home.shop} and transfer_id = ${sent.id} and item_id is not null
     order by position`)
-  // If this transfer had itself brought goods back, the pieces can't return to their batches. Send them back as a new movement at
-  // their present cost.
+  // This transfer may itself have undone an earlier one. Its pieces then go back as a new movement, at their present cost.
   const cameBack = await tx.find(sql`
     select from item_movement where shop_id = ${home.shop} and document_id = ${sent.id} and undoes_id is not null limit 1`)
   if (cameBack) {
@@ -283,8 +281,7 @@ export async function sendBack(
     lines.flatMap(({ item_id }) => item_id ?? []),
   )
   const back = await endTransfer(tx, transfer, lines)
-  // If the branch had sold a unit or returned it to its supplier before it got the unit again with this transfer, restore that
-  // status. The old sale or return can then still be undone.
+  // If the branch had sold a unit before it got the unit back with this transfer, the unit counts as sold again.
   const gone = came
     .filter(({ before: { status } }) => status === 'sold' || status === 'returned_to_supplier')
     .map(({ unit }) => unit.id)

@@ -23,10 +23,8 @@ export interface PlanWithDebt extends Plan {
 }
 
 /**
- * Calculates which installments are paid, due and late on a day. Payments fill them in order, and returned goods shorten the plan
- * from its end.
- *
- * Free money on the khata covers the first unpaid installments: these aren't late, and the customer isn't asked for them.
+ * Calculates which installments are paid, due and late on a day. Payments fill the installments in order. Free money on the khata
+ * covers the next ones, so the customer isn't asked for them.
  */
 export function calculatePlanStatus(plan: PlanWithDebt, today: Day) {
   const isRunning = plan.status === 'active'

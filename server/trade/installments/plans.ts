@@ -72,10 +72,7 @@ const khataByBill = () => sql`(
 /** The part of one `debt` that isn't covered by free money on the khata. */
 export const onKhata = () =>
   sql`coalesce((select khata_paisa from ${khataByBill()} bill where bill.document_id = debt.document_id), 0)`
-/**
- * Returns for each bill of a party the part that isn't covered by free money. One query for all bills is faster: `onKhata` reads
- * all bills of the party for each single one.
- */
+/** Returns for each bill of a party the part that isn't covered by free money. This is faster than `onKhata` for each bill. */
 export async function listOnKhata(tx: Transaction, shop: string, party: string) {
   const bills = await listAsJson<{ id: string; paisa: Paisa }>(
     tx,

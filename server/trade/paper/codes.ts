@@ -3,9 +3,8 @@ import { matchesDocumentNumber } from '../../core/document-numbers.ts'
 import type { Asker } from '../../core/http/requests.ts'
 
 /**
- * The content of the QR code on a receipt: the link to the bill or, if the server has no public URL, the bill's number with the
- * start of its id, because branches use the same numbers. It contains no spaces: a scanner types them, and a typed space presses
- * the focused button.
+ * The content of the QR code on a receipt: the link to the bill, or its number if the server has no public URL. It contains no
+ * spaces: a scanner types them, and a typed space presses the focused button.
  */
 export const codeOfBill = (
   { id, no, public_token }: { id: string; no: string; public_token: string },

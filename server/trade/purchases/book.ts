@@ -101,8 +101,8 @@ async function checkPurchase(
 }
 
 /**
- * Returns the amount that counts as paid with an edited purchase. If a price was lowered after the payment, more was paid than
- * the new total. The screen sends only the total, so this function adds the rest.
+ * If a price was lowered after the payment, more was paid than the new total. The screen of an edited purchase sends only the
+ * total, so this function adds the rest.
  */
 function keepPaidAbove(total: Paisa, paid: Paisa, replaces: BillOptions['replaces']): Paisa {
   const above = replaces ? replaces.paid_paisa - replaces.total_paisa : 0
@@ -117,10 +117,7 @@ interface LineSums {
   landed: Paisa
 }
 
-/**
- * Keeps each line's share of discount and freight if the edit changes no amount. Otherwise the cost of the goods could change
- * without a reason.
- */
+/** If an edit changes no amount, each line keeps its share of discount and freight, and so the cost of its goods. */
 async function keepShares(tx: Transaction, shop: string, edited: string, lines: LineSums[]) {
   const before = await tx.list<LineSums>(sql`
     select qty, unit_cost_paisa as price, net_cost_paisa as net, landed_cost_paisa as landed from purchase_line
@@ -268,10 +265,7 @@ async function savePurchase(
   return bill
 }
 
-/**
- * Converts packs to pieces: two dozen are 24 pieces. Lines without an item aren't converted. In an edited bill, a box contains as
- * many pieces as it did before the edit.
- */
+/** Converts packs to pieces: two dozen are 24 pieces. In an edited bill, a box contains as many pieces as before the edit. */
 async function countPieces(tx: Transaction, shop: string, misc: NewPurchase['misc'], replaces?: string) {
   const packed = misc.flatMap((line) => (line.accessory_id && line.unit !== 'piece' ? line.accessory_id : []))
   const items = packed.length

@@ -28,10 +28,7 @@ import { listAccountPayments, planRefunds } from './money.ts'
 import { readPurchase } from './purchases.ts'
 import { reversePurchase } from './void.ts'
 
-/**
- * Corrections of purchases. `replace` saves the whole bill again. The other three post only the difference, under the bill's own
- * id, so that deleting the bill reverses them too.
- */
+/** Corrections of purchases. `replace` saves the whole bill again. The other three post only the difference. */
 export const purchaseCorrections = defineRoutes((on) => {
   const correcting = { who: ownerOrManager, once: true } as const
   on.post('/purchases/:id/replace', correcting, replacePurchase)
@@ -79,10 +76,7 @@ async function replacePurchase(
   return readPurchase(tx, asker.shop, document.id)
 }
 
-/**
- * Records in the history of each unit how an edit of its purchase has changed its name and asking price. The edit saves the units
- * again, so the history would not show these changes otherwise.
- */
+/** Records in the history of each unit how an edit of its purchase has changed its name and asking price. */
 async function recordChangedUnits(tx: Transaction, asker: Asker, before: Unit[], reason: string) {
   const now = await listUnits(tx, asker.shop, sql`id = any(${before.map(({ id }) => id)}::uuid[])`)
   const changed = before.flatMap((was) =>
@@ -136,8 +130,7 @@ async function correctSeller(
     { ...bill, party_id: right.id },
     {
       data: { field: 'seller', from: wrong.name, to: right.name, reason },
-      // Log both suppliers only if the bill wasn't paid in full at the counter, because only then an amount moves to the other
-      // khata.
+      // If the bill was paid in full at the counter, no amount moves to the other khata, so don't log the suppliers.
       log: onUdhaar ? { amount_paisa: onUdhaar, renamed: { from: wrong.name, to: right.name } } : {},
       // A unit that the shop has sold and bought again since keeps the supplier of the later purchase.
       units: units.map((unit) => ({

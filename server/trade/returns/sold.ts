@@ -67,8 +67,8 @@ function isFound(shop: string, q: string): Sql {
 }
 
 /**
- * How many of the buyers' latest bills are searched. This is more than the list can show, because bills with phones are skipped:
- * their phones are listed already.
+ * The number of the buyers' latest bills that are searched. Bills with phones are skipped, so search more bills than the list can
+ * show.
  */
 const mostLookedAt = 10 * maxSoldResults
 
@@ -79,7 +79,7 @@ async function listBills(tx: Transaction, shop: string, q: string): Promise<Sql>
     union all select ${rank}::int, sale.id, null, ${goodsOf('sale')}, null, total_paisa - returned_paisa from sale`
   // Compare a few digits with the buyers' phone numbers only if no IMEI matches.
   const buyers = sql`select id from buyer ${canNamePerson(q) ? emptySql : sql`where not exists (select from phone)`}`
-  // Leave out bills that are too old to fit into the list. The ids are passed as an array, so that the database can use an index.
+  // Pass the ids as an array, so that the database can use an index.
   return sql`
     ${meant ? sql`${bill(0)} where ${isKeptBill} and id = ${meant.id}` : emptySql}
     ${bill(2)} where ${isKeptBill} and id is distinct from ${meant?.id ?? null}::uuid and id in (

@@ -51,8 +51,8 @@ export async function listReturnBlockers(
   const sold = await listSoldUnits(tx, shop, back.id)
   const units = (await listMovedUnits(tx, shop, back.id)).flatMap((moved): DeleteBlocker[] => {
     const { unit, moved_on } = moved
-    // If the unit's cost has changed since the return, the return can't be undone: the old cost would leave the stock, and the
-    // difference would remain in its value.
+    // If the unit's cost has changed since the return, the return can't be undone: the difference would stay in the stock value
+    // without a unit.
     const isRevalued = sold.some(({ id, cost_paisa }) => id === unit.id && cost_paisa !== unit.cost_paisa)
     if ((moved_on && unit.status !== 'sold') || (!moved_on && isRevalued))
       return [{ code: 'moved_after_return', phone: nameOf(unit), to: `/stock/${unit.id}` }]

@@ -70,8 +70,7 @@ async function changeCustomer(
     paper: id,
     ref: sale.no,
     amount_paisa: onUdhaar || sale.total_paisa,
-    // Log both customers only if the bill wasn't paid in full at the counter, because only then an amount moves to the other
-    // khata.
+    // If the bill was paid in full at the counter, no amount moves to the other khata, so don't log the customers.
     renamed: onUdhaar ? { from, to: right.name } : undefined,
   })
 }

@@ -50,8 +50,7 @@ export async function saveSale(
   // pay this bill.
   const change_payment_id = await take(sale.kept, { notes: `Change of ${no}` })
   if (debt && !replaces) await createDebt(tx, asker, debt)
-  // Use free money on the khata only for bills that are due now. After an edit, use it only if the customer has to pay more than
-  // before.
+  // Use the customer's advances only for a bill that is due now. After an edit, use them only if he has to pay more than before.
   const wasOpen = replaces && replaces.party_id === party ? replaces.total_paisa - replaces.paid_paisa : 0
   if (party && sale.open > wasOpen && !plan && !request.due_date) await payFromAdvances(tx, asker, party, id)
 

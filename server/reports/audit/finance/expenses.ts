@@ -27,10 +27,7 @@ const howToRead = (asker: Asker) => [
       },
 ]
 
-/**
- * Reads the expenses of a period. The sums come from the profit and loss report, so that both reports agree. The lists by user
- * and by account are read from the single expenses.
- */
+/** Reads the expenses of a period. The sums come from the profit and loss report, so that both reports agree. */
 export async function readAuditExpenses(
   tx: Transaction,
   asker: Asker,

@@ -14,8 +14,7 @@ export const openPaisa = sql`sum(case direction when 'out' then open_paisa else 
  */
 export async function sumOpenLendingOn(tx: Transaction, shop: string, day: Day): Promise<OpenLending> {
   const upToThen = sql`payment.shop_id = ${shop} and is_lending and payment.day <= ${day}`
-  // Find the amounts that were open on that day, but aren't stored as open now: entries that were voided later, and parts that
-  // were allocated to later bills.
+  // Len-den that was still open on that day, but was voided or used for a bill later.
   const gone = await tx.list<OpenAmount & { party_id: string; when: string }>(sql`
     select id || ' then' as id, party_id, 'lending' as kind, direction, paisa, day || ' ' || moment(at) as when from (
       select *, amount_paisa as paisa from payment
@@ -51,7 +50,7 @@ export async function sumOpenLendingOn(tx: Transaction, shop: string, day: Day):
   return bothSides(open)
 }
 
-/** Whether a voided row of `payment` was replaced by an edited one. Such a row wasn't cancelled. */
+/** Whether a voided row of `payment` was replaced by an edited one. */
 export const wasEdited = sql`exists (
   select from journal_entry undoing
   where undoing.shop_id = payment.shop_id and undoing.document_id = payment.id and undoing.cause = 'correction'

@@ -42,8 +42,7 @@ export async function readProducts(
 ): Promise<Products> {
   const { top_share, low_units } = (await readShopSettings(tx, shop)).audit_prefs
   const sold = await listSold(tx, shop, period, group)
-  // These totals cover all goods, even if the rows list only phones and other devices. They also include cost corrections for
-  // pieces that were sold before their purchase was entered.
+  // These totals cover all goods, even if the rows list only phones and other devices.
   const { net_sales_paisa, gross_profit_paisa } = await readProfit(tx, shop, period)
   const allUnits = sumOf(sold, (row) => row.units)
   const classOf = (units: number): ProductClass =>

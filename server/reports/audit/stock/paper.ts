@@ -31,7 +31,7 @@ import { readInventory } from './inventory.ts'
 const secret = true
 
 export const inventorySection: AuditSection = async (tx, asker, period, { paper, maxRows }) => {
-  // Like the screen, this section shows today's stock unless the user chose a day. The period doesn't matter.
+  // Show today's stock, unless the user chose another day for the balances.
   const day = period.asked_as_of ?? asker.day
   const stock = await readInventory(tx, asker, day)
   // This section covers only phones and other devices. For a shop that sells only accessories, "In stock: 0" would be wrong.
@@ -224,7 +224,7 @@ export const verificationSection: AuditSection = async (tx, { shop }, period, { 
           column('text', 'By', 'کس نے', (row) => row.user_name),
           column('text', 'Seller', 'بیچنے والا', (row) => row.party_name),
           column('text', 'Reason', 'وجہ', (row) => row.reason),
-          // Show only "flagged", because nearly all other units were pending. An empty column is left out of the table.
+          // Show only "flagged", because nearly all other units were pending.
           column('text', 'Was', 'پہلے', ({ previous }) =>
             previous === 'flagged' ? checkWords.flagged : null,
           ),

@@ -34,8 +34,7 @@ export interface ShelfUnit {
 /** Lists the units that were in stock on a day, the oldest first. */
 export function listShelf(tx: Transaction, asker: Asker, day: Day) {
   const { shop } = asker
-  // On a past day, use the purchase of the round in which the unit was on that day, because the unit may have been sold and
-  // bought again since.
+  // The unit may have been sold and bought again since that day. Find the purchase with which the shop had it then.
   const purchase =
     day >= asker.day
       ? sql`device.source_id`

@@ -63,8 +63,8 @@ export function ageDebts(khatas: OpenKhata[], today: Day) {
 }
 
 /**
- * Reduces the unpaid bills, the oldest first, until they add up to the balance of the khata. The balance can be lower than the
- * bills, because it includes the party's free money.
+ * A party with an advance owes less than his unpaid bills. Reduces the bills, the oldest first, until they add up to what he
+ * owes.
  */
 function limitToBalance(bills: OpenKhata['bills'], khata: Paisa) {
   let left = khata

@@ -49,7 +49,7 @@ export function goodsSources(shop: string, period: Period) {
       -- Old stock that a user entered within one minute comes from one sheet, so it is one record.
       group by user_id, date_trunc('minute', at)
       union all
-      -- Pieces of items that were turned into units at another cost than before.
+      -- Accessories that a user has turned into units, with another cost than before.
       select ${columns({
         ...ofUnit(shop, sql`event.device_id`),
         user_id: sql`event.user_id`,
@@ -64,8 +64,8 @@ export function goodsSources(shop: string, period: Period) {
       where event.shop_id = ${shop} and ${within(period, 'event.day')} and from_status <> to_status and type = 'purchased'
         and event.document_type = 'other' and amount_paisa <> -value_paisa
       union all
-      -- A repair of the shop's own unit appears on no bill. List it if it raised the cost of the unit above its asking price,
-      -- because the shop would lose money on the sale.
+      -- List a repair of the shop's own unit if the unit now costs more than its asking price: the shop would lose money on the
+      -- sale.
       select ${columns({
         ...ofUnit(shop, sql`repaired.device_id`),
         before: sql`rupees(cost_paisa)`,

@@ -19,8 +19,7 @@ import {
 
 /** Documents that were voided or reversed, and documents that were edited to another amount, name or day. */
 export function paperSources(shop: string, period: Period) {
-  // For an edited document, list what it was before and after: the party, the day or the goods if they have changed, otherwise
-  // the amount. The difference is always in `amount_paisa`.
+  // For an edited document, show what has changed: the party, the day or the goods, otherwise the amount.
   const voided = (table: Sql, type: string, total: Sql, paid = total) => {
     const amount = (one: Sql) =>
       sql`case when next.${total} = paper.${total} then ${one}.${paid} else ${one}.${total} end`
@@ -78,8 +77,7 @@ export function paperSources(shop: string, period: Period) {
       union all ${voided(sql`purchase`, 'purchase', sql`total_paisa`, sql`paid_paisa`)}
       union all ${voided(sql`payment`, 'payment', sql`amount_paisa`)}`,
 
-    // List corrected amounts, voided repairs and other reversed entries. A voided repair is one row, although its advance, parts
-    // and lab charges are reversed separately.
+    // List corrected amounts, voided repairs and other reversed entries.
     reversal: sql`
       select ${columns({
         label: nameOfActivity(shop),
@@ -130,15 +128,15 @@ export function paperSources(shop: string, period: Period) {
         was: sql`data ->> 'from'`,
         becomes: sql`coalesce(data ->> 'to', '—')`,
         reason: sql`data ->> 'reason'`,
-        // If the models or IMEIs of two phones were swapped, their asking prices tell the owner which phone is which.
+        // The asking price shows the owner whether a cheap and an expensive phone were swapped.
         amount_paisa: sql`(select asking_paisa from device where shop_id = ${shop} and id = event.device_id)`,
       })}
       from device_event event
       where shop_id = ${shop} and ${within(period)} and type = 'corrected' and not reversed
         and data ->> 'field' in ('model', 'imei1', 'imei2') and data ->> 'from' is not null`,
 
-    // Records that count on an earlier day than the day on which they were entered. They change figures that the owner already
-    // knows. Late writes that a device sent together are one row for each kind of record.
+    // Records that count on an earlier day than the one on which they were entered: they change figures that the owner already
+    // knows.
     dated_back: sql`
       select ${columns({
         label: sql`ref`,
