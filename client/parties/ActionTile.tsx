@@ -6,7 +6,7 @@ import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../help/terms.ts'
 import type { TextKey } from '../texts/index.ts'
 
-/** Tiles for ordinary payments are filled. Those for len-den are only tinted. */
+/** `get`, `give`: ordinary payments. `in`, `out`: len-den. */
 const tones = {
   get: { tile: 'bg-emerald text-white **:data-help:text-current!', mark: 'bg-black/15', say: '' },
   give: { tile: 'bg-night text-white **:data-help:text-current!', mark: 'bg-white/15', say: '' },

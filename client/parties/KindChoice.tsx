@@ -7,7 +7,7 @@ interface Props {
   onChange: (kinds: PartyKind[]) => void
 }
 
-/** Chooses what a party is to the shop, such as a customer and a dealer. Several kinds are possible. */
+/** Chooses the kinds of a party. The same party can be a customer and a dealer. */
 export const KindChoice = ({ value, onChange }: Props) => (
   <ChoiceCards
     label="party.kinds"

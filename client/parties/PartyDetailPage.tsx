@@ -42,14 +42,13 @@ export function PartyDetailPage() {
   const { id } = useParams()
   const { data: party, isPlaceholderData, error, refetch } = usePartyQuery(id)
   const lending = usePartyLendingQuery(id)
-  // Request the data of the sections below already here, so that all answers arrive together.
+  // Load the data of all sections here, so that the requests run at the same time.
   useShopQuery(`/api/v1/ledger/parties/${id}/statement`)
   useOldBalancesQuery(id)
   usePartyUnitsQuery(id)
   const entries = useRef<HTMLDivElement>(null)
   if (!party) return <LoadPage title="party.title" error={error} retry={refetch} />
-  // The len-den section is tall and appears only when its data has arrived. Until then, hide the sections below it, so that they
-  // don't move under the user's finger.
+  // Hide the sections below len-den until its data has arrived. Otherwise they would move under the user's finger.
   const unplaced = lending.isLoading ? 'invisible' : ''
   return (
     <div key={party.id}>
@@ -69,7 +68,7 @@ export function PartyDetailPage() {
             <PartyPhonesSection party={party} />
           </div>
         </Column>
-        {/* On a desk, the khata has a column of its own, so that it begins on the first screen. */}
+        {/* On a desk, the khata has a column of its own. */}
         <div className={unplaced}>
           <Column>
             <PartyLedgerExport party={party} />
@@ -95,10 +94,7 @@ function WayToEntries({ partyId, onGo }: { partyId: string; onGo: () => void }) 
   )
 }
 
-/**
- * The title with the buttons to edit and delete. The edit form opens only once `isCurrent` is set: until then the party comes
- * from the cache and may be outdated.
- */
+/** `isCurrent` is false while the party comes from the cache. Outdated details must not be edited. */
 function PartyHeader({ party, isCurrent }: { party: Party; isCurrent: boolean }) {
   const [params] = useSearchParams()
   const navigate = useNavigate()
@@ -145,7 +141,7 @@ function PartyHeader({ party, isCurrent }: { party: Party; isCurrent: boolean })
   )
 }
 
-/** The buttons for payments from and to the party. The server decides which open bills a payment pays. */
+/** The buttons for payments from and to the party. */
 function MoneyTiles({ party }: { party: Party }) {
   const [direction, setDirection] = useState<Direction>()
   const close = () => setDirection(undefined)

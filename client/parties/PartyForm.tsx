@@ -32,7 +32,7 @@ interface Props {
   /** The party to edit. Absent: a new party. */
   party?: Party | undefined
   defaultKinds?: PartyKind[]
-  /** What is known about a new party, usually from the search text. */
+  /** The details of a new party that are filled in at first, usually from the search text. */
   typed?: NewParty
   /** Receives the saved party, or an existing one that the user has chosen instead. */
   onDone: (party: Party) => void
@@ -53,7 +53,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], typed = {}, onDo
   const [isAsking, setAsking] = useState(false)
   const set = (changes: Partial<Fields>) => {
     setFields((current) => ({ ...current, ...changes }))
-    // Cancel a save that still waits for the search for namesakes. Otherwise it would save a half-typed field.
+    // If the user types while a save waits for the search for namesakes, cancel the save.
     setAsking(false)
   }
   const field = (name: 'name' | 'phone' | 'cnic' | 'city' | 'address' | 'notes') => ({
@@ -90,8 +90,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], typed = {}, onDo
   const isKnown = namesakes.people.length > 0
   useEffect(() => {
     if (!isAsking || !namesakes.isAnswered) return
-    // If the search has found people, keep the save button blocked a little longer: a second quick Enter would save before the
-    // user has read the names.
+    // If people with this name were found, ignore a quick second Enter, so that the user can read the names first.
     const timer = setTimeout(goOn, isKnown ? earlyTapMs : 0)
     return () => clearTimeout(timer)
   }, [isAsking, namesakes.isAnswered, isKnown])

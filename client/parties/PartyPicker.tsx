@@ -31,13 +31,9 @@ import { partyFacts } from './partyFacts.tsx'
 interface Props {
   value: Party | null | undefined
   onChange: (party: Party | null) => void
-  /**
-   * Lists only parties of this kind. Once the user types, others are found too, but this kind comes first. A new party gets this
-   * kind.
-   */
+  /** The kind of party that is listed first. A new party gets this kind, too. */
   kind?: PartyKind
   label: TextValue
-  /** Replaces the usual help text about searching. */
   help?: HelpTerm
   /** Adds a button with this text that chooses nobody. */
   none?: { text: TextValue; help: HelpTerm }
@@ -47,7 +43,7 @@ interface Props {
 
 /** Searches for the party of a sale, payment or loan. The user can also add a new party here. */
 export function PartyPicker({ value, wanted = {}, ...props }: Props) {
-  // The search text is stored here, so that it is still there if the user wants to change the chosen party.
+  // The search text stays while a party is chosen, so that the user can go back to his search.
   const [search, setSearch] = useState(wanted.name ?? wanted.phone ?? '')
   const [isPicked, setPicked] = useState(false)
   if (value) return <ChosenParty party={value} isPicked={isPicked} onChange={() => props.onChange(null)} />
@@ -110,8 +106,7 @@ function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, 
   const [adding, setAdding] = useState(false)
   const labelId = useId()
   const q = useDebouncedText(search)
-  // Find parties of other kinds too, because a dealer can also buy, and must not be added a second time. A search for a lab finds
-  // only labs.
+  // A search also finds other kinds of parties, because a dealer can be a customer, too. Only a search for labs doesn't.
   const only = q && kind !== 'technician' ? 'first' : 'kind'
   const found = usePartiesQuery({ q, ...(kind && { [only]: kind }) })
   const { data: parties, error, refetch } = found

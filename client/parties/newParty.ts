@@ -12,14 +12,11 @@ export interface NewParty {
   name?: string
   phone?: string
   cnic?: string
-  /**
-   * Typed digits that are neither a complete phone number nor a CNIC. They are shown in an error instead of being saved as a
-   * phone number, because reminders would then go to a stranger.
-   */
+  /** Digits that are neither a complete phone number nor a CNIC. The form shows them in an error and doesn't save them. */
   notWhole?: string
 }
 
-/** Matches "0345 1234567" and "(0345) 1234567". A shorter number belongs to the name. */
+/** Matches "0345 1234567" and "(0345) 1234567", but not the number in "Shop 12". */
 const phoneNumber = /(?:\((?=\+?\d+\)))?\+?\d[\d\s()-]{8,}\d/
 
 /** Matches the label before a phone number or CNIC, such as "ph" in "Ali ph 0345 1234567". */

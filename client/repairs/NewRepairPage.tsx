@@ -56,8 +56,7 @@ export function NewRepairPage() {
     'rwho.labName': form.who === 'lab' && !form.lab,
   }
   const missing = Object.entries(wanted).find(([, isWanted]) => isWanted)?.[0]
-  // If the repair was saved but could not be sent to the lab, the user can only change the lab and try again. All other fields
-  // are disabled.
+  // If the repair is saved but sending the phone to the lab has failed, the user can only change the lab and try again.
   const ofTheJob = { disabled: Boolean(made), className: 'min-w-0 space-y-4' }
   return (
     <div className="space-y-4">

@@ -32,10 +32,7 @@ import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { isChangeable, LtrText, PromisedDay, RepairStatusChip, WholeNumber } from './record.tsx'
 
 const isReady = ({ status }: RepairRow) => stageOf(status) === 'ready'
-/**
- * Returns the position in the list. First come the phones whose owners must be called: the fixed ones, and then those that could
- * not be fixed.
- */
+/** Returns the position in the list. Phones whose owners must be called come first. */
 const placeOf = (job: RepairRow) => (isReady(job) ? 0 : job.unfixed ? 1 : 2)
 
 /** Lists the open repairs. Those that are ready come first, so that the shop calls their customers. */

@@ -51,8 +51,7 @@ function jobRequest(form: RepairForm, unit: string | null): NewRepair {
 }
 
 /**
- * Returns the request that sends the phone to a lab. If no task was typed, the lab gets the list of faults, in English because
- * the whole trade uses these words.
+ * Returns the request that sends the phone to a lab. If the user hasn't typed what the lab should do, it gets the list of faults.
  */
 function labRequest(form: RepairForm, known: FaultCode[] | undefined): LabSending {
   const faults = [...form.faults.map((code) => faultOf(code, known).en), form.faultText.trim()]
@@ -67,8 +66,8 @@ function labRequest(form: RepairForm, known: FaultCode[] | undefined): LabSendin
 }
 
 /**
- * Saves a new repair, sends the phone to its lab, prints the slip and opens the repair's page. `made` is the saved repair: if
- * sending failed, another try only repeats that step.
+ * Saves a new repair, sends the phone to its lab and prints the slip. `made`: the saved repair. If sending fails, a second try
+ * doesn't save the repair again.
  */
 export function useSaveNewRepair(unit: string | null, faults: FaultCode[] | undefined) {
   const navigate = useNavigate()
@@ -92,7 +91,7 @@ export function useSaveNewRepair(unit: string | null, faults: FaultCode[] | unde
       if (!unit) printDocument(`/api/v1/repairs/${id}/job-sheet`).catch(() => {})
       if (isMounted.current) navigate(`/repairs/${id}`, { replace: true })
     } catch {
-      // Nothing to do here: the returned `error` contains the failure, and the form shows it.
+      // The form shows the returned `error`.
     }
   }
   return { saveNewRepair, made: create.data, isPending, error: create.error ?? send.error }

@@ -1,7 +1,7 @@
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../texts/index.ts'
 
-/** Texts that replace others, because the original promises too much or names the status of a bill differently from the app. */
+/** For each outdated text, the key of the text that replaces it. */
 const instead: Record<string, TextKey> = {
   'landing.point1': 'landing.phones',
   'landing.point4': 'landing.scanners',
@@ -21,10 +21,7 @@ const instead: Record<string, TextKey> = {
   'fguide.s7.r.3.1': 'fguide.s7.r.3.status',
 }
 
-/**
- * Returns the function `say`, which returns the text for a key. It also accepts keys that are built at run time, which the type
- * check can't know.
- */
+/** Returns the function `say`, which returns the text for a key. Unlike `pick`, it accepts keys that are built at run time. */
 export function useSay() {
   const { pick } = useUiLanguage()
   return (key: string) => pick(instead[key] ?? (key as TextKey))

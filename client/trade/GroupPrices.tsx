@@ -62,7 +62,7 @@ function GroupPrice({ model, count, tone, onSet }: GroupProps) {
         label="sale.priceEach"
         value={typed}
         onChange={setTyped}
-        // Block saving while a typed price hasn't been applied: the goods would keep their old prices.
+        // Block saving until the typed price is applied. Otherwise the goods would be saved with their old prices.
         unread={typed !== ''}
         hint={typed ? 'field.notTaken' : undefined}
         // Enter applies the price here. It must not complete the sale with the old prices.

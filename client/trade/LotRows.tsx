@@ -5,10 +5,10 @@ import { CardList, ListRow } from '../foundation/kit/index.ts'
 
 interface Props<Line> {
   lines: Line[]
-  /** Returns everything about a line except its own number (IMEI). Lines with equal results share one row. */
+  /** Returns everything about a line except its IMEI. Lines with equal results share one row. */
   likeness: (line: Line, at: number) => unknown
   titleOf: (line: Line) => string | null
-  /** The price of one piece. `undefined`: a salesman may not see the prices of purchases that somebody else has entered. */
+  /** The price of one piece. `undefined`: the user may not see it. */
   priceOf: (line: Line) => number | undefined
   isVoided: (line: Line) => boolean
   /** The totals of all lines in the row. */

@@ -2,10 +2,7 @@ import type { Device } from '../../contract/stock/devices.ts'
 import { queryString } from '../foundation/connection/queries.ts'
 import { apiGet } from '../foundation/connection/requests.ts'
 
-/**
- * Loads the units of a saved bill in their present state. One request loads up to a thousand; the returned function loads any
- * others one by one.
- */
+/** Loads the first thousand units of a saved bill together. The returned function finds a unit by its id. */
 export async function readBillUnits(bill_id: string): Promise<(id: string) => Promise<Device>> {
   const listed = await apiGet(`/api/v1/devices${queryString({ bill_id, limit: 1000 })}`)
   const known = new Map(listed.map((unit) => [unit.id, unit]))

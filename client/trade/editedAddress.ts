@@ -1,8 +1,7 @@
 import { useLocation, useSearchParams } from 'react-router'
 
 /**
- * Returns a function to call after somebody else has edited the same bill. It puts the id of the new version into the URL, so
- * that a reload finds the draft again.
+ * Returns a function that puts another bill's id into the URL, after somebody else has saved a new version of the edited bill.
  */
 export function useEditedAddress() {
   const { state } = useLocation()

@@ -100,7 +100,7 @@ export function EditAccountSheet({ account, onClose }: { account: CashAccount; o
   const change = useShopMutation('PATCH', () => `/api/v1/ledger/accounts/${account.id}`)
   const name = typed.trim()
   const save = () => {
-    // If the name wasn't edited, send the saved one. The displayed name may be the Urdu one, and would replace the English name.
+    // The form may show the Urdu name. If the user hasn't changed it, keep the English name that is saved.
     const changes = { name: name === shown ? account.name : name, opening_balance: Number(opening) }
     change.mutate(changedFields(changes, opened), { onSuccess: onClose })
   }

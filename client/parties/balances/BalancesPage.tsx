@@ -91,7 +91,7 @@ export function BalancesPage() {
       </Columns>
       {opened && (
         <GroupSheet
-          // A group that was fully paid is no longer in the list. Show it with empty amounts, because its receipt is still open.
+          // A group that is fully paid is no longer in `data`, but its sheet still shows the receipt.
           group={
             data?.groups.find(({ key }) => key === opened.key) ?? { ...opened, get: 0, give: 0, items: [] }
           }
@@ -102,10 +102,7 @@ export function BalancesPage() {
   )
 }
 
-/**
- * Explains why the totals on the khata page can be lower: that page subtracts what the shop owes a party from what the party
- * owes.
- */
+/** Shows the totals of the khata page if they differ. There, a party who owes 500 and is owed 200 counts with 300. */
 function OnTheKhatas({ totals }: { totals: OpenBalances['totals'] }) {
   const { pick, cls } = useUiLanguage()
   const { data: khatas } = useDashboardQuery()

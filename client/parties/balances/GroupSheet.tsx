@@ -25,7 +25,7 @@ import { bothSides, groupTitle, sides, sourceLabel } from './words.ts'
 /** The number of amounts that are shown at a time. A group can have thousands. */
 const batch = 40
 
-/** Lists the open amounts of one phone or party. Settling one opens the payment form in a second sheet. */
+/** Lists the open amounts of one phone or party, each with a button to pay it. */
 export function GroupSheet({ group, onClose }: { group: BalanceGroup; onClose: () => void }) {
   const [shown, setShown] = useState(batch)
   // Load the party and the bill again, because the payment form needs the present balance.
@@ -101,10 +101,10 @@ function SettleSheet({ item, party, aim, onClose, onDone }: SettleProps) {
   )
 }
 
-/** Returns the options with which the payment form pays exactly this amount, and no other. */
+/** Returns the options with which the payment form pays only this amount. */
 async function aimAt({ source, other_kind, source_id, no, direction, amount }: BalanceItem) {
   if (other_kind === 'lending') return { lending: true }
-  // An old balance needs no options, because a payment without options pays old balances before any bill.
+  // A payment without options pays old balances first.
   if (other_kind === 'old_balance') return {}
   const document_type = direction === 'get' ? 'invoice' : 'purchase'
   if (source !== document_type || !source_id) return { noAllocation: true }

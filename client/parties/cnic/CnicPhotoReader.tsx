@@ -10,7 +10,7 @@ import { type CnicReading, isPast } from './parseCnicText.ts'
 
 interface Props {
   onRead: (reading: CnicReading) => void
-  /** Called as soon as the photo is taken: reading it takes a while and may fail. */
+  /** Receives the photo before its text is read. */
   onPhoto?: (photo: File) => void
   /** Explains what the photo fills in. Default: the name and the number. */
   hint?: TextValue
@@ -18,7 +18,7 @@ interface Props {
 
 const reading = { mutationKey: ['cnic-photo'] }
 
-/** Whether a card is being read. A form whose CNIC field is still empty waits for the number before it saves. */
+/** Whether the photo of an identity card is being read. */
 export const useIsReadingCnic = () => useIsMutating(reading) > 0
 
 /** Takes a photo of the front of an identity card, reads the details, and passes them to `onRead`. */
@@ -41,8 +41,7 @@ export function CnicPhotoReader({ onRead, onPhoto, hint = 'cnicScan.hint' }: Pro
       else if (card.expired) setNote('expired')
       onRead(card)
     },
-    // The text recognition has failed, for example because it couldn't be loaded without internet. It gets a message of its own,
-    // because another photo wouldn't help.
+    // The text recognition has failed, for example because it couldn't be loaded without internet. Another photo wouldn't help.
     onError: () => setNote('failed'),
   })
   const photoChosen = ({ target }: ChangeEvent<HTMLInputElement>) => {

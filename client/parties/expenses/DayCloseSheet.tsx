@@ -35,12 +35,9 @@ interface Props {
 export function DayCloseSheet({ counted, onCount, onClosed, onClose }: Props) {
   const { data: drawer, error, refetch } = useDrawerOfOneDay()
   const closeDay = useShopMutation('POST', () => '/api/v1/expenses/day-close')
-  /**
-   * The amount that was expected before another till moved cash during the count. Set if the server has refused the count for
-   * this reason.
-   */
+  /** The expected amount that the user has seen. Set if another till has moved cash during the count. */
   const [before, setBefore] = useState<number>()
-  // A closed day shows the figures of its count. Cash that came in later is only shown on the page behind this sheet.
+  // If the day is already closed, show the figures that were saved with its count.
   const kept = drawer?.close ?? drawer
   function save() {
     const { date, expected, drawer_token } = drawer!
@@ -139,13 +136,13 @@ export function DayCloseSheet({ counted, onCount, onClosed, onClose }: Props) {
   )
 }
 
-/** Reads the cash drawer as it is now, always for the day on which the sheet was opened: midnight may pass during the count. */
+/** Loads the figures of the cash drawer. If midnight passes during the count, they are still those of the day before. */
 function useDrawerOfOneDay() {
   const now = useShopQuery('/api/v1/expenses/day-close/preview')
   const { refetch } = now
   const [day, setDay] = useState<Day>()
   useEffect(() => {
-    // Load the data again: the page may be open since last night, and other tills have moved cash since.
+    // Load the figures again: the page may have been open since yesterday.
     void refetch().then(({ isSuccess, data }) => isSuccess && setDay(data.date))
   }, [refetch])
   const ofDay = useShopQuery(day ? `/api/v1/expenses/day-close/preview?date=${day}` : null, {
@@ -165,10 +162,7 @@ function Difference({ value }: { value: number }) {
   )
 }
 
-/**
- * Explains a difference that an earlier count has already found. It appears again every evening until somebody corrects the
- * books.
- */
+/** If cash was already missing or left over at an earlier count, shows since which day. */
 function OldDifference({
   day: { old_difference, corrected_difference: corrected },
   difference,

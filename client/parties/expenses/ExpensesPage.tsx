@@ -43,7 +43,7 @@ export function ExpensesPage() {
   const [sheet, setSheet] = useState<Sheet>()
   const [form, setForm] = useState<ExpenseFormValues>(emptyForm)
   const [counted, setCounted] = useState('')
-  // The result of the last count of the cash drawer. It is shown until the page shows the next day.
+  // The result of the last cash count. It disappears when the next day begins.
   const [closed, setClosed] = useState<{ day: DayClose; during: Day | undefined }>()
 
   const open = useCallback((expense: Expense) => setSheet({ name: 'details', expense }), [])

@@ -49,7 +49,7 @@ export function CollectSheet({ plan, onDone, onClose }: Props) {
     )
   return (
     <BottomSheet open onClose={onClose} title="inst.collect">
-      {/* The amount is already filled in, so a second quick Enter would also collect the next installment. */}
+      {/* The amount is already filled in, so a quick second Enter would save it before the user has checked it. */}
       <IgnoreEarlyTaps>
         <Form onSubmit={save}>
           <KeyValueRow

@@ -40,7 +40,7 @@ export function KhataHistory({ party }: { party: Party }) {
         error={error}
         retry={refetch}
         empty="common.nothingFound"
-        // Use the position as the key, counted from the oldest entry, because a document can have two entries on a khata.
+        // The id of a document can't be the key, because a document can have two entries on a khata.
         keyOf={(_, i) => rows!.length - i}
       >
         {(entry) => (

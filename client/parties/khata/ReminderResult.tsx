@@ -17,7 +17,7 @@ export interface Reminded {
   people: ReminderRow[]
 }
 
-/** Shows whether the reminders were sent. If the server can't send them, lists the chats, which the user opens one by one. */
+/** Shows whether the reminders were sent. If the user must send them himself, lists a link to each chat. */
 export function ReminderResult({ messages, isAutomatic, isOpen, people }: Reminded) {
   const { cls } = useUiLanguage()
   const [opened, setOpened] = useState<string[]>([])
@@ -37,8 +37,7 @@ export function ReminderResult({ messages, isAutomatic, isOpen, people }: Remind
     },
   })
 
-  // Scroll to the top of this list. Otherwise a user who has reminded somebody far down the page would not see that there are
-  // chats to open.
+  // The user may have tapped a button far down the page, so scroll up to the links.
   const box = useRef<HTMLDivElement>(null)
   const isSeen = isOpen || isAutomatic
   useEffect(() => {

@@ -43,7 +43,7 @@ export function RemindersPage() {
     try {
       const request: ReminderRequest = { party_ids: to === 'all' ? null : [to.party_id], min_days: minDays }
       const messages = await postEntry(entryOf(JSON.stringify(request)), path, request)
-      // Count the messages in the answer and not the people on the screen, because the list may be outdated.
+      // If the user has to send only one message himself, open its chat.
       const only = !isAutomatic && messages.length === 1 ? messages[0] : undefined
       if (only) chat ??= openChatWindow()
       else chat?.close()

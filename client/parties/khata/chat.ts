@@ -16,8 +16,8 @@ interface Chat {
 }
 
 /**
- * Opens a window for a WhatsApp chat whose message the server has yet to write. Call this directly in the click handler: later,
- * the browser would block the window as a popup.
+ * Opens an empty window, which later shows a WhatsApp chat. Call this directly in the click handler, or the browser blocks the
+ * window as a popup.
  */
 export function openChatWindow(): Chat {
   const page = isNativeApp() ? null : window.open('', '_blank')
@@ -42,9 +42,8 @@ export const chatLinkOf = ({ status, link }: NotificationMessage) =>
   status !== 'sent' && link?.startsWith('https://wa.me/') ? link : null
 
 /**
- * Opens the chat when the user taps the link of an unsent message. Returns false if the message must no longer be sent, for
- * example because the party has paid. Call this directly in the click handler: later, the browser would block the window as a
- * popup.
+ * Opens the chat of an unsent message. Returns false if the message is no longer needed, for example because the party has paid.
+ * Call this directly in the click handler, or the browser blocks the window as a popup.
  */
 export async function openUnsentMessage(tap: MouseEvent, { id }: NotificationMessage): Promise<boolean> {
   const page = isNativeApp() ? null : window.open('', '_blank')
@@ -83,7 +82,7 @@ const openInApp = (link: string) =>
     () => false,
   )
 
-/** Marks a message as sent. Errors are ignored, because the chat is already open. */
+/** Marks a message as sent. Ignores errors, because the chat is already open. */
 export const markSent = (messageId: string) =>
   apiPost(`/api/v1/notifications/${messageId}/mark-sent`, undefined, { skipRefresh: true }).then(
     () => refreshShop(),

@@ -41,7 +41,7 @@ export function LendingDateSheet({
 }
 
 interface CancelProps extends Props {
-  /** `otherWay`: the entry had the wrong direction, and the user will now enter it the other way round. */
+  /** `otherWay`: the user will enter the amount again, in the other direction. */
   onCancel: (reason: string, saving: Entry, otherWay: boolean) => void
 }
 

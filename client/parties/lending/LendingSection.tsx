@@ -64,7 +64,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
     setSheet(next)
   }
   const close = () => setSheet(undefined)
-  /** Closes the sheet or opens the next one, unless the user has opened another sheet in the meantime. */
+  /** Closes this sheet or opens the next one, unless the user has already opened another. */
   const goOn = (next?: Sheet) => setSheet((now) => (now === sheet ? next : now))
 
   const adjust = () =>
@@ -228,7 +228,7 @@ interface AdjustmentProps extends Pick<LendingSummary, 'settle'> {
   onAdjust: () => void
 }
 
-/** Offers to pay open bills and old balances with money that was already given or received. */
+/** Offers to pay open bills with free money of the party or the shop. */
 function Adjustment({ settle, busy, onAdjust }: AdjustmentProps) {
   const { pick } = useUiLanguage()
   return (

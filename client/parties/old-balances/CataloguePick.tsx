@@ -11,10 +11,7 @@ interface PickProps {
   set: (changes: Partial<GoodsDraft>) => void
 }
 
-/**
- * Chooses a brand, and then one of its models. After a choice only the chosen one is shown, and a tap on it shows the others
- * again.
- */
+/** Chooses a brand, and then one of its models. */
 export function CataloguePick({ category, draft: { brand, model, search }, set }: PickProps) {
   const brands = useBrandsQuery(category)
   return (

@@ -54,7 +54,7 @@ export function OldGoodsStep({ question, lines, draft, onChange, onNext }: Props
     if (line) onChange([...lines, line], emptyGoodsDraft)
   }
   const next = () => {
-    // Add the last line if it is complete. Otherwise it would be lost.
+    // The user may not have tapped "Add" for the last goods.
     addLine()
     onNext()
   }

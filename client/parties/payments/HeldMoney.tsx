@@ -7,13 +7,13 @@ import { withValues } from '../../foundation/text/translator.ts'
 
 interface Props {
   direction: Direction
-  /** `due`: the unpaid part of the bill. `held`: how much of it is already covered on the khata, for example by an advance. */
+  /** `due`: the unpaid part of the bill. `held`: how much of it is already covered, for example by an advance. */
   due: Rupees
   held: Rupees
   children?: ReactNode
 }
 
-/** Explains that a part of the bill is already covered on the khata, so that only the rest is paid. */
+/** Tells the user that the bill is partly covered, so that he pays or collects only the rest. */
 export function HeldMoney({ direction, due, held, children }: Props) {
   if (held <= 0) return null
   const owed = remainingRupees(due, held)

@@ -5,7 +5,7 @@ import type { PaymentDraft } from './paymentDraft.ts'
 interface Props {
   value: PaymentDraft
   onChange: (draft: PaymentDraft) => void
-  /** The part of a bill on udhaar that is paid now. */
+  /** The money that is paid now. The rest of the bill is udhaar. */
   amount: number
 }
 

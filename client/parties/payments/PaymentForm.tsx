@@ -44,9 +44,7 @@ interface Props {
   party: Party
   /** `in`: received from the party, `out`: paid to it. */
   direction: Direction
-  /**
-   * Called when the user closes the receipt. A payment that waits in the outbox has no receipt, so `onDone` isn't called for it.
-   */
+  /** Called when the user closes the receipt of the saved payment. */
   onDone: (payment: PaymentResult) => void
   /** The bills that the money pays, in this order. */
   allocations?: BillTarget[] | undefined
@@ -58,11 +56,11 @@ interface Props {
   /** The initial due date of a len-den. */
   dueDate?: Day | undefined
   notes?: string | undefined
-  /** Called as soon as the payment is saved. `onDone` is only called if the user closes the receipt with its button. */
+  /** Called as soon as the payment is saved. */
   onSaved?: () => void
-  /** The money pays no bill. Default: if `allocations` is empty, the server pays the oldest debts. */
+  /** The money pays no bill. Without this, a payment with no `allocations` pays the oldest debts. */
   noAllocation?: boolean
-  /** The caller already shows the party. */
+  /** The page already shows the party, so the form doesn't. */
   partyShown?: boolean
 }
 
@@ -85,14 +83,12 @@ export function PaymentForm({
   const bills = mergeTargets(allocations)
   const owed = sumRupees(bills.map(({ remaining }) => remaining))
   const isIn = direction === 'in'
-  // How much of these bills is already covered on the khata, for example by an advance. If the khata's balance is lower than the
-  // bills' total, the difference is covered.
+  // If the party owes less on his khata than on these bills, the difference is already covered, for example by an advance.
   const held = Math.max(
     sumRupees(allocations.map((bill) => bill.held ?? 0)),
     remainingRupees(owed, Math.max(0, isIn ? party.balance : -party.balance)),
   )
-  // Prefill the amount that isn't covered yet. If the whole bill is covered, leave the field empty, so that a single tap can't
-  // book the money a second time.
+  // Fill in only what isn't covered yet. If nothing is left, the field stays empty, so that nobody pays twice by mistake.
   const [amount, setAmount] = useState(() => {
     const asked = owed ? remainingRupees(owed, held) : (firstAmount ?? 0)
     return String((isIn ? rupeesToTake(asked) : rupeesToGive(asked)) || '')
@@ -144,8 +140,7 @@ export function PaymentForm({
     saving.then(onSaved, () => {})
   }
   const isAboveBill = bills.length === 1 && Number(amount) > rupeesToTake(owed)
-  // The part of the amount that exceeds the balance. The user sees it before he saves: it can be an advance, but also a typing
-  // mistake.
+  // The part of the amount that is more than the balance. The form points it out, because it may be a typing mistake.
   const advance = lending
     ? 0
     : remainingRupees(Number(amount), Math.max(0, isIn ? party.balance : -party.balance))

@@ -8,14 +8,11 @@ export interface BillTarget extends Omit<Allocation, 'amount'> {
   document_no: string
   /** The amount that is still owed. */
   remaining: number
-  /** The part of `remaining` that is already covered on the khata, for example by an advance. */
+  /** The part of `remaining` that is already covered, for example by an advance. */
   held?: number | null | undefined
 }
 
-/**
- * Combines the entries of the same bill, and adds up what they still owe. An entry for a single phone (with a `device_id`) stays
- * separate.
- */
+/** Combines the entries of the same bill, and adds up what they still owe. An entry for a single phone stays separate. */
 export function mergeTargets(targets: BillTarget[]): BillTarget[] {
   const merged = new Map<string, BillTarget>()
   for (const target of targets) {

@@ -106,12 +106,12 @@ export function paymentDetailsOf(draft: PaymentDraft): PaymentDetails | undefine
         ...(status && { status }),
       }
     default:
-      // Makes the type check fail if a method is missing above: it would be booked as cash.
+      // Fails the type check if a payment method has no `case` above.
       return method satisfies never
   }
 }
 
-/** Returns the payment details of a bill. `part` describes how a bill on udhaar is partly paid now. */
+/** Returns the payment details of a bill. `part`: how `paidNow` is paid if the rest of the bill is udhaar. */
 export const billPaymentDetails = (draft: PaymentDraft, part: PaymentDraft, paidNow: number) =>
   isPartlyPaid(draft, paidNow) ? paymentDetailsOf(part) : paymentDetailsOf(draft)
 

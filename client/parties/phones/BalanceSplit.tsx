@@ -3,7 +3,7 @@ import { formatNumber } from '../../foundation/format/index.ts'
 import { HelpButton, Text } from '../../foundation/kit/index.ts'
 import { usePartyUnitsQuery } from './phones.ts'
 
-/** Shows how much of a khata's balance is for phones, separately for each direction, and how much for everything else. */
+/** Divides a khata's balance into what the party owes for phones, what the shop owes for phones, and everything else. */
 export function BalanceSplit({ partyId }: { partyId: string }) {
   const { receivable, payable, other } = usePartyUnitsQuery(partyId).data ?? {}
   const showsPhones = useShowsPhones()

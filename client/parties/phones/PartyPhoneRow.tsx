@@ -11,7 +11,7 @@ import { openAmount, roles } from './phones.ts'
 
 export interface PhonesProps {
   party: string
-  /** Opens the payment form for a single phone, or for all phones of a brand or model that were bought or sold. */
+  /** Opens the payment form for one phone, or for all phones of a brand or model. */
   onPay: (phones: PartyUnitChoice) => void
 }
 
@@ -53,7 +53,7 @@ function PartyPhoneRow({ row, onPay }: { row: PartyUnitRow; onPay: () => void })
           {row.returned_at ? (
             <Badge text="unit.returned" tone="bad" />
           ) : (
-            // If the user may not see what the shop has paid, don't show whether the phone is settled either.
+            // Salesmen and technicians must not see whether the shop has paid for a phone.
             seesFigures && <Badge text={isOpen ? role.owes : 'unit.settled'} tone={isOpen ? 'gold' : 'ok'} />
           )}
         </span>

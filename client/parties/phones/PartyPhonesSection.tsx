@@ -68,8 +68,7 @@ interface PayProps {
 /** The payment form for the bills of these phones. */
 function PaySheet({ party, phones, onClose }: PayProps) {
   const { title, direction } = roles[phones.role]
-  // Load the open bills only once. If they were loaded again after the payment, the paid ones would disappear from the form while
-  // it shows the receipt.
+  // Load the open bills only once: after the payment, the receipt still shows the paid ones.
   const dues = useMutation({
     mutationFn: () => apiGet(`/api/v1/parties/${party.id}/units/due${queryString(phones)}`),
   })
@@ -100,7 +99,6 @@ function Totals({ bought_from: bought, sold_to: sold }: ReturnType<typeof phoneT
   const seesBuying = useIsOwnerOrManager()
   const counted = (count: number, agreed: number | false) =>
     count && agreed !== false ? `${formatWhole(count)} · ${formatWhole(agreed)}` : formatWhole(count)
-  // Show the returned phones here, because the figures in the section above (`PartyJourneySection`) don't include them.
   const cameBack = (returned: number) =>
     returned > 0 && `${pick('counter.returned')} ${formatWhole(returned)}`
   return (

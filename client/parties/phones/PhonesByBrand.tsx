@@ -99,8 +99,8 @@ function CountsLine({ models }: Pick<GroupProps, 'models'>) {
   const [give, get] = [bought.open, sold.open]
   const seesBuying = useIsOwnerOrManager()
   const showsGive = seesBuying && give > 0
-  // If the user may not see what the shop owes, "settled" must not reveal it. So show the word only if the shop has bought none
-  // of these phones from the party.
+  // Salesmen and technicians must not see whether the shop has paid for a phone. For them, phones that it has bought are never
+  // "settled".
   const isSettled = !get && (seesBuying ? !give : !bought.count)
   return (
     <span className={`block text-muted ${cls('sm')}`}>

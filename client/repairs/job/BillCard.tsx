@@ -8,7 +8,7 @@ import { withValues } from '../../foundation/text/translator.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { WholeNumber } from '../record.tsx'
 
-/** Returns what the customer still has to pay. His advance and the credit on his khata are subtracted. */
+/** Returns what the customer still has to pay, after subtracting his advance and other free money. */
 export const leftOf = ({ advance, khata }: RepairJob, amount: number) =>
   remainingRupees(amount, advance + Math.max(0, khata))
 
@@ -90,8 +90,8 @@ interface NoCostProps {
 }
 
 /**
- * For a repair of the shop's own phone, shows how much of the bill isn't added to the phone's cost: typed parts and the work
- * charge.
+ * Shows which part of the bill isn't added to the cost of the shop's own phone: the work charge, and parts that didn't come from
+ * stock.
  */
 export function NoCost({ of: { party_id, parts, labour } }: NoCostProps) {
   const typed = parts.filter((part) => !part.accessory_id)

@@ -46,7 +46,7 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
   const [hasChanged, setHasChanged] = useState(false)
   const [first] = useState(() => seen.parts.map(lineOf))
   const [lines, setLines] = useState(first)
-  /** The key of the line whose name was typed last. Items from stock are suggested for this name. */
+  /** The `key` of the row whose name the user is typing. Items with a similar name are suggested for it. */
   const [typingIn, setTypingIn] = useState<string>()
   const [typedLabour, setLabour] = useState<string>()
   const isMounted = useIsMounted()
@@ -65,7 +65,7 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
   const typing = lines.find(({ key, accessory_id }) => key === typingIn && !accessory_id)
   function add(part: RepairPart) {
     const typed = lines.find(({ key }) => key === typingIn)
-    // The user has already typed the complete name of this item, so the line is linked to the item. Only close the suggestions.
+    // The row already has this item, because the user has typed its complete name.
     if (typed?.accessory_id && typed.accessory_id === part.accessory_id) return setTypingIn(undefined)
     const line = lineOf(part)
     setTypingIn(part.accessory_id ? undefined : line.key)
@@ -95,9 +95,7 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
       },
       { onSuccess: onSaved, onError: (error) => isPreviewStale(error) && showChanged().catch(() => {}) },
     )
-  /**
-   * Somebody else has saved the bill in the meantime. Merge both versions, and let the user check the new total before he saves.
-   */
+  /** Somebody else has changed the bill. Merge both versions, and let the user check the new total before he saves. */
   async function showChanged() {
     const now = await apiGet(`/api/v1/repairs/${job.id}`)
     if (!isMounted.current) return
@@ -160,10 +158,7 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
 
 const costOf = (parts: RepairPart[]) => sumOf(parts, (part) => part.qty * part.unit_price)
 
-/**
- * Returns the work charge. If no bill was saved yet, the charge is the estimate minus the parts, because the customer expects to
- * pay the estimate.
- */
+/** Returns the work charge. For the first bill, this is the estimate minus the parts, so that the total equals the estimate. */
 function labourOf({ total, estimate, party_id, labour }: RepairJob, parts: RepairPart[]) {
   const agreed = total === 0 && party_id ? remainingRupees(estimate, costOf(parts)) : labour
   return agreed ? String(agreed) : ''
@@ -211,7 +206,9 @@ interface ScansProps {
   onScan: (item: ItemRow) => void
 }
 
-/** Handles scanned codes. This is a component inside the sheet, because the topmost sheet receives all scans. */
+/**
+ * Adds scanned items to the bill. This is a component of its own, because only components inside the open sheet receive scans.
+ */
 function PartScans({ items, isLocked, onScan }: ScansProps) {
   useBarcodeScan(
     (code) => {
@@ -233,8 +230,8 @@ interface ChipsProps {
 }
 
 /**
- * Buttons that add a part to the bill: an empty line, and the parts that this phone usually needs. While the user types a name,
- * matching items are suggested instead.
+ * Buttons that add a part to the bill: the parts that this phone usually needs or, while the user types a name, items with that
+ * name.
  */
 function PartChips({ phone, items, typed, onAdd }: ChipsProps) {
   const { data: usual = [] } = useShopQuery(`/api/v1/accessories${queryString({ for_repair: phone })}`)

@@ -9,7 +9,7 @@ export function CouldNotFixSheet({ job, onClose }: { job: RepairJob; onClose: ()
   const change = useShopMutation('POST', () => `/api/v1/repairs/${job.id}/status`)
   const giveBack = (still_here: boolean) =>
     change.mutate({ status: 'returned_unrepaired', still_here }, { onSuccess: onClose })
-  // The money that the shop must give back: the advance, minus what the customer owes on his khata.
+  // What the shop owes the customer, after subtracting his debts.
   const owed = remainingRupees(job.advance + job.khata, 0)
   return (
     <BottomSheet open onClose={onClose} title="counter.cantFix">

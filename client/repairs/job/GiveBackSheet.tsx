@@ -17,7 +17,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { LeftToTake, leftOf, NoCost, owedToCustomer, TotalAndAdvance } from './BillCard.tsx'
 
-/** Returns the label of the button that ends a repair. The shop's own phone isn't given to a customer, but returns to stock. */
+/** The shop's own phone isn't given to a customer, but returns to stock. */
 export const handOverText = ({ party_id }: RepairJob) =>
   party_id === null ? 'stock.repairReturned' : 'counter.giveBackCustomer'
 
@@ -25,7 +25,7 @@ export const handOverText = ({ party_id }: RepairJob) =>
 export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () => void }) {
   const isOwn = job.party_id === null
   const left = leftOf(job, job.total)
-  // `undefined` until the user types an amount. Until then the field shows the open amount of the latest bill.
+  // `undefined`: not typed yet. `taken_before`: what the customer had already paid when the repair was opened again.
   const [typed, setTyped] = useState<string>()
   const taken = typed ?? String(job.taken_before ?? rupeesToTake(left))
   const [outside, setOutside] = useState('')
@@ -53,8 +53,8 @@ export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () =>
   return (
     <BottomSheet open onClose={onClose} title={handOverText(job)}>
       {/*
-       * The new `key` resets this form when somebody else changes the bill, so that an early tap doesn't confirm an amount that
-       * the user hasn't seen.
+       * The new `key` ignores taps for a moment after somebody else has changed the bill, so that the user sees the new amount
+       * first.
        */}
       <IgnoreEarlyTaps key={job.bill_token}>
         <Form onSubmit={giveBack}>

@@ -24,8 +24,7 @@ export function NextSteps({ job, children }: { job: RepairJob; children: ReactNo
   const [sheet, setSheet] = useState<Sheet | null>(null)
   const stage = stageOf(job.status)
   const close = () => setSheet(null)
-  // True if there is no bill yet, so that the customer would get his phone back without paying. This happens when a lab has fixed
-  // the phone.
+  // True if the repair has no bill yet, for example because a lab has fixed the phone.
   const isUnbilled = job.party_id !== null && job.total === 0
   return (
     <>
@@ -48,7 +47,7 @@ export function NextSteps({ job, children }: { job: RepairJob; children: ReactNo
       {(stage === 'take' || stage === 'fix') && <OnTheBench job={job} onOpen={setSheet} />}
       {stage === 'ready' && !isTechnician && (
         <>
-          {/* If there is an estimate, this warning isn't needed, because the button below opens the bill first. */}
+          {/* With an estimate, no warning is needed, because the button below opens the bill first. */}
           {isUnbilled && !job.estimate && <Text text="repair.nothingBilled" tone="payable" bold />}
           <BottomBar>
             <Button
@@ -97,8 +96,7 @@ function OnTheBench({ job, onOpen }: { job: RepairJob; onOpen: (sheet: Sheet) =>
   // The shop's own phone returns to stock immediately, because no customer has to collect it.
   const giveUp = () =>
     job.party_id ? onOpen('could not fix') : change.mutate({ status: 'returned_unrepaired' })
-  // Whether "Fixed" is the next step. If the phone is at a lab or could not be fixed, another step is next: the phone comes back,
-  // or its owner collects it.
+  // False if the phone is at a lab or could not be fixed. "Fixed" is then only a secondary button.
   const isNext = !job.at_lab && !job.unfixed
   const fixed = (
     <WithHelp help="repair.steps">
@@ -122,8 +120,7 @@ function OnTheBench({ job, onOpen }: { job: RepairJob; onOpen: (sheet: Sheet) =>
         fixed
       )}
       {/*
-       * Keep "Could not fix" in the last column, even if only two buttons are left. Otherwise it would move under the finger that
-       * has just tapped the button beside it.
+       * If there are only two buttons, the first is twice as wide. So "Could not fix" never moves, and nobody taps it by mistake.
        */}
       <div className="grid grid-cols-3 gap-2 [&>:first-child:nth-last-child(2)]:col-span-2">
         {changes

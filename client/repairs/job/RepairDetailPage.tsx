@@ -51,8 +51,7 @@ export function RepairDetailPage() {
   const mayManage = useIsOwnerOrManager()
   if (!job) return <LoadPage title="repair.title" error={error} retry={refetch} />
   return (
-    // Create a new page for each repair. A scanned code leads directly from one to the next, and what was typed for the first
-    // must not stay.
+    // The `key` empties all fields when a scanned code leads from one repair to another.
     <div key={job.id} className="space-y-4">
       <PageHeader
         title={{ en: job.device_desc }}
@@ -139,7 +138,7 @@ function StageBar({ job }: { job: RepairJob }) {
   )
 }
 
-/** Chooses the technician of the shop who does the repair, because he may not have been known when the phone was accepted. */
+/** Chooses which technician of the shop does the repair. */
 function Technician({ job }: { job: RepairJob }) {
   const stage = stageOf(job.status)
   const isHere = (stage === 'take' || stage === 'fix') && !job.at_lab

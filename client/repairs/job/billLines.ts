@@ -31,8 +31,7 @@ export const partOfItem = (item: ItemRow): RepairPart => ({
 })
 
 /**
- * Renames a row. If the new name is that of an item, the part is taken from stock, at the item's price unless the user has typed
- * another one.
+ * Renames a row. If an item has this name, the part is taken from stock. Its price is filled in, unless the user has typed one.
  */
 export function linkToItem(line: Line, description: string, items: ItemRow[]): Line {
   const item = items.find((one) => titleOf(one).toLowerCase() === description.trim().toLowerCase())
@@ -43,8 +42,8 @@ export function linkToItem(line: Line, description: string, items: ItemRow[]): L
 }
 
 /**
- * Merges the spare parts after two people have edited the same bill. Rows that this user has changed stay as he typed them, and
- * all others come from the saved bill (`now`). `seen` is the bill as it was when this user opened it.
+ * Merges the parts after two people have edited the same bill. `mine`: as this user has typed them. `seen`: as they were before.
+ * `now`: as the other user has saved them.
  */
 export function mergeParts(mine: RepairPart[], seen: RepairPart[], now: RepairPart[]): RepairPart[] {
   const [his, found, others] = [byName(mine), byName(seen), byName(now)]
@@ -54,7 +53,7 @@ export function mergeParts(mine: RepairPart[], seen: RepairPart[], now: RepairPa
   })
 }
 
-/** Returns the spare parts by item or name. If two rows have the same name, the second gets another key. */
+/** Returns the parts by item or name. A second part with the same name gets a "+" after it. */
 function byName(parts: RepairPart[]) {
   const lines = new Map<string, RepairPart>()
   for (const part of parts) {

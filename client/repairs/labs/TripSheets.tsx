@@ -24,10 +24,7 @@ import { withValues } from '../../foundation/text/translator.ts'
 import { type DayOrOffset, useResolvedDay } from '../../foundation/today.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 
-/**
- * The button that sends a phone to a lab, with its sheet. If the sheet is closed and opened again, the typed values are still
- * there, but the lab must be chosen again.
- */
+/** The button that sends a phone to a lab, with its form. */
 export function SendToLab({ job }: { job: string }) {
   const [isOpen, setOpen] = useState(false)
   const [lab, setLab] = useState<Party | null>(null)

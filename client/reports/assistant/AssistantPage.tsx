@@ -27,7 +27,7 @@ interface AssistantMessage {
 }
 
 const suggestions = ['ai.q1', 'ai.q2', 'ai.q3', 'ai.q4', 'ai.q5'] as const
-/** Questions that only owners and managers are offered. The assistant tells others no profit, and only figures of today. */
+/** Questions that the assistant answers only for owners and managers. */
 const forManagers = ['ai.q3', 'ai.q5']
 
 /** Answers questions about the shop in plain language. The conversation is gone when the user leaves the page. */
@@ -119,7 +119,7 @@ export function AssistantPage() {
   )
 }
 
-/** Sends one question at a time. If a question fails, it leaves the conversation and is put back into the text field. */
+/** Sends one question at a time. If the server can't answer it, its text returns to the text field. */
 function useConversation(setField: (text: string) => void) {
   const { pick } = useUiLanguage()
   const lang = useLanguage()

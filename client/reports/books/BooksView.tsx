@@ -118,7 +118,7 @@ function Side({ title, lines, total }: SideProps) {
   )
 }
 
-// The columns of a line, narrow enough for a phone. In a table that scrolls sideways, the credit column would be hidden.
+// The columns are narrow, so that a phone shows debit and credit side by side.
 const trialLine =
   'grid min-h-12 grid-cols-[minmax(0,1fr)_5.75rem_5.75rem] items-center gap-x-1 px-3 py-2 text-sm wide:grid-cols-[minmax(0,1fr)_10rem_10rem] wide:px-4'
 
@@ -126,8 +126,7 @@ function Trial({ day }: { day: Day }) {
   const { pick, cls } = useUiLanguage()
   const { data, error, refetch } = useShopQuery(`/api/v1/reports/trial-balance?as_of=${day}`)
   if (!data) return <LoadState error={error} retry={refetch} />
-  // The period for the links to the ledger. It ends on the same day, so that the ledger's closing balance equals the figure that
-  // the user has tapped.
+  // The links open the ledger up to `day`, so that its closing balance equals the figure in this list.
   const month = { from: `${day.slice(0, 7)}-01`, to: day }
   const cell = (text: string) => <Digits className={numberAlignClass}>{text}</Digits>
   return (

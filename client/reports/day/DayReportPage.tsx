@@ -150,8 +150,7 @@ function Tiles({ day }: { day: DayReport }) {
     (easypaisa > 0 || bank + jazzcash === 0) && ('counter.easypaisa' as const),
     jazzcash > 0 && ('counter.how.jazzcash' as const),
   ].filter((way) => way !== false)
-  // Returns the note for a figure that includes a correction from another day. The note shows how much money really moved in this
-  // period.
+  // If a figure was corrected on another day, returns a note with the money that really moved in this period.
   const corrected = (stands: number, moved: number) =>
     toPaisa(stands) !== toPaisa(moved) &&
     fill(pick('counter.correctedElsewhen'), { n: formatReportNumber(moved) })

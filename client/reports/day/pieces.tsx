@@ -18,7 +18,7 @@ interface TileProps {
   label: TextValue
   help?: HelpTerm
   figure: string
-  /** Says what the figure counts, if a figure with a similar name counts something else. */
+  /** Explains what the figure includes. */
   note?: string | false
   /** The CSS class for the colour of the figure. */
   tone?: string

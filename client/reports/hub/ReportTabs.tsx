@@ -69,7 +69,7 @@ const tabs: Tab[] = [
   { value: 'books', text: 'books.tab', Body: BooksView, roles: managers },
 ]
 
-/** Shows seven reports on one page, with tabs to choose one. The URL only decides which report comes first, and its period. */
+/** Shows one report at a time, with tabs to choose another. `first`: the report that is shown at first. */
 export function ReportTabs({ first }: { first: string }) {
   const { pick, cls } = useUiLanguage()
   const navigate = useNavigate()

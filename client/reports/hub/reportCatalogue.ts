@@ -60,7 +60,7 @@ export type ReportGroup = (typeof reportGroups)[number]
 export interface ReportEntry extends Visibility {
   /** Identifies the report. Its title is the text `hub.r.<id>.t`, and its description `hub.r.<id>.d`. */
   id: string
-  /** Replaces the usual description. */
+  /** Replaces the description `hub.r.<id>.d`. */
   hint?: TextValue
   group: ReportGroup
   icon: LucideIcon
@@ -72,8 +72,7 @@ type Row = [id: string, icon: LucideIcon, to: string | ReportEntry['to'], offer?
 
 /** Returns a function that adds the chosen period to a path. */
 const dated = (path: string) => (range: DateRange) => withPeriod(path, range)
-// Returns a function that opens a section of the audit with the chosen period. The preset is always `custom`, so that exactly
-// these days are used.
+// Returns a function that links to a section of the audit for the chosen days.
 const audit =
   (section: string) =>
   ({ from, to }: DateRange) =>
@@ -164,7 +163,7 @@ export function visibleReports(me: Me | null) {
     if (report.id === 'expenses') return { ...report, hint: 'hub.r.expenses.each' }
     if (report.id === 'day') return { ...report, hint: mayManage ? 'hub.r.day.left' : 'hub.r.day.staff' }
     if (report.id === 'staff' && me?.user.role !== 'owner') return { ...report, hint: 'hub.r.staff.managers' }
-    // Staff get another description, because the usual one mentions the cost, which they don't see.
+    // The usual description mentions the cost, which salesmen and technicians don't see.
     if (report.id === 'itemSheet' && !mayManage) return { ...report, hint: 'ledgerRep.staffHint' }
     return report
   })

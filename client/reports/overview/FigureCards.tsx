@@ -66,7 +66,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
         id="purchases"
         title="ov.purchases"
         help="ov.purchases"
-        // For staff, the list of all bills contains no purchases. So open the list of purchases instead.
+        // Salesmen and technicians see no purchases in the list of all bills.
         to={show_cost ? withPeriod('/invoices?kind=purchase', range) : '/purchases'}
       >
         <Tiles>
@@ -155,10 +155,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
   )
 }
 
-/**
- * If goods were returned, shows the amount before these returns. The audit shows that amount, so the user can compare the two
- * pages.
- */
+/** Shows the amount before returns, because the audit shows the same amount. */
 function Billed({
   bills: { billed, total },
   text,
@@ -266,7 +263,7 @@ export function ShopCards({
               <OverviewTile label="ov.available" value={alerts.available} />
               <OverviewTile label="ov.faulty" value={alerts.faulty} tone={alerts.faulty > 0 && 'payable'} />
               <OverviewTile
-                // This figure includes units that are still locked, like the figure with the same label on the stock page.
+                // Includes units that are still locked.
                 label="stock.card.inspection"
                 value={alerts.inspection}
                 tone={alerts.inspection > 0 && 'gold'}

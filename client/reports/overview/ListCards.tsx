@@ -11,10 +11,7 @@ import { activityLabel, entityLabel } from '../../settings/staff/activityLabel.t
 import { Digits, RowFigure } from '../books/figures.tsx'
 import { OverviewCard, OverviewPeopleList, Rows } from './pieces.tsx'
 
-/*
- * Cards with lists. The server sends salesmen and technicians no data for some of them. These cards are hidden, because an empty
- * one would say that nothing happened.
- */
+/* Cards with lists. A card is hidden if the user may not see its data, because an empty card would say that nothing happened. */
 
 interface Props {
   overview: BusinessOverview

@@ -53,7 +53,7 @@ export interface TileProps {
 export function OverviewTile({ label, value, tone, counts, note, to }: TileProps) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
-  // If the user may not see the figure, hide the tile instead of showing a dash. A tile with counts stays.
+  // If the user may not see the figure, hide the tile.
   if (value === formatReportMoney(null) && !counts) return null
   const line = counts
     ?.filter((one) => one !== false)

@@ -51,7 +51,7 @@ const fieldsOf = ({ type, prefix, value_mode, start_number, seq }: BarcodeSettin
   type,
   prefix,
   value_mode,
-  // Never suggest a number that was already used.
+  // The next barcode must not have a number that was already used.
   start: String(Math.max(start_number, seq + 1)),
 })
 
@@ -59,8 +59,7 @@ function BarcodeForm({ saved }: { saved: BarcodeSettings }) {
   const { pick, cls } = useUiLanguage()
   const patch = useShopMutation('PATCH', () => '/api/v1/barcodes/settings')
   const form = useCardForm(fieldsOf(saved), async (changes) => {
-    // Load the settings again before saving, because somebody else may have changed some since this page was opened. Only the
-    // fields that this user has changed are replaced.
+    // Somebody else may have changed other settings since this page was opened, so load them again before saving.
     const { start, ...choices } = { ...fieldsOf(await apiGet('/api/v1/barcodes/settings')), ...changes }
     await patch.mutateAsync({ ...choices, start_number: Number(start) || 1 })
   })
@@ -97,9 +96,7 @@ function BarcodeForm({ saved }: { saved: BarcodeSettings }) {
           />
           <NumberField label="barcode.start" help="barcode.start" decimals={0} {...form.field('start')} />
         </SideBySide>
-        {/*
-         * Only shops that trade phones have this choice. Goods without an IMEI always get a barcode of the shop's own numbers.
-         */}
+        {/* Only phones can have their IMEI as the barcode. */}
         {mobiles && (
           <SegmentedChoice
             label="barcode.mode"

@@ -43,7 +43,7 @@ export function CodeWordCard({ shop }: ShopProps) {
             value={typed}
             onChange={(text) => form.change({ typed: text.toUpperCase().slice(0, 10) })}
           />
-          {/* Show the example here and not as the field's `hint`, because an error would replace the hint. */}
+          {/* Not the field's `hint`, because an error message would replace it. */}
           <p data-testid="codeword-example" className={`text-muted ${cls('sm')}`}>
             {pick('settings.codeWordExample')}:{' '}
             <bdi dir="ltr" className="number">

@@ -23,10 +23,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type ShopProps, useShopCard } from '../shop/cardForm.ts'
 import { CardFields, onOrOff, SettingsCard, SettingsToggle, SideBySide } from '../shop/pieces.tsx'
 
-/**
- * The built-in code. Each digit becomes the letter below it on a keyboard. The signs for lakh, thousand and hundred are letters
- * that no digit uses.
- */
+/** The built-in code. On a keyboard, each digit is above its letter. */
 const builtIn: PriceCodePattern = {
   digits: [...'PQWERTYUIO'],
   lakh: 'L',
@@ -163,7 +160,7 @@ function Codes({ answer, error, retry }: Preview) {
   const { ur, pick, cls } = useUiLanguage()
   if (error instanceof ApiError && error.status === 422)
     return <p className={`font-semibold text-payable ${cls('md')}`}>{pick('pcode.bad')}</p>
-  // Only status 422 means that the typed code is wrong. With any other error, the request itself has failed.
+  // The request has failed, which says nothing about the typed code.
   if (error) return <LoadState error={error} retry={retry} />
   if (!answer) return <p className="text-muted">…</p>
   return (

@@ -124,9 +124,7 @@ export function BulkPage() {
   )
 }
 
-/**
- * If the check has found rows with errors, the user can choose to skip them. The import is then allowed, unless no row is left.
- */
+/** If the user has chosen to skip rows with errors, allows an import of the others. */
 const allowSkipping = (check: BulkPreview, { skip_errors }: BulkOptions): BulkPreview => ({
   ...check,
   can_import: check.can_import || (skip_errors && check.counts.ok + check.counts.warn > 0),

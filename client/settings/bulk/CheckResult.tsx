@@ -20,7 +20,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 type Status = BulkPreviewRow['status']
 
-/** The columns that are shown for each row of the sheet. */
+/** The columns of the file that are shown for each row. */
 const bulkPreviewColumns: Record<BulkKind, string[]> = {
   stock: ['imei1', 'brand', 'model', 'condition', 'pta', 'cost', 'asking', 'supplier_name'],
   people: ['name', 'phone', 'type', 'opening', 'direction'],
@@ -43,7 +43,7 @@ const whatToDo = ({ ok, warn, error }: BulkPreview['counts']) =>
 interface Props {
   kind: BulkKind
   check: BulkPreview
-  /** True if this file was never sent for import, so that none of its rows can be in the shop yet. */
+  /** The user hasn't tried to import this file yet. */
   isUntried: boolean
   /** The import button. It stays visible, however many rows there are. */
   children: ReactNode
@@ -52,8 +52,7 @@ interface Props {
 export function CheckResult({ kind, check, isUntried, children }: Props) {
   const { pick } = useUiLanguage()
   const [opened, setOpened] = useState<BulkPreviewRow>()
-  // The status whose rows are shown. `undefined`: all rows. Without this filter, nobody would find three errors among two
-  // thousand rows.
+  // The status whose rows are shown. `undefined`: all rows.
   const [only, setOnly] = useState<Status>()
   const shown = only && check.counts[only] ? only : undefined
   return (

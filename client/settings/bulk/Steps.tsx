@@ -126,7 +126,7 @@ export function Working({ step }: { step: 'preview' | 'import' }) {
   return (
     <div role="status" className="flex items-center justify-center gap-2 text-muted">
       <LoaderCircle size={18} className="shrink-0 animate-spin" />
-      {/* Show the server's present step, because an import begins with a check of all rows. */}
+      {/* An import begins with a check of all rows, so the server's step can differ from `step`. */}
       <Text text={`bulk.busy.${progress?.step ?? step}`} size="sm" tone="muted" />
       {progress && (
         <bdi className="number text-sm">

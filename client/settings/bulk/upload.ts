@@ -46,8 +46,7 @@ interface Chosen {
 /** Checks and imports the chosen file. Answers about a file that the user has replaced in the meantime are ignored. */
 export function useBulkFile() {
   const [chosen, setChosen] = useState<Chosen>()
-  // The idempotency key of the import. Each chosen file gets its own, so that a second tap on "Import" doesn't create the records
-  // twice.
+  // The idempotency key of the import. Each file gets its own, so that a second tap on "Import" doesn't create the records twice.
   const key = useRef('')
 
   function choose(file: File | undefined) {
@@ -72,8 +71,7 @@ export function useBulkFile() {
         }),
         check: undefined,
       })
-      // The user may import the same file again with other options, to add the rows that were skipped. That is a new import, so
-      // it needs a new key.
+      // If the user imports the same file again, for example to add the skipped rows, this is a new import with a new key.
       if (key.current === sentKey) key.current = newUuid()
       await waitForRefresh()
     } catch (error) {
@@ -82,7 +80,7 @@ export function useBulkFile() {
         error.code === 'bulk_has_errors' &&
         (error.details as BulkPreview | undefined)
       tell({ error, ...(check && { check }) })
-      // The data has changed since the check that the user has confirmed. Check the file again and show him the new result.
+      // The shop's data has changed since the user has seen the preview. Show him a new one.
       if (isPreviewStale(error)) tell({ check: await bulkUpload('preview', file, sending), error })
       // The import may have stopped after some rows, so reload the lists.
       if (step === 'import' && !check) await refreshShop()

@@ -42,7 +42,7 @@ function Settings({ saved }: { saved: NotificationSettings }) {
   const navigate = useNavigate()
   const provider = useShopQuery('/api/v1/notifications/provider')
   const form = useCardForm(saved, async (changes) => {
-    // The request replaces all settings. Load them again first, so that only the fields that the user has changed are different.
+    // The request replaces all settings, so load those that somebody else may have changed.
     await apiRequest('PUT', path, { ...(await apiGet(path)), ...changes })
     await waitForRefresh()
   })

@@ -6,7 +6,7 @@ import { Alert, Button, ButtonLink, ErrorNote, Text, WithHelp } from '../../foun
 import { chatLinkOf, markSent, openChatWindow } from '../../parties/khata/chat.ts'
 
 interface Props {
-  /** The settings as they are saved. The server sends the report to these addresses, and doesn't know unsaved changes. */
+  /** The saved settings. The report goes to their addresses, not to those that are typed but not saved yet. */
   saved: NotificationSettings
   isChanged: boolean
   /** The server sends WhatsApp messages itself, so no chat has to be opened. */

@@ -56,7 +56,7 @@ const isAppleTouch = () =>
 const detectDevice = (): Device =>
   isNativeApp() || isAppleTouch() || /android/i.test(navigator.userAgent) ? 'phone' : 'pc'
 
-/** Explains how to connect each printer to this device. Printing itself uses the print dialog of the device. */
+/** Explains how to connect each printer to this device. */
 export function PrintersCard() {
   const [setup, setSetup] = useState(readSetup)
   const change = (more: (setup: PrinterSetup) => PrinterSetup) =>

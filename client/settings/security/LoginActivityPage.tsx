@@ -69,10 +69,7 @@ export function LoginActivityPage() {
   )
 }
 
-/**
- * Returns the days of a session, from the sign-in to its last use. The link to the activity log needs them, because the log of
- * today shows nothing about a session that ended last week.
- */
+/** Returns the period from the sign-in to the last use of a session, for the link to the activity log. */
 const daysOf = ({ started_at, last_seen_at }: LoginSession) => ({
   from: localDate(0, new Date(started_at)),
   to: localDate(0, new Date(last_seen_at)),

@@ -79,9 +79,7 @@ export function LoginSecurityPage() {
   )
 }
 
-/**
- * Runs one action at a time. Each has a name, so that only its own button shows the progress, until the data has been reloaded.
- */
+/** Runs one action at a time. `name` identifies the button that shows the progress. */
 function useActions() {
   const write = useMutation({
     mutationFn: ({ send }: { name: string; send: () => Promise<unknown> }) => send(),

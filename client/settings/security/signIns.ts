@@ -1,8 +1,7 @@
 import { nameIn } from '../../../contract/users/browsers.ts'
 import { fill, translator } from '../../foundation/text/translator.ts'
 
-// The first match counts, because a user agent names several systems and browsers: Android also names Linux, an iPhone Mac OS,
-// and Edge both Chrome and Safari.
+// The first match counts: the user agent of Android also contains "Linux", and that of Edge also "Chrome" and "Safari".
 const systems = {
   android: 'Android',
   iphone: 'iPhone / iPad',

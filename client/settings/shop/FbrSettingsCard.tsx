@@ -22,10 +22,7 @@ import { useCardForm } from './cardForm.ts'
 import { FbrSubmissions } from './FbrSubmissions.tsx'
 import { CardFields, GuideLink, SettingsCard } from './pieces.tsx'
 
-/**
- * The settings for digital invoices to the tax authority (FBR). Only the server connects to the authority, and the server never
- * sends the saved token back.
- */
+/** The settings for digital invoices to the tax authority (FBR). The server never sends the saved token back to a browser. */
 export function FbrSettingsCard() {
   const { pick } = useUiLanguage()
   const { data: saved, error, refetch } = useShopQuery('/api/v1/fbr/settings', { staleTime: 0 })
@@ -83,8 +80,7 @@ function FbrForm({ saved }: { saved: FbrSettings }) {
   const { pick } = useUiLanguage()
   const put = useShopMutation('PUT', () => '/api/v1/fbr/settings')
   const form = useCardForm(fieldsOf(saved), async (changes) => {
-    // Load the settings again before saving. If this page has been open since yesterday, its old values could switch a shop that
-    // is live by now back to the test mode.
+    // Load the settings again before saving. Old values could switch a shop that is live by now back to the test mode.
     const fresh = await apiGet('/api/v1/fbr/settings')
     await put.mutateAsync(bodyOf({ ...fieldsOf(fresh), ...changes }))
   })
@@ -96,7 +92,7 @@ function FbrForm({ saved }: { saved: FbrSettings }) {
       <TextField
         type="password"
         dir="ltr"
-        // Use this value, because "off" would not prevent the browser from filling in the owner's password.
+        // `off` would not stop the browser from filling in the owner's password.
         autoComplete="new-password"
         data-testid="fbr-token"
         label="fbr.token"

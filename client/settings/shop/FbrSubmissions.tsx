@@ -94,10 +94,7 @@ export function FbrSubmissions() {
   )
 }
 
-/**
- * Lists bills that were deleted, edited or returned after the tax authority had received them. The authority's service can't
- * change them, so the user corrects them on its website and then marks them as done here.
- */
+/** Lists bills that were changed after the tax authority had received them. The user must correct them on its website. */
 function ToCorrect({ rows }: { rows: FbrSubmission[] }) {
   const { pick } = useUiLanguage()
   const bills = rows.flatMap((row) => (row.to_correct ? [{ ...row, ...row.to_correct }] : []))

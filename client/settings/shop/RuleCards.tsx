@@ -81,7 +81,7 @@ const thresholds = [
   { name: 'low_units', label: 'audit.prefs.lowUnits', help: 'settings.lowUnits' },
 ] as const
 
-/** The values are text until they are saved, so that an emptied field stays empty. */
+/** The values are text, so that a field can be empty while the user types. */
 type Thresholds = Record<(typeof thresholds)[number]['name'], string>
 
 function thresholdsOf({ audit_prefs: { age_bands, ...others } }: ShopSettings) {

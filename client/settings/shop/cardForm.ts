@@ -14,8 +14,8 @@ export interface ShopProps {
 }
 
 /**
- * The state of a card's form. It stores only the fields that the user has changed. All other fields show the newest answer of the
- * server, which never replaces what was typed. `save` receives the changed fields.
+ * The state of a card's form. Only the changed fields are stored and passed to `save`. All others show the latest settings from
+ * the server.
  */
 export function useCardForm<Fields extends object>(
   stored: Fields,
@@ -31,8 +31,7 @@ export function useCardForm<Fields extends object>(
 
   function change(more: Partial<Fields>) {
     if (write.isSuccess) write.reset()
-    // If the user has restored the saved value, the field is no longer changed. While the card is being saved, keep every change,
-    // because the saved value is about to change.
+    // If the user types the saved value again, forget the change. Not during a save, because the saved value is about to change.
     setChanges((now) =>
       write.isPending ? { ...now, ...more } : changedFields<Partial<Fields>>({ ...now, ...more }, stored),
     )
@@ -69,8 +68,7 @@ export function useShopCard<Fields extends object>(
   const shopId = useSession(shopKey)
   const cache = useQueryClient()
   return useCardForm(fieldsOf(shop), async function saveShopCard(changes) {
-    // Load the settings again before saving, because the page may have been open for a day. Only the fields that the user has
-    // changed are replaced.
+    // Somebody else may have changed other settings since this page was opened, so load them again before saving.
     const fresh = await sendRequest<ShopSettings>('GET', '/api/v1/shops/current', undefined, { shopId })
     const body = bodyOf({ ...fieldsOf(fresh), ...changes })
     await sendRequest('PATCH', '/api/v1/shops/current', body, { shopId })
@@ -82,10 +80,7 @@ export function useShopCard<Fields extends object>(
   })
 }
 
-/**
- * Reloads everything after a setting was saved, because any data can depend on the settings. The session has its own copy of the
- * shop's name, city and currency, so it is reloaded too.
- */
+/** Reloads everything after a setting was saved, because any data can depend on the settings. */
 export const waitForShopRefresh = () => Promise.all([waitForRefresh(), refreshMe()])
 
 /** Converts texts of a record into the values of form fields. `null` becomes an empty text. */

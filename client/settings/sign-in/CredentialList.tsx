@@ -56,8 +56,7 @@ function EventRow({ kind, action, user_name, role, by_kind, by_name, at, user_ag
   )
 }
 
-// The first match counts, because a user agent names several browsers and systems: Edge also names Chrome and Safari, and an
-// iPhone says "like Mac OS".
+// The first match counts: the user agent of Edge also contains "Chrome" and "Safari".
 const systems = { Android: 'Android', iPhone: 'iPhone', iPad: 'iPhone', Windows: 'Windows', 'Mac OS': 'Mac' }
 const browsers = { 'Edg/': 'Edge', 'Chrome/': 'Chrome', 'Firefox/': 'Firefox', 'Safari/': 'Safari' }
 

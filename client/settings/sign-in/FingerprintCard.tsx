@@ -73,7 +73,7 @@ function ThisDevice({ allowed, keys, isFresh }: FingerprintStatus & { isFresh: b
     return <Text text={window.isSecureContext === false ? 'fp.needsHttps' : 'fp.noSensor'} tone="muted" />
 
   const keyId = fingerprintKeyId()
-  // Only trust the newest list from the server: an older one can't contain a key that was created a moment ago.
+  // True if this device's key was removed on the server. An outdated list doesn't prove that: the key may be new.
   const isGone = fingerprintOn() && isFresh && keyId !== null && !keys.some(({ id }) => id === keyId)
   const isOn = fingerprintOn() && !isGone
   return (

@@ -5,7 +5,7 @@ import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { BottomSheet, Form, SaveButton, Text, TextField } from '../../foundation/kit/index.ts'
 import { saveLastLogin } from '../../foundation/signin/lastLogin.ts'
 
-/** Sets a PIN, with which the user can sign in faster. If he closes the sheet without saving, the typed text stays. */
+/** Sets a PIN, with which the user can sign in faster. */
 export function SetPinSheet({ open, onClose }: { open: boolean; onClose: () => void }) {
   const [password, setPassword] = useState('')
   const [pin, setPin] = useState('')

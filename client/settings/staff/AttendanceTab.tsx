@@ -77,10 +77,7 @@ function useDaysQuery(user: string, range: DateRange | null) {
 
 type Mark = Pick<AttendanceDay, 'status' | 'note'>
 
-/**
- * Records somebody's attendance on a day. The form begins with the saved record, so that a new note doesn't change the status,
- * and a new status doesn't delete the note.
- */
+/** Records somebody's attendance on a day, or changes what is already saved for that day. */
 function MarkCard({ user }: { user: string }) {
   const today = useToday()
   const [chosen, setDay] = useState<DayOrOffset>(0)

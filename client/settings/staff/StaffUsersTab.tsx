@@ -77,7 +77,7 @@ export function StaffUsersTab() {
   )
 }
 
-/** `kept_login`: the user was just added, but already had a login in another branch, which he keeps. */
+/** `kept_login`: the new user already works in another branch, and signs in with the same password as there. */
 type Opened = StaffUser & { kept_login?: true | undefined }
 type StaffRole = StaffRequest['role']
 

@@ -17,10 +17,7 @@ interface Logged {
 
 const ofWholeShop = ['create', 'delete', 'restore', 'provider_visit']
 
-/**
- * Returns the text for the kind of record that was changed. In the log, a shop and its settings have the same `entity`, and so
- * have a khata and a transfer. The action or the document number shows which one is meant.
- */
+/** Returns the text for the kind of record that was changed. A `ledger_group`, for example, is a transfer or a khata. */
 export function entityLabel({ action, entity, ref }: Logged): TextValue {
   if (entity === 'shop' && ofWholeShop.includes(action)) return 'activity.ofShop'
   if (entity === 'ledger_group' && (action === 'create' || ref?.startsWith('TRF-')))

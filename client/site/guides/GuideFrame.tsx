@@ -98,7 +98,7 @@ export function GuideOpening({ points }: { points: number }) {
   )
 }
 
-/** Stands for the texts from `<group>.1` to `<group>.<count>`. */
+/** The texts from `<group>.1` to `<group>.<count>`. */
 interface Numbered {
   group: string
   count: number

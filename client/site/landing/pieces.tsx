@@ -70,7 +70,7 @@ export function BandHead({ badge, title, sub, dark = false, children }: HeadProp
 
 function goTo(id: string, link: Element) {
   const section = document.getElementById(id)
-  // The sections are rendered after the headline. If the user taps a link earlier, try again until the section exists.
+  // The section isn't rendered yet. Try again, unless the user has left the page.
   if (!section) return void (link.isConnected && requestAnimationFrame(() => goTo(id, link)))
   section.scrollIntoView()
   // Move the focus too, so that the Tab key continues from this section.
@@ -78,10 +78,7 @@ function goTo(id: string, link: Element) {
   section.focus({ preventScroll: true })
 }
 
-/**
- * A link to a section of the page. It doesn't add to the browser's history, because going back would make the browser scroll by
- * itself.
- */
+/** A link to a section of the page. The browser's "back" leaves the page instead of returning to the previous section. */
 export function Jump({ to, ...link }: { to: 'start' | 'guide' } & ComponentProps<'a'>) {
   return (
     <a

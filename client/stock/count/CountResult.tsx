@@ -24,8 +24,8 @@ import { fittedWords } from '../units/labels.ts'
 type Item = StockCountResult['found_items'][number]
 
 /**
- * Whether the scanned number of pieces matches the stock. `fitted` pieces are built into repaired phones, so they can't be on the
- * shelf.
+ * Whether the scanned number of pieces matches the stock. `fitted` pieces are built into repaired phones, so nobody can scan
+ * them.
  */
 const isRight = ({ scanned, qty, fitted }: Item) => scanned === Math.max(0, qty - fitted)
 
@@ -36,7 +36,7 @@ export function CountResult({ result }: { result: StockCountResult }) {
   const mayWriteOff = useIsOwnerOrManager()
   const { found_devices: found, missing, unexpected, found_items: items, in_stock } = result
   const differing = items.filter((item) => !isRight(item))
-  // A shop that sells only accessories shouldn't see "0 found" above everything that it has scanned.
+  // A shop that sells only accessories sees no figures about phones.
   const hasUnits = useShowsPhones()(in_stock)
   const unitRow =
     (right?: ReactNode) =>

@@ -37,10 +37,7 @@ export function StockCountPage() {
   return <StockCount key={shop} place={`veltora.stockCount.${shop}`} />
 }
 
-/**
- * The last result of each shop's count, by the key under which its scans are saved. The result is still there when the user
- * returns from the page of a missing phone.
- */
+/** The last result of each shop's count. It is stored here, so that it survives a visit to the page of a missing phone. */
 const results = new Map<string, StockCountResult>()
 
 function StockCount({ place }: { place: string }) {

@@ -24,7 +24,7 @@ export const ActionGrid = ({ acts }: { acts: DeviceAction[] }) =>
     </div>
   )
 
-/** Keeps the price and the main action visible, because most people open a unit's page for these two. */
+/** Shows the price and the main action at the bottom of the screen. */
 export function MainActionBar({ d, act: { label, run } }: { d: Device; act: DeviceAction }) {
   const soldFor = useUnitMoneyQuery(d.id).data?.summary.sold_for
   const isSold = d.status === 'sold'

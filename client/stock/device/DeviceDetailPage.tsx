@@ -35,8 +35,7 @@ export function DeviceDetailPage() {
   // Request the history together with the unit, and not after it.
   useShopQuery(`/api/v1/devices/${id}/history`)
   if (!d) return <LoadPage title="stock.title" error={error} retry={refetch} />
-  // Create a new page for each unit. A scanned sticker leads directly from one unit to the next, and a sheet that was open for
-  // the first unit must close.
+  // The `key` closes all sheets when a scanned sticker leads from one unit to another.
   return <DevicePage key={d.id} d={d} />
 }
 
@@ -65,8 +64,7 @@ function DevicePage({ d }: { d: Device }) {
   const main = findMainAction(allActs)
   const acts = allActs.filter((act) => act !== main)
 
-  // Set if the user has tapped the delete button in the stock list. The page then starts the action that deletes the unit. It
-  // replaces its own history entry, because "back" would otherwise start the delete again.
+  // Set if the user has tapped the delete button in the stock list. This page then starts to delete the unit.
   const wantsDelete = useRef(query.get('delete') === '1')
   const [cannotDelete, setCannotDelete] = useState(false)
   const past = history.data ?? []

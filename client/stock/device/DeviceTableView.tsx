@@ -24,7 +24,7 @@ interface Props {
   extra?: ReactNode
 }
 
-/** Shows everything about a unit as a table. Each row has the button that changes its value. The buttons come from `acts`. */
+/** Shows everything about a unit as a table. Each row has the button that changes its value. */
 export function DeviceTableView({ d, acts, canSeeCost, onPta, aside, extra }: Props) {
   const { pick } = useUiLanguage()
   const placed = [...besideTheMainAction, ...keysInRows(d)]

@@ -44,8 +44,7 @@ export function LockedPhonePanel({ d, canManage }: { d: Device; canManage: boole
     : isApart
       ? 'locked.usedForParts'
       : d.lock_type && (`locked.type.${d.lock_type}` as const)
-  // Keep the sheets outside the notice. The notice disappears when the lock is removed, and the sheet must still be able to
-  // close.
+  // The sheets must be outside the notice, which disappears when the phone is unlocked.
   return (
     <>
       {title && (
@@ -55,7 +54,7 @@ export function LockedPhonePanel({ d, canManage }: { d: Device; canManage: boole
           help="locked.lock"
           icon={isApart ? <Wrench size={20} /> : <Lock size={20} />}
         >
-          {/* These hints are only about phones in the shop, not about a phone that was sold or is on amanat. */}
+          {/* Show no hint for a phone that was sold or is on amanat. */}
           {(isApart || isOnShelf(d.status)) && (
             <Text
               text={

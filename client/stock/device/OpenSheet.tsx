@@ -20,7 +20,7 @@ import { ImeiSheet } from './corrections/ImeiSheet.tsx'
 import { LockCheckSheet } from './corrections/LockCheckSheet.tsx'
 import { PurchasePriceSheet } from './corrections/PurchasePriceSheet.tsx'
 
-/** Shows the sheet that is open above the page. It is created anew each time, with the latest data of the unit. */
+/** Shows the sheet that the user has opened. */
 export function OpenSheet({
   name,
   purchasePrice,

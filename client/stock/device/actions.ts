@@ -73,7 +73,7 @@ function allActions(d: Device, { history, mayManage, hasBranches, go, open, post
   const sale = mayManage && status === 'sold' && saleEntry(history)?.document_id
   const hasPrice = purchasePrice(history) !== null
 
-  // The ID check of a box-packed phone stays available after the check, because the police may ask for its papers.
+  // `verify` stays available after the check, because the police may ask for its papers.
   // biome-ignore format: a table
   return {
     sell: action('stock.sell', onShelf && check !== 'flagged', page(`/sale/new?device=${id}`)),
@@ -110,7 +110,7 @@ function allActions(d: Device, { history, mayManage, hasBranches, go, open, post
 
 const mainKeys: DeviceAction['key'][] = ['sell', 'return', 'repairBack', 'approvalBack', 'turnedUp']
 
-/** Finds the action for which most people open the unit's page. `undefined`: the unit's status allows none of them. */
+/** Finds the main action, such as "Sell" for a unit in stock. */
 export const findMainAction = (acts: DeviceAction[]) => acts.find(({ key }) => mainKeys.includes(key))
 
 /** Whether an action deletes the unit. Each unit has at most one such action. */

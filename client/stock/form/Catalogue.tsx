@@ -35,7 +35,7 @@ import type { LineProps } from './line.ts'
 const choicesOf = (rows: CatalogueRow[] = []) => rows.map((row) => ({ value: row.id, text: nameOf(row) }))
 
 interface NameProps extends LineProps {
-  /** The phone is bought locked. Most such phones are from Apple, so show that brand first. */
+  /** The phone is bought locked. Show Apple first, because most locked phones are iPhones. */
   locked?: boolean
 }
 
@@ -48,7 +48,7 @@ export function BrandAndModel({ line, change, locked = false }: NameProps) {
   function choose({ id, name }: CatalogueRow) {
     setChoosing(true)
     change({ brand_id: id, brand_name: name, model_id: '', model_name: '' })
-    // Scroll to the models: the list of brands is longer than a phone's screen, and has just collapsed above them.
+    // The long list of brands has just collapsed, so scroll to the models.
     requestAnimationFrame(() => modelPlace.current?.scrollIntoView?.({ block: 'nearest' }))
   }
   return (

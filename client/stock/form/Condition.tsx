@@ -155,7 +155,7 @@ const ownLocks = {
 } as const
 
 interface LockCheckProps extends LineProps {
-  /** The shop already has the unit, so a warning not to buy it makes no sense. */
+  /** The shop already has the unit, so don't warn against buying it. */
   owned: boolean
 }
 

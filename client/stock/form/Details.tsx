@@ -29,7 +29,7 @@ import { isAskingBelowCost, isWarrantyInvalid } from './rules.ts'
 import { WordChips } from './Variants.tsx'
 
 export function PriceFields({ line, change }: LineProps) {
-  // Owners and managers can always set the price later. The shop's rules may forbid it to others.
+  // The shop's rules may forbid salesmen to set the price later.
   const maySetItLater = useIsOwnerOrManager()
   const later = line.category === 'phone' ? 'devx.askingOptHint' : nonPhoneText('devx.askingOptHint')
   return (
@@ -162,8 +162,7 @@ export function FurtherFields({ line, change, edit }: LineProps & { edit: boolea
 
 /** Asks for the accessories that came with a unit, and for those that its seller still owes. */
 export function BoxItems({ line, change }: LineProps) {
-  // The line contains the promised day only while the accessory is owed. Remember it here too, so that an accidental tap doesn't
-  // lose it.
+  // The last choices. If the user taps another choice by mistake and then goes back, the promised day is still there.
   const [last, setLast] = useState<AccessoryChoices>({})
   const choices: AccessoryChoices = {}
   for (const [kind, choice] of Object.entries(last))

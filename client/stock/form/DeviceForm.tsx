@@ -47,8 +47,8 @@ interface Props {
 }
 
 /**
- * The form for a phone, tablet, watch or laptop. It returns the line to the caller, and itself saves only new entries of the
- * catalogue. Pass `key={line.key}`, because each line needs a new form.
+ * The form for a phone, tablet, watch or laptop. It doesn't save the unit, but returns it to the caller. Pass `key={line.key}`,
+ * so that each unit gets a new form.
  */
 export function DeviceForm({
   initial,
@@ -68,8 +68,7 @@ export function DeviceForm({
   const [focus] = useState(!initial.imei1)
 
   const offered = tradedCategories(useTradeLines())
-  // Correct the initial line. Its category may be one that the shop doesn't trade, and a pasted IMEI may contain other
-  // characters.
+  // The shop may not trade this category, and a pasted IMEI may contain spaces.
   if (!edit && offered[0] && !offered.includes(line.category)) change(asCategory(line, offered[0]))
   if (!edit && line.imei1 !== digitsOnly(line.imei1)) change({ imei1: digitsOnly(line.imei1) })
 
@@ -95,7 +94,7 @@ export function DeviceForm({
     onSave({ ...line, imei1: takesImei(line) ? digitsOnly(line.imei1) : '', extra_ids: pieces.numbers })
   }
 
-  // Ignore the category when checking for changes, because the form itself may have changed it.
+  // The form itself may have changed the category, so this doesn't count as typed by the user.
   const { category, ...entered } = changedFields(line, initial)
   return (
     <Form onSubmit={save} focus={false}>

@@ -82,10 +82,7 @@ export function useNumberLookup(line: DeviceFormLine, on: boolean): ImeiLookup |
 export const isNumberTaken = (lookup?: ImeiLookup) =>
   Boolean(lookup?.device && holdsItsNumber(lookup.device.status))
 
-/**
- * Warns that another branch has the unit in stock, so it should be transferred and not bought. This is only a warning, because
- * that branch's list may be wrong.
- */
+/** Warns that another branch has the unit in stock, so that it should be transferred and not bought. */
 export function InBranchBadge({ lookup }: { lookup: ImeiLookup | undefined }) {
   const shop = lookup?.in_branch
   return shop ? <Badge tone="bad" text={withValues('stock.inBranch', { shop })} /> : null

@@ -11,8 +11,8 @@ import { InBranchBadge, isNumberTaken, typedSerial } from './Identity.tsx'
 import { type DeviceFormLine, hasNumber, type LineProps } from './line.ts'
 
 /**
- * Lets the user add further pieces with the same details as the line. Each needs only its own number, which must not be in
- * `others`.
+ * Lets the user add further pieces with the same details, each with its own number. `others`: units whose numbers are already
+ * used.
  */
 export function useManyPieces({ line, change }: LineProps, offered: boolean, others: DeviceFormLine[]) {
   const numbers = line.extra_ids ?? []
@@ -26,18 +26,12 @@ export function useManyPieces({ line, change }: LineProps, offered: boolean, oth
   // Include the second IMEI. Both are printed on the box, and the scanner may read either of them.
   const ownNumbers = (hasImei ? [line.imei1, line.imei2] : [line.serial]).map(serialKey)
 
-  /**
-   * Returns why a number is invalid. Numbers in the list are checked again too, because the category or the first piece's number
-   * may have changed.
-   */
+  /** Returns why an IMEI or serial number is invalid. */
   function faultOf(number: string): TextKey | undefined {
     if (hasImei ? !isImei(number) : !isSerial(number)) return hasImei ? 'field.badImei' : 'devx.serialBad'
     if (ownNumbers.includes(serialKey(number)) || hasNumber(others, number)) return 'many.dup'
   }
-  /**
-   * Returns why a piece in the list can't be saved. If the shop already has the unit, the text is its status, such as "in
-   * repair".
-   */
+  /** Returns why a piece can't be saved: its number is invalid, or the shop already has this unit. */
   function flawOf(number: string): TextKey | undefined {
     const { device } = known[number] ?? {}
     return (

@@ -19,7 +19,7 @@ import { type Specs, specFieldsFor } from '../units/specs.ts'
 export interface DeviceFormLine {
   /** Identifies the line in the caller's list. */
   key: string
-  /** The id of the saved unit, if a saved bill is edited. The unit's own number then isn't reported as a duplicate. */
+  /** Set if the unit is on a saved bill that is being edited. Its own number then isn't a duplicate. */
   unit_id?: string
   category: DeviceCategory
   cellular: boolean
@@ -41,7 +41,8 @@ export interface DeviceFormLine {
   sim_type: string
   specs: Specs
   /**
-   * The values that were filled in from the shop's earlier units of this model. They are removed when another model is chosen.
+   * The values that were copied from the shop's earlier units of this model. They are removed when the user chooses another
+   * model.
    */
   from_library?: ModelSpecs & { model_id: string }
   condition: DeviceCondition
@@ -178,10 +179,7 @@ export const lineOfCode = (code: string, source: string) =>
 const only = <Value>(map: Record<string, Value>, keys: readonly string[]) =>
   Object.fromEntries(Object.entries(map).filter(([key]) => keys.includes(key)))
 
-/**
- * Returns the lock checks for the line's category. Answers that were given for an earlier category are left out, because the user
- * no longer sees them.
- */
+/** Returns the answers of the lock check, without those that were given before the user changed the category. */
 export const lockChecksOf = (line: DeviceFormLine) => only(line.lock_checks, lockCheckItems[line.category])
 
 /** Converts the line into the form that the server accepts. Values of fields that are hidden now are left out. */
@@ -237,7 +235,7 @@ export function deviceLinePayload(line: DeviceFormLine) {
   } satisfies DeviceLine
 }
 
-/** Returns a line for each piece. Only the first one keeps the IMEIs, serial number and barcode of the original line. */
+/** Returns a line for each piece. `extra_ids` contains the numbers of all pieces except the first. */
 export function splitManyPieces(line: DeviceFormLine): DeviceFormLine[] {
   if (!line.extra_ids?.length) return [line]
   const { unit_id, ...alike } = { ...line, extra_ids: [], imei1: '', imei2: '', serial: '', barcode: '' }
@@ -256,10 +254,7 @@ export const hasNumber = (lines: DeviceFormLine[], number: string) =>
     [imei1, imei2, serial].some((known) => serialKey(known) === serialKey(number)),
   )
 
-/**
- * Returns the list after one of its lines was saved. An existing line is replaced, and each new piece is added unless the list
- * already contains its number.
- */
+/** Returns the list with a line that was added or edited. A number that is already in the list isn't added twice. */
 export function withSavedLine(lines: DeviceFormLine[], saved: DeviceFormLine): DeviceFormLine[] {
   const [first = saved, ...further] = splitManyPieces(saved)
   const isKnown = lines.some(({ key }) => key === saved.key)

@@ -3,14 +3,13 @@ import type { ModelSpecs } from '../../../contract/stock/checks.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import type { DeviceFormLine } from './line.ts'
 
-/** Fills in the details that the shop's earlier units of the chosen model have. Returns whether anything was filled in. */
+/** Copies details from the shop's earlier units of the chosen model. Returns whether anything was copied. */
 export function useModelLibrary(
   line: DeviceFormLine,
   setLine: Dispatch<SetStateAction<DeviceFormLine>>,
   on: boolean,
 ) {
-  // Don't fill in anything if this model's details were already added, because the user may have changed them since. Also leave
-  // saved units unchanged.
+  // Copy the details of a model only once, because the user may change them afterwards, and never into a saved unit.
   const isSettled = useEffectEvent(
     () => Boolean(line.unit_id) || line.from_library?.model_id === line.model_id,
   )

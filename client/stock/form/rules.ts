@@ -5,7 +5,7 @@ import { type DeviceFormLine, lockChecksOf } from './line.ts'
 
 type Line = DeviceFormLine
 
-/** Returns the changes for another category: it clears the model, and everything that only the old category can have. */
+/** Returns the changes when the user chooses another category. Values that only the old category has are cleared. */
 export const asCategory = (line: Line, category: DeviceCategory): Partial<Line> => ({
   category,
   cellular: false,
@@ -58,7 +58,7 @@ export function lockCheckError(line: Line) {
 interface Circumstances {
   /** A unit in stock is edited. Its number and its prices can't be changed in this form. */
   edit: boolean
-  /** The unit is on a saved bill and was bought locked, so its IMEI may still be unknown. */
+  /** The unit was bought locked, so its IMEI may still be unknown. */
   mayLackImei: boolean
   /** Another unit in the shop or in the caller's list has the same IMEI or serial number. */
   isNumberHeld: boolean

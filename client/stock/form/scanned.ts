@@ -5,13 +5,13 @@ import { typedSerial } from './Identity.tsx'
 import type { DeviceFormLine, LineProps } from './line.ts'
 import type { Pieces } from './ManyPieces.tsx'
 
-/** Puts each scanned code into the right field, wherever the cursor is. So an IMEI never ends up in the price. */
+/** Puts each scanned code into the right field, so that an IMEI never ends up in the price. */
 export function useScannedCodes({ line, change }: LineProps, pieces: Pieces, edit: boolean) {
   function put(changes: Partial<DeviceFormLine>) {
     beep('ok')
     change(changes)
   }
-  // Play another sound if a box was already scanned, because nobody looks at the screen for each of fifty boxes.
+  // A different sound for a box that was already scanned: nobody looks at the screen after each box.
   const addPiece = (code: string) => beep(pieces.add(code) ? 'ok' : 'error')
 
   function take(code: string) {
@@ -20,7 +20,7 @@ export function useScannedCodes({ line, change }: LineProps, pieces: Pieces, edi
     const imei = findImei(code) ?? (isMeantAsImei ? code : undefined)
     if (imei) return takeImei(imei)
 
-    // A serial number and the shop's own barcode look like the manufacturer's code, so the focused field decides.
+    // Serial numbers, the shop's barcodes and the manufacturer's codes look alike, so the focused field decides.
     if (cursor === 'barcode') return put({ barcode: code.slice(0, 64) })
     if (cursor === 'serial' && !(pieces.on && line.serial)) return put({ serial: typedSerial(code) })
     if (pieces.on && !takesImei(line)) return addPiece(code)

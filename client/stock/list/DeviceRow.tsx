@@ -40,10 +40,7 @@ export function DeviceRow({ d, onClick }: { d: Device; onClick?: (() => void) | 
   )
 }
 
-/**
- * In Urdu, the line contains English names and Urdu words. Set the direction of the whole line to that of the screen, and isolate
- * each fact.
- */
+/** Urdu texts with English names: sets the direction of the whole line, and isolates each fact. */
 export function SpecLine({ text }: { text: string }) {
   if (!useUiLanguage().ur) return text
   return (

@@ -92,7 +92,7 @@ export function FilterBar({
         open={isOpen}
         onClose={() => setOpen(false)}
         sel={sel}
-        // An active status card replaces the status filter. If the user selects a status, turn the card off.
+        // A status and a status card can't be selected together.
         onSel={(sel) => onChange({ sel, ...(sel.status.length > 0 && { mode: '' }) })}
         fx={fx}
         onFx={onFx}
@@ -137,7 +137,7 @@ interface ChipsProps extends FilterControls {
   supplierName: string | undefined
   extra: Chip[]
   onClearAll: () => void
-  /** True if the list shows only one category or model. The text "no filter" is then hidden, because it would be wrong. */
+  /** The list shows only one category or model, so it must not say "no filter". */
   isPart: boolean
 }
 

@@ -10,10 +10,7 @@ import { DeviceRow } from './DeviceRow.tsx'
 
 const mostShown = 10
 
-/**
- * Whether the search text can mean a person: it contains letters or a complete phone number. A few digits are probably the end of
- * an IMEI.
- */
+/** Whether the user may be searching for a person. A few digits are probably the end of an IMEI. */
 const namesSomebody = (q: string) => /\p{L}/u.test(q) || digitsOnly(q).length >= 10
 
 /** Returns the people who match the search text. */
@@ -57,22 +54,19 @@ export function FoundPeople({ q }: { q: string }) {
 
 interface Props {
   q: string
-  /** The goods to leave out, because the list shows them already. */
+  /** What the page itself lists, so that it isn't shown twice. */
   not: 'units' | 'items'
-  /** Set if the list above has results. */
+  /** The page's own list has results. */
   isAfterList?: boolean
 }
 
-/**
- * Shows other goods and people that match the search, below a list or instead of an empty one. Users look for everything in the
- * same search field.
- */
+/** Shows other goods and people that match the search, because users search for everything in the same field. */
 export function FoundElsewhere({ q, not, isAfterList = false }: Props) {
   const navigate = useNavigate()
   const query = queryString({ q, limit: mostShown })
   const search = { search: true }
   const { data: people = [] } = usePartiesQuery({ q, as_written: true })
-  // If the stock list is empty, search the sold units too: a customer may bring one back, and the user types the end of its IMEI.
+  // If nothing in stock matches, also find units that were sold: a customer may bring one back.
   const { data: units = [] } = useShopQuery(
     not === 'items' || !isAfterList ? `/api/v1/devices${query}` : null,
     search,
@@ -81,7 +75,7 @@ export function FoundElsewhere({ q, not, isAfterList = false }: Props) {
     useHasGoods('accessories') && not === 'units' ? `/api/v1/accessories${queryString({ q })}` : null,
     search,
   )
-  // If the search text can mean a person, the people are already shown above the list.
+  // `FoundPeople` already shows these people above the list.
   const others = namesSomebody(q) ? [] : people
   if (!others.length && !units.length && !items.length) {
     return isAfterList || people.length ? null : <EmptyNote text="common.nothingFound" />

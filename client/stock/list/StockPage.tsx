@@ -89,8 +89,7 @@ function Stock({ route }: { route: URLSearchParams }) {
   const people = useNamedPeople(q)
   const takeOnly = useOnlyMatch({
     typed: search,
-    // Count the matching people too. If the user has typed the name of a dealer, Enter must not open the one phone that was
-    // bought from him.
+    // Enter opens the only result. Include people: the name of a dealer must not open the one phone that was bought from him.
     rows: rows && [
       ...people.found.map(({ id }) => `/parties/${id}`),
       ...rows.map(({ id }) => `/stock/${id}`),

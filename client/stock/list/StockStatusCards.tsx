@@ -16,10 +16,7 @@ interface Props {
   onMode: (mode: StockMode | '') => void
 }
 
-/**
- * Shows how many units have each status. On a phone, the cards are in a single line that scrolls sideways, so that the list still
- * begins on the first screen.
- */
+/** Shows how many units have each status. On a phone, the cards scroll sideways in a single line. */
 export function StockStatusCards({ kind, mode, onMode }: Props) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
@@ -87,7 +84,7 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
           label="stock.card.value"
           tone="stock"
           value={formatWhole(kind ? status.units_value_cost : status.value_cost)}
-          // The value of all categories together includes phones on amanat. The value of a single category doesn't.
+          // Phones on amanat are part of the total value, but not of the value of a single category.
           note={
             !kind && hasItems
               ? pick('stock.card.allGoods')

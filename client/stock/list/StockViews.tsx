@@ -29,10 +29,7 @@ import { CostLine, DeviceCard, DeviceRowActions } from './DeviceCard.tsx'
 import { BrandMark, NotInStockBadge } from './DeviceRow.tsx'
 import type { StockView } from './viewChoices.tsx'
 
-/*
- * The four ways to show the list. Each renders only the units near the visible part of the screen, and renders a unit again only
- * if it has changed.
- */
+/* The four ways to show the list. For speed, each renders only the units near the visible part of the screen. */
 
 interface UnitControls {
   fields: StockColumnKey[]
@@ -55,7 +52,7 @@ interface UnitProps extends UnitControls {
 
 type UnitsProps = TableProps & { view: StockView }
 
-/** Shows the units. After a tap on another view or order, the buttons react immediately and the long list follows. */
+/** Shows the units. `useDeferredValue` lets the buttons react before the long list is rendered. */
 export function StockUnits({ view, rows, by, ...rest }: UnitsProps) {
   return (
     <ChosenView

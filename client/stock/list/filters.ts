@@ -79,7 +79,7 @@ export function firstFilters(route: URLSearchParams): StockFilters {
     ...defaults,
     kind: named('category', deviceCategories)[0] ?? '',
     sel: {
-      // Include faulty units: links with filters come from figures on other pages, which count them too.
+      // Include faulty units, because the figures that link to this list count them, too.
       status: [...shelfStatuses],
       brand: route.getAll('brand_id'),
       condition: named('condition', deviceConditions),
@@ -130,16 +130,13 @@ export const maxListed = 500
 
 const asNumber = (typed: string) => (typed === '' ? undefined : Number(typed))
 
-/**
- * Converts the filters into a request. The brands aren't sent, because the filter sheet counts the units of each brand in the
- * answer.
- */
+/** Converts the filters into a request. The answer contains all brands, because the filter sheet counts the units of each. */
 export function deviceListFilter({ q, modelId, canCost, sel, kind, mode, fx }: StockQuestion) {
   const isOn = (wanted: StockMode) => mode === wanted || undefined
   return {
     q,
     status: mode === 'locked' ? 'in_stock' : statusModes.find((status) => status === mode),
-    // If no status is selected, list everything that the "All stock" chip counts.
+    // If no status is selected, list all units of the shop except those on amanat.
     statuses: mode ? '' : (sel.status.length ? sel.status : heldStatuses).join(),
     with_faulty: isOn('locked'),
     model_id: modelId,

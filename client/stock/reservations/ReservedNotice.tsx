@@ -10,7 +10,7 @@ import { deviceTitle } from '../units/labels.ts'
 export const isReservedForOther = (unit: Device, partyId: string | undefined) =>
   (unit.reserved_party_id !== null && unit.reserved_party_id !== partyId) || isHeldByLock(unit)
 
-/** Explains why the unit can't be sold now. It is shown while the sale is entered, not only when it is saved. */
+/** Explains why the unit can't be sold now. */
 export function ReservedNotice({ unit }: { unit: Device }) {
   const navigate = useNavigate()
   const isLocked = isHeldByLock(unit)

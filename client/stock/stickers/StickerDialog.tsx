@@ -121,7 +121,7 @@ function sizeName(size: string): TextValue {
 
 const between = (least: number) => withValues('label.between', { n: least })
 
-/** Whether the sticker is too low for the coded prices. */
+/** Whether the sticker is less than 22 mm high, which leaves no room for the coded prices. */
 const isShort = ({ size, h }: LabelPrefs) => size === 'custom' && Number(h) > 0 && Number(h) < 22
 
 function SizeChoice({

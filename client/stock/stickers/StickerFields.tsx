@@ -11,8 +11,8 @@ interface Props {
 }
 
 /**
- * Chooses what is printed on a sticker. The choices are shared by units and items, so fields that aren't offered here stay
- * selected.
+ * Chooses what is printed on a sticker. Fields that aren't offered here stay selected, because units and items share these
+ * choices.
  */
 export function StickerFields({ kind, prefs, onChange }: Props) {
   const mayCode = useIsOwnerOrManager()

@@ -49,7 +49,7 @@ const defaults: LabelPrefs = {
 
 const place = 'veltora.labelPrefs'
 
-/** Returns the choices for stickers. Those saved on this device override those that the owner has saved for the shop. */
+/** Returns the choices for stickers: those saved on this device, or else those that the owner has saved for the shop. */
 export function readLabelPrefs(ofShop?: Partial<LabelPrefs> | null): LabelPrefs {
   const prefs = { ...defaults, ...upgradeLabelPrefs(ofShop), ...upgradeLabelPrefs(readRecord(place)) }
   const fields = Array.isArray(prefs.fields) ? prefs.fields : defaults.fields
@@ -60,7 +60,7 @@ export function readLabelPrefs(ofShop?: Partial<LabelPrefs> | null): LabelPrefs 
   }
 }
 
-/** Converts choices for stickers that were saved in the first format, in which `specs` included the memory and the battery. */
+/** Converts saved choices from an old format, in which `specs` also printed the memory and the battery. */
 function upgradeLabelPrefs(prefs?: Partial<LabelPrefs> | null): Partial<LabelPrefs> {
   if (!prefs || typeof prefs !== 'object') return {}
   const { fields, v } = prefs
@@ -98,10 +98,7 @@ export function writeLabelPrefs(prefs: LabelPrefs) {
   for (const follow of followers) follow(prefs)
 }
 
-/**
- * Returns the shop's choices for printing stickers, which the user can change. If other choices are saved meanwhile, they replace
- * his changes.
- */
+/** Returns the choices for printing stickers. `setPrefs` changes them on this screen, but doesn't save them. */
 export function useLabelPrefs() {
   const shop = useShopQuery('/api/v1/shops/current').data
   const ofShop = JSON.stringify(shop?.label_prefs ?? null)

@@ -60,7 +60,7 @@ export function AccessoriesWithDevice({ mode, value, onChange, category = 'phone
               <DateField
                 id={id + kind}
                 label={`accx.when${side}`}
-                // A day that was promised on an old bill may have passed. Accept it, so that the bill can still be edited.
+                // The promised day on an old bill may have passed. Accept it, so that the bill can still be edited.
                 min={choice.date && choice.date === promised[kind]?.date ? undefined : localDate()}
                 value={choice.date}
                 onChange={(date) => change({ date })}

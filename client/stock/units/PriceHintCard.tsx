@@ -41,7 +41,7 @@ export function PriceHintCard({ modelId, storageId, condition, excludeDeviceId, 
     last && fill(pick('hint.last'), { p: formatWhole(last.price), d: formatDate(last.date) }) + soldIn,
     hint.samples > 1 && fill(pick('hint.range'), range(hint.samples, hint.low, hint.high)),
     hint.cost_median && fill(pick('hint.cost'), { p: formatWhole(hint.cost_median) }),
-    // Without this check, units that have no asking price would be shown as "Rs. 0 – 0".
+    // The units in stock may have no asking price.
     hint.stock_asking_high &&
       fill(pick('hint.inStock'), range(hint.in_stock_same, hint.stock_asking_low, hint.stock_asking_high)),
   ].filter(Boolean)

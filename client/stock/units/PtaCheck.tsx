@@ -37,10 +37,7 @@ interface Props {
   onResult?: (result: PtaCheckResult) => void
 }
 
-/**
- * Lets the salesman ask the PTA about an IMEI, on its website or by SMS, and enter the answer here. The PTA doesn't answer
- * programs.
- */
+/** Lets the salesman ask the PTA about an IMEI, on its website or by SMS, and enter the answer. */
 export const PtaCheckSheet = ({ open, ...steps }: Props) => (
   <BottomSheet open={open} onClose={steps.onClose} title="ptachk.title">
     <Steps {...steps} />

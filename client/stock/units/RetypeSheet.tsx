@@ -20,7 +20,7 @@ interface Props {
   targets: readonly RetypeTarget[]
   target: RetypeTarget
   onTarget: (target: RetypeTarget) => void
-  /** Shows the result of each unit beside its IMEI. On the page of a single unit this isn't needed. */
+  /** Shows the IMEI beside each result. */
   named?: boolean
   onClose: () => void
   onRetyped?: () => void

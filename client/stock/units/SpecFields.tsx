@@ -53,8 +53,7 @@ const yesOrNo = [
 function Field({ field: { key, kind, options = [], optionKey, numeric }, value, onChange }: FieldProps) {
   const { pick } = useUiLanguage()
   const id = useId()
-  // The text as it is being typed, until the user leaves the field. Otherwise "6." would become the number 6 before he can type
-  // 6.7, and "14" would turn into a chip before he can type 14.5.
+  // The text until the user leaves the field. Otherwise "6." would become the number 6 before he can type 6.7.
   const [typing, setTyping] = useState<string>()
   const names = { label: specLabel(key), help: specHelp(key) }
   const text = String(value ?? '')

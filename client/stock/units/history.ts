@@ -27,27 +27,20 @@ export function purchasePrice(history: History): number | null {
   return corrected && bought !== null ? toNumber(corrected.data.to) : bought
 }
 
-/** Whether the unit was sold after its last purchase. A unit that the customer has returned counts too. */
+/** Whether the unit was sold after its last purchase, even if the customer has returned it. */
 export const isSoldSincePurchase = (history: History) =>
   sincePurchase(history).some(({ type }) => type === 'sold')
 
-/**
- * Returns the latest event with which the unit was entered as old stock. There are several if it was removed and entered again.
- */
+/** Returns the event with which the unit was entered as old stock. */
 export const openingStockEntry = (history: History) =>
   history.findLast((entry) => entry.type === 'purchased' && entry.document_type === 'opening_stock')
 
-/**
- * Whether the unit was entered as old stock and can still be removed. `changesNothing` lists the events that don't prevent this.
- */
+/** Whether the unit was entered as old stock and can still be removed. */
 export function isUntouchedOpeningStock(history: History) {
   const opening = openingStockEntry(history)
   return Boolean(opening && history.every((entry) => entry.seq <= opening.seq || changesNothing(entry)))
 }
 
-/**
- * Whether old stock can still be removed after this event: after an ID check, a corrected model, or a note about a deleted
- * document. The server applies the same rule.
- */
+/** Whether old stock can still be removed after this event. The server has the same rule. */
 const changesNothing = ({ type, document_type, data }: DeviceHistoryEntry) =>
   type === 'verified' || (type === 'note' && document_type !== null) || data.field === 'model'

@@ -32,8 +32,5 @@ export const deviceTitle = (unit: { brand_name: string; model_name: string }) =>
 export const statusLabel = (unit: Pick<Device, 'status' | 'lock_type'>) =>
   `stock.status.${isWrittenOff(unit) ? 'written_off' : unit.status}` as const
 
-/**
- * Describes the pieces of an item that are built into repaired phones. They still count as stock until the customers collect
- * their phones, but they aren't on the shelf.
- */
+/** Says how many pieces are built into repaired phones that the customers haven't collected yet. */
 export const fittedWords = (pieces: number) => withValues('items.fitted', { n: pieces })

@@ -32,7 +32,7 @@ export function StockSummaryPage() {
   const mayManage = useIsOwnerOrManager()
   const { data: worth, error, refetch } = useShopQuery('/api/v1/reports/stock-summary')
   const { data: status } = useStockStatusQuery()
-  // Show the page even without stock if staff have asked for the tally sheet, because the owner must answer them here.
+  // If staff have asked for the tally sheet, show the page even without stock, because the owner answers them here.
   const isAsked = Boolean(useTallyAccessQuery().data?.requests?.length)
   if (status?.units.on_hand === 0 && !isAsked) return <EmptyShelf />
   return (

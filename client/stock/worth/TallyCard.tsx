@@ -28,7 +28,7 @@ export function TallyCard() {
   return (
     <Card
       alike
-      // On a phone, open this card only if somebody has asked for the sheet. Most people come to this page for other things.
+      // On a phone, this card is closed unless somebody has asked for the tally sheet.
       folded={access?.requests?.some(({ status }) => status === 'pending') ? pick('tally.requests') : null}
       title="tally.title"
       help="tally.sheet"

@@ -121,7 +121,7 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
         {tax > 0 && isOnTop && <KeyValueRow k="billcheck.tax" v={<Written>{rupees(tax)}</Written>} />}
         <KeyValueRow k="billcheck.total" v={<Written large>{rupees(bill.total)}</Written>} />
         {tax > 0 && !isOnTop && <KeyValueRow k="saleTax.incl" v={<Written>{rupees(tax)}</Written>} />}
-        {/* A cancelled bill shows no payments, because its money was given back. The printed receipt leaves them out, too. */}
+        {/* The money of a cancelled bill was given back, so show no payments. */}
         {state !== 'void' && (
           <>
             {returned > 0 && (

@@ -1,6 +1,6 @@
 import { MoneyAmount } from '../../foundation/kit/index.ts'
 
-/** The total in the header of a bill's page, for phones: there, the totals are far down, below the lines. */
+/** Shows the total at the top of the page on a phone, where the goods come first. */
 export const BillTotal = ({ value }: { value: number }) => (
   <span className="wide:hidden">
     <MoneyAmount value={value} tone="ink" />

@@ -4,16 +4,10 @@ import { Alert } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
-/**
- * After this many milliseconds, the screen stops waiting for the result of "Send again". The server itself waits up to a minute
- * for the tax authority.
- */
+/** How many milliseconds the screen waits after "Send again". The server itself waits up to a minute for the tax authority. */
 export const fbrTimeout = 75_000
 
-/**
- * Shows the result of "Send again". Without this message, a bill that is refused again for the same reason would look as if
- * nothing had happened.
- */
+/** Shows the result of "Send again". */
 export function FbrOutcome({ submission }: { submission: FbrSubmission | undefined }) {
   const { pick } = useUiLanguage()
   if (!submission) return null

@@ -20,9 +20,7 @@ export function PrintBill({ id, no, autoFocus }: { id: string; no: string; autoF
   return (
     <>
       <DocLanguageToggle path={`/api/v1/sales/${id}/receipt`} />
-      {/*
-       * Put the button into the bar at the bottom, except right after a sale: then the bar contains the button for the next sale.
-       */}
+      {/* Right after a sale, the bar at the bottom contains the button for the next sale. */}
       {autoFocus ? receipt : <BottomBar>{receipt}</BottomBar>}
       <Button
         type="button"

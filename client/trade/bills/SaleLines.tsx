@@ -112,7 +112,7 @@ export function SaleSums({ sale }: { sale: Sale }) {
           v={<MoneyAmount value={sale.balance_due} size={sale.balance_due ? 'lg' : 'md'} />}
         />
         <HeldMoney direction="in" due={sale.balance_due} held={sale.held} />
-        {/* The profit includes returned goods, so hide it if all of them were returned: nothing was earned. */}
+        {/* If all goods were returned, the sale has earned nothing. */}
         {profit !== null && sale.status !== 'returned' && (
           <KeyValueRow k="dashboard.profit" help="sale.billProfit" v={amount(profit)} />
         )}

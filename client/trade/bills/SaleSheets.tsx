@@ -67,10 +67,7 @@ const settlements = [
   { value: 'income', text: 'sale.income' },
 ] as const
 
-/**
- * A short form to take back goods from the bill's page. It has no preview, so it loads the bill again first: the customer may
- * have paid since.
- */
+/** A short form to take back goods. It loads the bill again, because the customer may have paid since. */
 export function QuickReturnSheet({ sale, onClose }: Props) {
   const now = useFreshAnswer({ url: `/api/v1/sales/${sale.id}` })
   return (
@@ -86,7 +83,7 @@ export function QuickReturnSheet({ sale, onClose }: Props) {
 
 function QuickReturn({ sale, onClose }: Props) {
   const stillOut = sale.lines.filter((line) => !line.returned_at)
-  // `null`: nothing was selected yet, so everything that can be returned counts.
+  // `null`: the user hasn't selected anything yet, so all goods are selected.
   const [chosen, setChosen] = useState<string[] | null>(null)
   const ticked = chosen ?? stillOut.map(({ id }) => id)
   const [settlement, setSettlement] = useState<ReturnSettlement>('refund')
@@ -104,11 +101,10 @@ function QuickReturn({ sale, onClose }: Props) {
       invoice_id: sale.id,
       line_ids: ticked,
       settlement,
-      // Send the amounts that the sheet shows.
       refund_amount: money.refund,
       kept_amount: money.kept,
       ...(reason.trim() && { reason: reason.trim() }),
-      // No preview token is needed, because the request itself contains the lines and the money.
+      // `null`: this form shows no preview.
       preview_token: null,
     })
   const made = takeBack.data

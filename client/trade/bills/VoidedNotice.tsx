@@ -6,7 +6,7 @@ import { withValues } from '../../foundation/text/translator.ts'
 interface Props {
   bill: Pick<Sale, 'replaced_by' | 'void_reason'>
   page?: 'sales' | 'purchases'
-  /** Called instead of opening the new bill's page, for screens that continue with that bill themselves. */
+  /** Called instead of opening the page of the new bill. */
   onOpen?: (id: string) => void
 }
 

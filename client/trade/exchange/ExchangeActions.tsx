@@ -1,10 +1,7 @@
 import { BillActions } from '../../foundation/corrections/index.ts'
 import { Text, WithHelp } from '../../foundation/kit/index.ts'
 
-/**
- * Actions for both bills of an exchange. They pay each other, so they can only be deleted together, and neither can be edited or
- * moved to another customer.
- */
+/** The purchase and the sale of an exchange pay each other, so they can only be deleted together. */
 export const ExchangeActions = (exchange: { id: string; no: string }) => (
   <div className="space-y-1">
     <WithHelp help="void">

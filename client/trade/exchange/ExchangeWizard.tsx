@@ -51,8 +51,8 @@ function Wizard({ onNext }: { onNext: () => void }) {
   const set = (changes: Partial<typeof draft>) => setDraft((before) => ({ ...before, ...changes }))
   const { step, party, old, money } = draft
   const rules = useSaleRules()
-  // Load the phone again, because its ID check may have been completed since. Keep loading it while its price is refused: the
-  // owner may allow the price by lowering the asking price on his own device.
+  // Load the phone again, because its ID check may have been completed since. While the price is too low, repeat this: the owner
+  // may lower the asking price.
   const record = useShopQuery(draft.phone ? `/api/v1/devices/${draft.phone.id}` : null, {
     pollWhile: (now) => now !== undefined && isUnderAsking(now, draft.price ?? '', rules),
   })
@@ -74,7 +74,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
           : (!(toNumber(price) > 0) || isUnderCost(phone, price) || isUnderAsking(phone, price, rules)) &&
             'sale.price',
   ]
-  // Don't show a step whose previous steps are incomplete. The browser's forward button may lead there.
+  // The browser's forward button may lead to a step whose previous steps are incomplete.
   const shown = Math.min(step, [...wanted, 'money'].findIndex(Boolean))
   const missing = wanted[shown] || undefined
   function showSaved(exchange: SavedExchange) {

@@ -81,17 +81,11 @@ export const OldPhoneCard = ({ line }: { line: DeviceFormLine }) => (
 export const isUnchecked = ({ verification_status: check }: Device) =>
   check === 'pending' || check === 'flagged'
 
-/**
- * Whether the price is below the phone's cost, which an exchange doesn't allow. Salesmen don't know the cost: for them, this is
- * always false, and the server checks the price.
- */
+/** Whether the price is below the phone's cost. Always false for salesmen, who don't know the cost: the server checks it. */
 export const isUnderCost = ({ cost_price }: Device, price: string) =>
   cost_price != null && price !== '' && Number(price) < cost_price
 
-/**
- * Whether the user would need somebody's approval for this price. An exchange is then refused, because its form has no field for
- * the owner's PIN.
- */
+/** Whether the price would need the owner's approval. An exchange has no field for his PIN, so such a price isn't possible. */
 export const isUnderAsking = ({ asking_price }: Device, price: string, { below_asking }: SaleRules) =>
   below_asking !== 'allow' && price !== '' && Number(price) < (asking_price ?? 0)
 

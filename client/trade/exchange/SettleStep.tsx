@@ -57,7 +57,7 @@ export function exchangeMoney(
     paid: toRupees(paid),
     refund: toRupees(refund),
     balance: toRupees(balance),
-    /** The customer's free money on his khata, and what he still has to pay. */
+    /** `held`: the customer's free money. `toTake`: what he still has to pay. */
     held: toRupees(held),
     toTake: toRupees(Math.max(0, difference - held)),
     /** By how much the customer's debt on his khata grows. Free money on the khata doesn't count as debt. */
@@ -110,7 +110,7 @@ export function SettleStep({ party, old, phone, price, money, onMoney, entry, on
       <Column>
         <OldPhoneCard line={old} />
         <CardList>
-          {/* Show the agreed price only. A different asking price next to it would raise questions. */}
+          {/* Show the agreed price instead of the asking price. */}
           <DeviceRow d={{ ...phone, asking_price: price }} />
         </CardList>
         <div className="card px-4 py-2">
@@ -198,8 +198,8 @@ export function SettleStep({ party, old, phone, price, money, onMoney, entry, on
             />
           )}
           {/*
-           * Don't put this button into the bottom bar: on a phone, the bar would cover the payment fields, and the whole amount
-           * would go on udhaar unnoticed.
+           * Not in the bottom bar, which would cover the payment fields on a phone: the whole amount would go on udhaar
+           * unnoticed.
            */}
           <SaveButton
             write={write}

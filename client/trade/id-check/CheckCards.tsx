@@ -99,7 +99,7 @@ export function SellerCard({ unit, saved, check, set, seller, onSeller, soldTo }
   )
 }
 
-/** The seller, as the branch that bought the phone knows him. */
+/** Shows the seller of a phone that another branch has bought. */
 export function SellerElsewhere({ seller, bought_in }: SoldTo) {
   const { pick } = useUiLanguage()
   return (

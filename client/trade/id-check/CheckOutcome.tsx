@@ -33,7 +33,7 @@ export function CheckOutcome({ unit, answer, onEdit }: Props) {
   const isLetPass = verdict === 'clear' && answer.result === 'pending'
   const note = (
     <>
-      {/* Don't say that the phone can be sold if it was sold before its check, is being repaired, or is still locked. */}
+      {/* The text says that the phone can be sold. Hide it if the phone is locked, in repair or already sold. */}
       {(verdict !== 'clear' || maySell) && (
         <Text
           text={{ en: fill(pick(isLetPass ? 'verify.letPass' : text), { missing: missingText(answer) }) }}

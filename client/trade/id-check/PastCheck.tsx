@@ -25,7 +25,7 @@ interface Props {
   at: string | null
 }
 
-/** The read-only papers of an earlier seller, from before the shop bought the unit again. The police may ask for them. */
+/** The papers of an earlier seller, if the shop has bought the unit a second time. They can't be changed. */
 export function PastCheck({ unit, check, at }: Props) {
   const { pick } = useUiLanguage()
   const declaration = usePrintDeclaration(unit.id, at)

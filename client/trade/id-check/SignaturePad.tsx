@@ -11,7 +11,7 @@ export interface SignatureProps {
   unit: Device
   path: string | null
   onSigned: (path: string) => void
-  /** Uploads the drawing, unless it is uploaded already. The form calls this when it saves the check. */
+  /** The form calls this function before it saves the check, to upload the signature. */
   drawn: RefObject<(() => Promise<string>) | null>
   /** The name of the draft that keeps the drawing until it is uploaded. */
   draft: string
@@ -25,10 +25,7 @@ interface Drawing {
 }
 type Dot = [x: number, y: number]
 
-/**
- * Lets the seller sign. The drawing is saved as a draft until it is uploaded: the browser may discard the page, and the seller
- * may have left by then.
- */
+/** Lets the seller sign. The drawing is saved on this device until it is uploaded, because the seller may have left by then. */
 export function SignaturePad({ unit, path, onSigned, drawn, draft }: SignatureProps) {
   const [drawing, setDrawing] = useDraftState<Drawing | null>(draft, null)
   const [isSigningAgain, setSigningAgain] = useState(drawing !== null)

@@ -107,15 +107,15 @@ interface Props {
 }
 
 interface Changes extends Partial<Verification> {
-  /** The state token of the check before the first change, to notice if somebody else has saved the check since. */
+  /** The state token of the check when the user began to change it. */
   seen?: string | null
 }
 
 function CheckForm({ unit, saved, onSaved }: Props) {
   const mayOverride = useIsOwnerOrManager() && unit.verification_status !== 'clear'
   const [isOverriding, setOverriding] = useState(false)
-  // Store only the changed fields, so that all others follow the saved check. They are a draft, because a phone with little
-  // memory may discard the page while its camera is open.
+  // Only the changed fields. They are saved as a draft, because a phone with little memory may close the page while its camera is
+  // open.
   const draft = `check.${unit.id}`
   const [{ seen, ...changes }, setChanges] = useDraftState<Changes>(draft, {})
   const clearDrafts = useClearDrafts(draft)
@@ -131,7 +131,7 @@ function CheckForm({ unit, saved, onSaved }: Props) {
   const seller = picked?.id === check.seller_party_id ? picked : named
   const chooseSeller = (party: Party | null) => {
     setPicked(party)
-    // If the CNIC was filled in from the previous seller's record, clear it.
+    // If the CNIC is that of the previous seller, clear it.
     set({ seller_party_id: party?.id ?? null, ...(seller?.cnic === check.cnic_no && { cnic_no: null }) })
   }
 
@@ -193,7 +193,7 @@ function CheckForm({ unit, saved, onSaved }: Props) {
               size="md"
               text="verify.override"
               onClick={() => {
-                // Skipping the check will change its state token. Continue with the new token, or the next save would be refused.
+                // Skipping the check changes its state token. Use the new token, or the next save would be refused.
                 goOnFromNow()
                 setOverriding(true)
               }}

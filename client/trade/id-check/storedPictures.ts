@@ -7,8 +7,8 @@ import { readFromDisk, writeToDisk } from '../../foundation/connection/indexedDb
 import { useSession } from '../../foundation/connection/session.ts'
 
 /*
- * Keeps the pictures of unsaved ID checks on this device: each photo until it is uploaded, then its path on the server. The form
- * may be closed before the upload ends, and the seller will have left by then.
+ * Keeps the pictures of unsaved ID checks on this device. The seller may have left before an upload ends, so they can't be taken
+ * again.
  */
 
 /** The mutation key for the uploads of a phone's check. The check can't be saved while one of them is running. */
@@ -18,7 +18,7 @@ interface Taken {
   /** Identifies the user, the phone, the seller and the field. */
   id: string
   at: number
-  /** The path of the saved picture that this photo replaces. The photo is ignored if the check has another picture by now. */
+  /** The path of the picture that this photo replaces. */
   instead: string | undefined
   photo?: File | undefined
   path?: string

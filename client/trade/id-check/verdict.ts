@@ -12,7 +12,7 @@ const papers: Record<string, string> = {
 export const missingText = ({ missing }: VerificationResult) =>
   missing.map((code) => currentTranslator()(keyOf('verify.', papers[code] ?? code))).join(', ')
 
-/** Skipping the check clears a pending phone, but never a flagged one. */
+/** A pending phone may be sold if somebody has skipped its check, but a flagged one may not. */
 export const verdictOf = ({ result, override_reason }: VerificationResult) =>
   result === 'pending' && override_reason ? 'clear' : result
 

@@ -143,10 +143,7 @@ function OpeningStock() {
   )
 }
 
-/**
- * The keys of the saved lines, so that they aren't saved twice: if the user leaves the page while saving, the draft still
- * contains them.
- */
+/** The keys of the saved lines. The draft may still contain these lines if the user leaves the page while they are saved. */
 const savedLines = new Set<string>()
 const sending = { mutationKey: ['opening-stock'] }
 
@@ -161,8 +158,7 @@ function useSendUnits(onSent: (line: DeviceFormLine) => void) {
       setSent(0)
       for (const line of lines) {
         const { device, cost, ...rest } = deviceLinePayload(line)
-        // Use the line's key as the idempotency key, because a laptop without a serial number can't be recognised in any other
-        // way.
+        // Without the idempotency key, a laptop without a serial number could be saved twice.
         await apiPost(
           '/api/v1/devices/opening-stock',
           { ...device, ...rest, cost_price: cost },

@@ -34,7 +34,7 @@ import { packSize, qtyOf } from './request.ts'
 interface Props extends DraftProps {
   /** The scanned barcode with which the purchase was started. */
   opensWith: string
-  /** The review sheet is open. Goods that are scanned now are added to the bill, and appear in the review. */
+  /** The review sheet is open. Scanned goods are still added to the bill. */
   isReviewing: boolean
   /** True while the bill is being saved. Scans are then refused, because the goods would be missing on the saved bill. */
   isLocked: () => boolean
@@ -56,7 +56,7 @@ export function ItemLines({ draft, set, opensWith, isReviewing, isLocked }: Prop
     setPicking(undefined)
   }
 
-  // Collect the scanned codes. They are added to the bill one by one, and not while a form or list is open.
+  // Scanned codes are added to the bill one by one, and not while a form is open.
   useBarcodeScan(
     (code) => (isLocked() ? beep('error') : set(({ scanned }) => ({ scanned: [...scanned, code] }))),
     { untyped: true, underSheet: isReviewing },
@@ -69,7 +69,7 @@ export function ItemLines({ draft, set, opensWith, isReviewing, isLocked }: Prop
     const found = await lookUp(code)
     const isNew = !found.item && !found.isPaper
     beep(found.item || found.unit || isImei(code) ? 'ok' : 'error')
-    // The lookup may run twice if the user leaves this step and comes back, so add the code only once.
+    // If the user leaves this step and comes back, the same code may be looked up twice. Add it only once.
     set((now) =>
       now.scanned[0] === code
         ? {
@@ -145,8 +145,7 @@ async function lookUp(code: string): Promise<Found> {
     const { item, device, matched, sale, repair } = await lookupBarcode(code, counterRequest)
     if (item)
       return { item: await apiRequest('GET', `/api/v1/accessories/${item.id}`, undefined, counterRequest) }
-    // If the code is the maker's barcode, which all boxes of a model share, don't use the unit that was found: it is another one.
-    // Use the scanned code.
+    // All boxes of a model have the same maker's barcode, so `device` is another phone. Use the scanned code.
     const unit = matched === "Maker's barcode" ? code : device ? (device.imei1 ?? code) : undefined
     return { unit, isPaper: Boolean(sale || repair) }
   } catch {

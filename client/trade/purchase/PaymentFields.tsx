@@ -130,8 +130,7 @@ function MoreFields({ draft, set }: DraftProps) {
     value: draft[name],
     onChange: (typed: string) => set({ [name]: typed }),
   })
-  // These fields are for dealers. If they contain something, show them for every seller, because a hidden amount would still be
-  // part of the total.
+  // These fields are for dealers. Show a field that isn't empty for every seller, because it is part of the bill.
   const asks = (name: 'reference' | 'extraCosts' | 'extraNote') => isDealer || draft[name] !== ''
   return (
     <div className="card space-y-4 p-4">

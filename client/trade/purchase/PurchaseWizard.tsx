@@ -74,7 +74,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
   })
   // Accepts scans in the first step too: somebody who has the box in his hand scans it first.
   const takeEarly = (code: string) => {
-    // An IMEI that is scanned twice is the same phone. The barcode of an item adds another piece.
+    // The same IMEI is the same phone, but the same barcode can be another piece of an item.
     if (isImei(code) && draft.scanned.includes(code)) return beep('error')
     beep('ok')
     set(({ scanned }) => ({ scanned: [...scanned, code] }))
@@ -142,9 +142,7 @@ function useAddress() {
   }
 }
 
-/**
- * Loads the bill to edit into the draft, unless a reload has restored the draft. Returns `undefined` once the draft is complete.
- */
+/** Loads the bill that is being edited. Returns `undefined` as soon as it is loaded. */
 function useSavedBill(id: string | null, { draft, set }: DraftProps, onLoaded: () => void) {
   const navigate = useNavigate()
   const load = useMutation({ mutationFn: loadPurchase })
@@ -208,8 +206,7 @@ function GoodsStep({ opensWith, entry, onSaved, ...form }: GoodsProps) {
       window.scrollTo(0, 0)
     }
   }
-  // A purchase that was queued offline stays visible until the home screen has loaded. Keep the button disabled, or a second tap
-  // would queue it again.
+  // After a purchase was saved offline, this form is still visible for a moment. A second tap must not save the purchase twice.
   const isBusy = save.isPending || save.isSuccess
   const obstacles = listInvalidFields(draft)
   const hasGoods = draft.devices.length + billedLines(draft).length > 0
@@ -257,7 +254,7 @@ function GoodsStep({ opensWith, entry, onSaved, ...form }: GoodsProps) {
   )
 }
 
-/** Saves the bill and then skips the ID checks that were marked for it. The next step is shown after both. */
+/** Saves the bill, and then skips the ID checks that the user wants to skip. */
 function useSave({ draft, set }: DraftProps, entry: Entry, onSaved: (purchase: Purchase) => void) {
   const navigate = useNavigate()
   const isMounted = useIsMounted()
@@ -281,7 +278,7 @@ function useSave({ draft, set }: DraftProps, entry: Entry, onSaved: (purchase: P
         : create.mutateAsync(purchaseRequest(draft)))
       if (isQueued(answer)) return isMounted.current && navigate('/')
       if (draft.skipCheck && draft.kind !== 'supplier')
-        // The purchase is saved already. If skipping the ID checks fails, the next page still has the buttons for them.
+        // If skipping the ID checks fails, the next page has buttons to try it again.
         await skip
           .mutateAsync(
             answer.lines.filter((line) => line.verification_status === 'pending' && !line.returned_at),

@@ -37,17 +37,14 @@ interface Props extends DraftProps {
   onClose: () => void
 }
 
-/**
- * Shows the purchase once more before it is saved. A wrong digit in an IMEI would otherwise only be noticed when the phone is
- * sold.
- */
+/** Shows the purchase once more before it is saved, because a wrong digit in an IMEI is hard to notice later. */
 export function ReviewSheet({ draft, set, write, onSave, onClose }: Props) {
   const { pick } = useUiLanguage()
-  // The checkbox applies to the draft that was reviewed. Any scan or change clears it.
+  // The draft that the user has checked. After any change, he must check it again.
   const [checked, setChecked] = useState<PurchaseDraft>()
   const isChecked = checked === draft
   const others = billedLines(draft)
-  // Accessories and typed goods are edited on the page under this sheet, so close the sheet first.
+  // The fields for accessories are on the page under this sheet, so close the sheet first.
   const editCounted = (key: string) => {
     flushSync(onClose)
     focusMissingField(key)
@@ -180,7 +177,7 @@ const Rows = ({ rows }: { rows: Row[] }) =>
     ([label, value], index) => (value || value === 0) && <KeyValueRow key={index} k={label} v={value} />,
   )
 
-/** Shows the values that will be sent, not those that were typed: the form may have hidden a field since. */
+/** Shows the values that will be saved. They can differ from the typed ones, because the form may have hidden a field since. */
 function DeviceFacts({ line, withNumbers }: { line: DeviceFormLine; withNumbers: boolean }) {
   const { pick } = useUiLanguage()
   const { device, cost, asking_price } = deviceLinePayload(line)

@@ -7,8 +7,8 @@ import { newPaymentDraft, type PaymentDraft } from '../../parties/payments/payme
 import type { DeviceFormLine } from '../../stock/form/line.ts'
 
 /**
- * A line of a purchase that isn't a unit: an item or, without `accessory_id`, a typed description. If `unit` is a pack, `qty`
- * counts packs, and `unit_cost` is the cost of one pack.
+ * An item on a purchase or, without `accessory_id`, other typed goods. `qty` and `unit_cost` are those of a pack if `unit` is
+ * one.
  */
 export interface MiscLine {
   key: string
@@ -38,7 +38,7 @@ export interface PurchaseDraft {
   /** Scanned codes that haven't been added to the goods yet. */
   scanned: string[]
   payment: PaymentDraft
-  /** Only for a purchase on udhaar: the part that is paid now. `partPay` is the way in which it is paid. */
+  /** Only for a purchase on udhaar: the money that is paid now. `partPay`: how it is paid. */
   paidNow: string
   partPay: PaymentDraft
   dueDate: string

@@ -90,13 +90,9 @@ const miscLinePayload = (line: MiscLine): PurchaseMiscLine => ({
   unit: line.unit ?? 'piece',
 })
 
-/**
- * The request for an edit. The server keeps fields that are absent, so emptied fields are sent as `null`, and an unchanged time
- * is left out.
- */
+/** The request for an edit. The server doesn't change fields that are absent, so emptied fields are sent as `null`. */
 export function replacementRequest(draft: PurchaseDraft): PurchaseReplacement {
-  // For "just now", send the time when the user chose it and not the present time, because a repeated request must have the same
-  // content.
+  // Send the time that the user has chosen, even for "just now": a repeated request must have the same content.
   const { purchased_at = parseLocalDateTime(draft.when).toISOString(), ...request } = purchaseRequest(draft)
   const isSameTime = draft.earlier && draft.when === localDateTime(new Date(draft.replaces!.purchased_at))
   return {

@@ -9,8 +9,8 @@ import { readBillUnits } from '../billUnits.ts'
 import { localDateTime, type MiscLine, newPurchaseDraft, type PurchaseDraft } from './draft.ts'
 
 /**
- * Loads a saved purchase into a draft. Returns `null` if the bill can't be edited: it was deleted, or belongs to an exchange.
- * Goods that were returned to the seller are left out, because the server keeps them.
+ * Loads a saved purchase for an edit, without goods that were returned. `null`: the bill was deleted or belongs to an exchange,
+ * so it can't be edited.
  */
 export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
   const bill = await apiGet(`/api/v1/purchases/${id}`)
@@ -61,8 +61,8 @@ export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
 }
 
 /**
- * Loads the bill again after somebody else has changed it, and keeps what the user has typed. `gone` lists goods that were
- * returned in the meantime.
+ * Loads the bill again after somebody else has changed it, and keeps what the user has typed. `gone`: goods that were returned in
+ * the meantime.
  */
 export async function reloadEdited(
   draft: PurchaseDraft,
@@ -105,6 +105,6 @@ const miscLineOf = (line: PurchaseLine): MiscLine => ({
   }),
 })
 
-// Sellers aren't paid with money from abroad, so no screen offers that.
+// A purchase is never paid by remittance.
 const paymentDraftOf = ({ payment }: Purchase) =>
   savedPaymentDraft(payment?.method === 'remittance' ? null : payment)

@@ -40,7 +40,7 @@ interface Props {
   lineIds?: string[]
 }
 
-/** Returns bought goods to their seller. Opening the sheet loads the bill again, because the seller may have been paid since. */
+/** Returns bought goods to their seller. Loads the bill again, because the seller may have been paid since. */
 export function SellerReturnSheet({ open, purchase, ...props }: Props) {
   const now = useFreshAnswer({ url: open ? `/api/v1/purchases/${purchase.id}` : null })
   return (
@@ -82,7 +82,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
     body: checking,
   })
 
-  // When the selection of goods changes, clear the typed amount, because it was meant for the earlier selection.
+  // The typed amount was meant for other goods, so clear it.
   function choose(change: (last: string[] | null) => string[]) {
     setPicked(change)
     setReceived(null)
@@ -109,8 +109,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   }
 
   const chosen = openLines.filter((line) => ticked.includes(line.id))
-  // A salesman doesn't see the prices of purchases that somebody else has entered. Without prices, the whole value is credited to
-  // the seller's khata.
+  // A salesman may not see the prices of other users' purchases. The whole value then goes on the seller's khata.
   const knowsPrices = openLines.every((line) => line.net_cost !== undefined)
   const money = sellerReturnMoney({
     lines: chosen.map((line) => line.net_cost ?? 0),

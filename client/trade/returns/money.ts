@@ -30,7 +30,7 @@ export function customerReturnMoney(terms: FromCustomer) {
   const due = toPaisa(terms.due)
   const credit = upTo(value, terms.credit)
   const paid = Math.max(0, credit - due)
-  // Cash is paid in whole rupees. The shop keeps the rounding difference of a taxed line, so that it doesn't remain on a khata.
+  // Cash is paid in whole rupees. The shop keeps a rest of less than a rupee.
   const refund = upTo(toPaisa(rupeesToGive(toRupees(paid))), terms.refund)
   const rest = refund > 0 && paid - refund < 100 ? 0 : paid - refund
   const owedToHim = terms.rest === 'khata' ? rest : 0
@@ -47,8 +47,8 @@ export function customerReturnMoney(terms: FromCustomer) {
 }
 
 /**
- * Calculates the money of a return to the seller. The value first reduces what the shop still owes on the bill. The rest is paid
- * back now, or credited on the seller's khata.
+ * Calculates the money of a return to the seller. The shop first owes him less on the bill. He pays back the rest, or owes it on
+ * his khata.
  */
 export function sellerReturnMoney(terms: { lines: Rupees[]; due: Rupees; cut: string; received: Typed }) {
   const value = sumOf(terms.lines, toPaisa)

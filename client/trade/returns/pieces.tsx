@@ -72,7 +72,7 @@ export function reasonText(code: ReturnReason | null, ofUnits = true): TextValue
   return ofUnits ? key : nonPhoneText(key)
 }
 
-/** What is paid out now, and what the shop keeps. Negative: a correction shows that too much was paid out before. */
+/** What is paid out now, and what the shop keeps. Negative: too much was paid out before, and this return corrects it. */
 export function MoneyBack({ refund, kept }: { refund: number; kept: number }) {
   const { pick } = useUiLanguage()
   return (
@@ -102,11 +102,11 @@ interface CheckProps {
   onlyWhenPossible?: boolean
 }
 
-/** Shows the server's preview of the effects. If the records change in the meantime, shows the new preview and asks again. */
+/** Shows the server's preview of a return. If the records change in the meantime, shows a new preview instead of saving. */
 export function CheckBeforeSaving({ preview, write, save, onBack, onlyWhenPossible }: CheckProps) {
   const [changed, setChanged] = useState(false)
   const { data, error, loading, again } = preview
-  // The bill may have been deleted or replaced: refresh the page under the sheet, which shows that.
+  // The bill may have been deleted. The page under this sheet must show that.
   useEffect(() => {
     if (error) void refreshShop()
   }, [error])
@@ -118,7 +118,7 @@ export function CheckBeforeSaving({ preview, write, save, onBack, onlyWhenPossib
       void refreshShop()
     })
   return (
-    // Whenever the amounts have changed, ignore early taps again: they could confirm amounts that nobody has read.
+    // If the amounts change, ignore taps for a moment, so that the user can read them first.
     <IgnoreEarlyTaps key={data?.token}>
       <div className="space-y-3">
         {error ? (

@@ -13,16 +13,13 @@ interface Line {
 
 type Missed = { code: string } | { error: unknown }
 
-/**
- * Selects a line of the bill for each scanned code. `tick` must add to the latest selection, because several codes may be looked
- * up at the same time. Also returns whether a lookup is running: saving must wait for it.
- */
+/** Calls `tick` with the id of each scanned line. The return must not be saved while `isLooking` is true. */
 export function useLineScans(lines: Line[], tick: (id: string) => void, { isLocked = false } = {}) {
   const [missed, setMissed] = useState<Missed>()
   const [awaited, setAwaited] = useState(0)
   useBarcodeScan(
     async (code) => {
-      // While the return is being saved, ignore scans. They must not open another page either.
+      // The return is being saved, so don't change its goods.
       if (isLocked) return beep('error')
       const before = missed
       setAwaited((count) => count + 1)
@@ -40,7 +37,7 @@ export function useLineScans(lines: Line[], tick: (id: string) => void, { isLock
   return { missed, isLooking: awaited > 0 }
 }
 
-/** Adds a line to the selection. If nothing was selected by hand yet (`null`), only this line is selected. */
+/** Adds a line to the selection. `null`: nothing was selected yet. */
 export const addTick = (chosen: string[] | null, id: string) => [...new Set(chosen).add(id)]
 
 async function findLine(lines: Line[], code: string): Promise<Line | undefined> {

@@ -22,13 +22,12 @@ interface Props extends MoneyProps {
 
 /** The second step: prices and payment. The total and the main button stay visible, however long the bill is. */
 export function BillForm({ unfinished, isBusy, error, onComplete, children, otherWay, ...money }: Props) {
-  // Handle Enter here instead of using a `<form>`, because the cards contain many kinds of buttons, and sheets opened from here
-  // contain forms of their own.
+  // Enter completes the sale. A `<form>` could do the same, but the sheets that open from here contain forms of their own.
   function heedEnter(event: KeyboardEvent) {
     const { key, target, currentTarget, defaultPrevented } = event
     const isField = target instanceof HTMLInputElement && currentTarget.contains(target)
     if (key !== 'Enter' || !isField || defaultPrevented || target.inputMode === 'search') return
-    // Prevent the default: otherwise the same key press would also activate the button that gets the focus next.
+    // Otherwise the same key press would also activate the button that gets the focus next.
     event.preventDefault()
     clickMainButton()
   }

@@ -44,18 +44,15 @@ interface Props {
 
 const codeOf = (error: unknown) => (error instanceof ApiError ? error.code : undefined)
 const wantsPin = (error: unknown) => codeOf(error) === 'pin_required' || codeOf(error) === 'pin_wrong'
-/** Whether the shop's price rules have stopped the sale, so that this sheet must open. */
+/** Whether the sale was refused because its prices need an approval. */
 export const wantsApproval = (error: unknown) =>
   wantsPin(error) || ['approval_required', 'pin_later'].includes(codeOf(error) ?? '')
 
-/**
- * Shows the bill once more before it is saved. The owner types his PIN here if the prices need it. Mount it only while it is
- * open.
- */
+/** Shows the bill once more before it is saved, with a field for the owner's PIN if the prices need his approval. */
 export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onHold, onClose }: Props) {
   const user = useSession(({ me }) => me?.user.name)
   const [pin, setPin] = useState('')
-  // Once the PIN was requested, keep its field visible, even if the next try fails for another reason.
+  // The field for the PIN stays visible, even if the next try fails for another reason.
   const [asksPin, setAsksPin] = useState(false)
   if (!asksPin && wantsPin(error)) setAsksPin(true)
   const rules = useSaleRules()

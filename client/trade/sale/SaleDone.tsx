@@ -11,7 +11,7 @@ import { cashGivenBackOn } from './edit.ts'
 
 interface Props {
   sale: SavedSale
-  /** The cash that was already paid out with the bill that this one replaces, so that it isn't paid out again. */
+  /** After an edit: the change that the customer already got with the old bill. */
   gaveBack: number
   onAnother: () => void
 }

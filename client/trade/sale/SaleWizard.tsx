@@ -81,7 +81,7 @@ function Counter() {
     if (search.units && search.units.length < 2) {
       // Clear the search text: it matches only the phone that was just added, and would hide all others.
       search.setText('')
-      // The list of all phones appears under the finger, so the second of two quick taps would add another phone.
+      // The list has changed under the user's finger, so a quick second tap would add another phone.
       blockTapsBriefly()
     }
     wizard.go(howMuch)
@@ -104,7 +104,7 @@ function Counter() {
     if (cart.isWaiting) return
     sending.forgetError()
     const isRefused = approvalFor(bill, figures, rules) === 'manager'
-    // Load the shop's price rules again, because the owner may just have allowed this price on his own device.
+    // The owner may just have allowed this price, so load the shop's price rules again.
     if (isRefused) cart.refreshLimits()
     if (bill.lines.length || isRefused) setSheet('confirm')
     else send()
@@ -114,7 +114,7 @@ function Counter() {
     if (isBusy) return
     sending.submitSale(saleRequestOf(bill, figures, pin)).then(
       startAnew,
-      // If the owner's PIN is needed, open the confirm sheet, because it has the field for the PIN.
+      // The confirm sheet has the field for the owner's PIN.
       (error) => {
         if (wantsApproval(error)) setSheet('confirm')
         if (isChangedSince(error)) void showChanged()
@@ -161,7 +161,7 @@ function Counter() {
     wizard.go(howMuch)
   }
 
-  // Close the confirm sheet if the total changes, because the sheet must show what will be saved.
+  // The confirm sheet must not show an old total, so close it.
   const closeLook = useEffectEvent(() => sheet === 'confirm' && !sending.isPending && closeSheet())
   // biome-ignore lint/correctness/useExhaustiveDependencies: whatever has changed it
   useEffect(() => void closeLook(), [figures.total])
@@ -176,10 +176,7 @@ function Counter() {
 
   const firstStep = (
     <div className="flex min-w-0 flex-col gap-3 wide:sticky wide:top-24 wide:max-h-[calc(100dvh-11rem)]">
-      {/*
-       * Hide held sales while a bill is being edited. A held sale that is opened now would be saved as the new version of that
-       * bill.
-       */}
+      {/* While a saved bill is being edited, no held sale can be opened: it would replace that bill. */}
       {!edit && <HeldSalesButton disabled={cart.isWaiting} onClick={() => setSheet('held')} />}
       <PickStep
         search={search}

@@ -14,10 +14,7 @@ export interface CartLine {
   device: Device
   price: string
   warranty_days: string
-  /**
-   * The earlier asking price, if it has changed on the server since the unit was added. The price on the bill then follows the
-   * new one.
-   */
+  /** The old asking price, if it was changed after the unit was added to the bill. The price on the bill has changed with it. */
   asked_before?: number | null
   /** Which accessories the customer gets now, and which later. */
   acc: AccessoryChoices
@@ -36,7 +33,7 @@ export interface CartItemLine extends Partial<Omit<ItemSalePrice, 'price' | 'qty
   accessory_id?: string
   /** The pieces in stock when the line was added. */
   stock?: number
-  /** The price wasn't typed, so it depends on the customer. */
+  /** The price wasn't typed. It changes with the customer, because dealers pay less. */
   auto?: boolean
   /** The customer whose price this is. `null`: the price without a customer. `undefined`: the price is still being looked up. */
   priced_for?: string | null
@@ -153,27 +150,23 @@ export const changeLines =
     return { lines: lines.map((line) => (ids.has(line.device.id) ? { ...line, ...changes } : line)) }
   }
 
-/** Applies rules that must hold after every change, wherever it came from. */
+/** Applies rules after every change of the bill. */
 function settle(bill: Bill, before: Bill): Bill {
   const wasFlagged = new Set(before.lines.filter(isFlagged).map(({ device }) => device.id))
   const isNewlyFlagged = bill.lines.some((line) => isFlagged(line) && !wasFlagged.has(line.device.id))
   const isOtherParty = bill.party?.id !== before.party?.id
   return {
     ...bill,
-    // If a flagged phone is added, clear the reason for selling without a passed ID check, because the user gave it for another
-    // phone.
+    // The reason for selling a phone that may be stolen was given for another phone, so clear it.
     ...(isNewlyFlagged && { overrideReason: '' }),
     ...(bill.party ? { walkIn: false } : { toKhata: false }),
     ...(isOtherParty && { party: withoutUsedMoney(bill.party), fromKhata: null }),
-    // Without a unit, the checkbox for installments is hidden, so the user couldn't clear it.
+    // Installments are only possible for units, so switch them off after the last unit is removed.
     ...(bill.inst.on && !bill.lines.length && { inst: { ...bill.inst, on: false } }),
   }
 }
 
-/**
- * If a sale or payment of this customer waits in the outbox, his free money may be used up or paid back already, so don't offer
- * it. The balance on his khata doesn't include that entry yet.
- */
+/** Hides the free money of a customer whose sale or payment still waits in the outbox, because it may be used up already. */
 function withoutUsedMoney(party: Party | null) {
   const { queue } = useOutbox.getState()
   const waits = queue.some(({ body }) => (body as { party_id?: string | null }).party_id === party?.id)

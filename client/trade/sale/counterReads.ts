@@ -3,9 +3,7 @@ import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { usePartiesQuery } from '../../foundation/connection/reads.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 
-/**
- * Loads the shop's rules for sales. Also loads its customers and items, so that they are cached before the connection is lost.
- */
+/** Loads the shop's rules for sales. Also loads customers and items, so that they are cached if the connection is lost later. */
 export function useCounterReads() {
   const { accessories } = useTradeLines()
   const shop = useShopQuery('/api/v1/shops/current').data

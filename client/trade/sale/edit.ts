@@ -9,7 +9,7 @@ import { deviceTitle } from '../../stock/units/labels.ts'
 import { readBillUnits } from '../billUnits.ts'
 import { amountText, type Bill, type CartItemLine, type CartLine, newBill, saleLineOf } from './bill.ts'
 
-/** Loads a saved sale into a bill. Returned goods are left out, because the server keeps them. */
+/** Loads a saved sale into a bill, without goods that were returned. */
 export async function loadSaleForEdit(id: string): Promise<Bill> {
   const sale = await apiGet(`/api/v1/sales/${id}`)
   // The sale was edited in the meantime, so load the one that has replaced it.
@@ -25,7 +25,7 @@ export async function loadSaleForEdit(id: string): Promise<Bill> {
   const worth = sumOf(live, (line) => toPaisa(line.net_total))
   const paidBy = savedPaymentDraft(sale.payment)
   const isFromAbroad = paidBy.method === 'remittance'
-  // How much of the foreign money belongs to the returned goods is unknown, so the user must enter the amount.
+  // After a return, nobody knows how much of the foreign money is left, so the user must enter it.
   if (isFromAbroad && live.length < sale.lines.length) paidBy.foreign = ''
   const addedToKhata = remainingRupees(toRupees(worth), sale.paid_for_rest)
   const isUdhaar = !isFromAbroad && addedToKhata > 0
@@ -37,7 +37,7 @@ export async function loadSaleForEdit(id: string): Promise<Bill> {
     walkIn: !party,
     discount: amountText(toRupees(sumOf(live, (line) => toPaisa(line.discount)))),
     paidNow: String(sale.paid_for_rest),
-    // After a return, leave this field empty: the cash also paid for the returned goods, and the server keeps the whole amount.
+    // After a return, leave this field empty, because the saved amount of cash also paid for the returned goods.
     cashGiven: live.length < sale.lines.length ? '' : amountText(sale.cash_tendered),
     payment: isUdhaar ? newPaymentDraft('udhaar') : paidBy,
     ...(isUdhaar && { partPay: paidBy }),
@@ -59,8 +59,8 @@ export const cashGivenBackOn = ({ cash_tendered, paid, khata_adjust }: Sale) =>
   rupeesToGive(remainingRupees(cash_tendered ?? 0, paid + khata_adjust))
 
 /**
- * Loads the sale again after somebody else has changed it, and keeps what the user has typed. `gone` lists goods that were
- * returned in the meantime.
+ * Loads the sale again after somebody else has changed it, and keeps what the user has typed. `gone`: goods that were returned in
+ * the meantime.
  */
 export async function reloadEdited(bill: Bill): Promise<{ bill: Bill; gone: string[] }> {
   const { id, loaded } = bill.replaces!
@@ -95,10 +95,7 @@ function unitLineOf(sold: SaleLine, unit: Device): CartLine {
   return { ...line, price: String(sold.unit_price), warranty_days: String(sold.warranty_days) }
 }
 
-/**
- * Loads a line that isn't a unit. Leaves out the item's `stock`, because the pieces of the old bill return to stock before the
- * new bill takes any.
- */
+/** Loads a line with an item or typed goods. `stock` stays unknown, because the pieces of the old bill return to stock first. */
 async function loadOtherLine({
   id,
   description,
@@ -114,7 +111,7 @@ async function loadOtherLine({
     unit_price: String(unit_price),
   }
   if (!accessory_id) return line
-  // Load the item's present tax rate. It is only used if the user now adds tax to a bill that had none.
+  // The item's tax rate is needed if the user now adds tax to a bill that had none.
   const { tax_rate, tax_inclusive } = await apiGet(`/api/v1/accessories/${accessory_id}`)
   return { ...line, accessory_id, warranty_days, tax_rate, tax_inclusive }
 }

@@ -24,21 +24,18 @@ export interface BillFigures {
   /** Some items have a different rate than the bill. */
   isTaxByItem: boolean
   total: Rupees
-  /**
-   * How far each line is below its asking price or lowest price, after its share of the discount. Units first, then the other
-   * lines.
-   */
+  /** For each line, how far its price is below the asking price or lowest price after the discount. Units come first. */
   under: Rupees[]
-  /** At least one price is only too low because of the bill's discount. */
+  /** A price is too low only because of the discount on the whole bill. */
   isUnderByDiscount: boolean
-  /** For each unit, whether it is sold below cost. Salesmen don't know the cost, so for them the server checks it. */
+  /** For each unit, whether it is sold below cost. Always false for salesmen, who don't know the cost: the server checks it. */
   atLoss: boolean[]
   /** What is paid now, with this bill. */
   paid: Rupees
-  /** `held` is the free money on the customer's khata, such as an advance. `fromKhata` is the part of it that pays this bill. */
+  /** `held`: the customer's free money, for example an advance. `fromKhata`: the part of it that pays this bill. */
   held: Rupees
   fromKhata: Rupees
-  /** There is free money on the khata, but the bill is to be paid in full, so the user must choose whether to use that money. */
+  /** The user must choose whether the customer's free money pays a part of the bill. */
   asksAboutHeld: boolean
   /** What stays as udhaar, or is paid in installments. */
   rest: Rupees
@@ -48,11 +45,11 @@ export interface BillFigures {
   tendered: Rupees | undefined
   /** The cash given is less than the bill's total. */
   isCashShort: boolean
-  /** The change to pay out now. If a saved bill is edited, the change that the customer got at that time is subtracted. */
+  /** The change that the customer gets now. In an edit, without the change that he already got with the old bill. */
   change: Rupees
-  /** What the customer must add, if he got more change with the saved bill than he should have now. */
+  /** Only in an edit: what the customer must give back, because he got too much change with the old bill. */
   toTake: Rupees
-  /** The customer's old udhaar, and the part of the change that pays it. */
+  /** `owed`: the customer's old udhaar. `kept`: the part of his change that pays it. */
   owed: Rupees
   kept: Rupees
   monthly: Rupees
@@ -61,16 +58,13 @@ export interface BillFigures {
 
 const usualRate = 18
 
-/**
- * In an edit: the change that the customer got with the saved bill. `0` for a new sale, or if the user has changed the amount of
- * cash.
- */
+/** In an edit: the change that the customer already got with the old bill. If the user types another amount of cash, it is 0. */
 export const cashGivenBack = ({ cashGiven, replaces }: Bill) =>
   (cashGiven === replaces?.loaded.cashGiven && replaces.gaveBack) || 0
 
 export const cashKept = (bill: Bill) => remainingRupees(toNumber(bill.cashGiven), cashGivenBack(bill))
 
-/** Returns the free money on the customer's khata, without the effect of the bill that is being edited. */
+/** Returns the customer's free money as it was before the bill that is being edited. */
 function heldMoney({ party, replaces }: Bill): Rupees {
   if (!party) return 0
   const added = party.id === replaces?.loaded.party?.id ? replaces.addedToKhata : 0
@@ -144,8 +138,7 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
     fromKhata,
     asksAboutHeld: paysAll && held > 0 && total > 0,
     rest,
-    // What a customer abroad pays beyond the total becomes his advance. A difference below one rupee comes from rounding the
-    // exchange rate, and is ignored.
+    // Money from abroad above the total becomes the customer's advance. Less than a rupee is only a rounding difference.
     advance: isFromAbroad && remainingRupees(offered, total) >= 1 ? remainingRupees(offered, total) : 0,
     tendered,
     isCashShort: takesCash && tendered === undefined,

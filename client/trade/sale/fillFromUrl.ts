@@ -36,7 +36,7 @@ export function useFillFromUrl(
   useEffect(() => {
     if (missing) return loading.mutate(missing)
     const [party, unit] = ['party', 'device'].map((name) => encodeURIComponent(params.get(name) ?? ''))
-    // Ignore errors here, because the user can choose the unit and the customer by hand. Goods that he has added meanwhile stay.
+    // Ignore errors, because the user can also choose the unit and the customer himself.
     const read = <Path extends string>(path: KnownPath<'GET', Path>) =>
       waitFor(apiRequest<'GET', Path>('GET', path, undefined, counterRequest))
     if (party && !bill.party && !bill.walkIn)

@@ -29,8 +29,8 @@ export function useSaleSending(bill: Bill, shop: ShopSettings | undefined, entry
   const knowsOfPin = useRef(false)
 
   /**
-   * Checks the price rules before a sale goes into the outbox: the server would refuse the sale later, after the customer has
-   * left with the goods.
+   * Checks the price rules before a sale goes into the outbox. The server could only refuse it after the customer has left with
+   * the goods.
    */
   function objection() {
     if (approvalFor(bill, billFigures(bill, shop), rules) !== 'pin' || knowsOfPin.current) return
@@ -65,7 +65,7 @@ export function useSaleSending(bill: Bill, shop: ShopSettings | undefined, entry
       if (replaces) {
         const { bill_token, loaded } = replaces
         const { total } = billFigures(bill, shop)
-        // If `cash_tendered` is absent, the server keeps the saved amount of cash. `null` removes the amount.
+        // `undefined` leaves the saved amount of cash unchanged, and `null` removes it.
         const cash_tendered =
           request.cash_tendered ?? (bill.cashGiven === loaded.cashGiven ? undefined : null)
         return replace.mutateAsync({ ...request, cash_tendered, total, reason: reason.trim(), bill_token })

@@ -10,14 +10,11 @@ import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { counterRequest } from '../sale/cart/useCart.ts'
 
-/** A scanned code whose goods can't be sent: the code is unknown, the phone isn't in stock, or no pieces are left. */
+/** A scanned code whose goods can't be sent. `isOut`: no pieces are left. */
 type Missed = { code: string; status?: string; isOut?: boolean } | { error: unknown }
 type Scanned = { unit: Device } | { item: ItemRow } | { missed: Missed }
 
-/**
- * Adds scanned goods to the transfer. Returns the last code that couldn't be added, and whether a lookup is running: sending must
- * wait for it, or the goods would be missing in the transfer.
- */
+/** Adds scanned goods to the transfer. The transfer must not be sent while `isLooking` is true. */
 export function useGoodsScans(
   addUnit: (unit: Device) => void,
   addItem: (item: ItemRow) => void,
@@ -27,20 +24,19 @@ export function useGoodsScans(
   const [awaited, setAwaited] = useState(0)
   useBarcodeScan(
     async (code) => {
-      // Refuse scans while the transfer is being sent, because the scanned goods would be missing in it.
+      // The transfer is being sent, so don't add goods.
       if (isLocked) return beep('error')
       const before = missed
       setAwaited((count) => count + 1)
       const scanned = await lookUp(code).catch((error: unknown): Scanned => ({ missed: { error } }))
       setAwaited((count) => count - 1)
       beep('missed' in scanned ? 'error' : 'ok')
-      // If this scan has failed, show its error. If it was successful, clear the last error, unless that error has appeared
-      // since.
+      // A successful scan clears the error of an earlier one.
       setMissed((now) => ('missed' in scanned ? scanned.missed : now === before ? undefined : now))
       if ('unit' in scanned) addUnit(scanned.unit)
       if ('item' in scanned) addItem(scanned.item)
     },
-    // Accept scans while a quantity or the note has the focus.
+    // `untyped` removes the scanned code from the focused field, such as a quantity.
     { untyped: true },
   )
   return { missed, isLooking: awaited > 0 }

@@ -35,7 +35,7 @@ import {
   WithNumber,
 } from '../frame/index.ts'
 
-/** `list`: the page with all documents of this kind. `bills`: the path under which each single document has its page. */
+/** `list`: the page that lists these documents. `bills`: the path to which the id of a single document is added. */
 const kinds: Record<AuditDocKind, { help: HelpTerm; list: string; bills?: string; forManagers?: true }> = {
   sale: { help: 'audit.bills.k.sale', list: '/invoices?kind=sale', bills: '/sales' },
   purchase: {

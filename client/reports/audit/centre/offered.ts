@@ -29,15 +29,13 @@ export const auditReportSections: Record<AuditSectionName, Visibility> = {
   security: { roles: ['owner'] },
 }
 
-/** Everybody except salesmen, who may not download these reports separately. */
 const notSalesmen: Role[] = [...managers, 'technician']
 
 export const individualExports = [
   { key: 'sales', roles: notSalesmen, ...downloads.sales },
   { key: 'purchases', roles: notSalesmen, ...downloads.purchases },
   { key: 'profit', roles: managers, ...downloads.profit },
-  // The day report isn't offered to salesmen and technicians, because they would only get that of today, whatever period they
-  // choose.
+  // Salesmen and technicians would only get today's report, whatever period they choose.
   { key: 'day', roles: managers, ...downloads.day },
   { key: 'expenses', roles: notSalesmen, ...downloads.expenses },
   { key: 'top', roles: managers, ...downloads.top },

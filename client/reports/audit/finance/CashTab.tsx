@@ -38,7 +38,7 @@ export function CashTab() {
   const { data: cash, error, refetch } = useShopQuery(`/api/v1/shop-audit/cash?${query}`)
   const { data: abroad } = useShopQuery(`/api/v1/shop-audit/international?${query}`)
   if (!cash) return <LoadState error={error} retry={refetch} />
-  // The transfers between the shop's own accounts. They are in the list of reasons, but not in the totals.
+  // Transfers between the shop's own accounts are subtracted from the totals: the shop has neither received nor spent this money.
   const moved = (field: 'transfers_in' | 'transfers_out') =>
     cash.accounts.reduce((sum, account) => sum + account[field], 0)
   const ownMoves = { in: moved('transfers_in'), out: moved('transfers_out') }

@@ -123,8 +123,7 @@ export function ExpensesTab() {
 function Categories({ spent, to }: { spent: AuditExpenses; to: string }) {
   const { cls } = useUiLanguage()
   if (!spent.by_category.length) return <EmptyNote text="audit.noData" />
-  // The total from which the shares are calculated. It includes taxes and money that the owner took out, because the list
-  // contains them, too.
+  // `spent.total` contains neither taxes nor money that the owner took out, but the list does.
   const all = spent.total && spent.total + spent.owner_drawing + spent.tax_paid
   return (
     <AuditPanel help="audit.finance.expCats" shows="crud.categories">

@@ -10,10 +10,7 @@ type CashReason = string
 
 const undoing = 'reversal_of_'
 
-/**
- * These reasons have another label in lists of money, because not everything under them was paid with money: spare parts, for
- * example, can also come from the shop's own stock.
- */
+/** The usual labels of these reasons also include what cost no money, such as spare parts from the shop's own stock. */
 const onlyMoney: Record<CashReason, TextValue> = {
   repair_parts: 'audit.moneyFor.repair_parts',
   expenses: 'audit.moneyFor.expenses',

@@ -13,10 +13,7 @@ interface Props<Row> {
   children: (row: Row) => ReactNode
 }
 
-/**
- * Shows only the first rows of a list until the user opens it completely. Otherwise thousands of rows would hide what is below
- * the list.
- */
+/** Shows the first rows of a list, and a button for all others. */
 export function ShortList<Row>({ rows, empty = <NoRows />, atFirst = 15, ...list }: Props<Row>) {
   const [showsAll, setShowsAll] = useState(false)
   if (!rows.length) return empty

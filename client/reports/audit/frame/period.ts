@@ -47,10 +47,7 @@ export function useAuditDaysQuery() {
   return useShopQuery(`/api/v1/shop-audit/period?${query}`)
 }
 
-/**
- * Returns a function that adds the period's days to a path, such as `withDays('/expenses')`. With it, a figure links to the list
- * from which it was calculated.
- */
+/** Returns a function that adds the first and last day of the audit's period to a link. */
 export function useWithAuditDays(answered?: { date_from: Day; date_to: Day }) {
   const { period } = useAuditPeriodState()
   const { data = answered } = useAuditDaysQuery()
@@ -75,10 +72,7 @@ export function useAuditAddress() {
   return [address, write] as const
 }
 
-/**
- * Returns the chosen tab or metric of a section from the URL. If the URL contains none of `choices`, for example that of another
- * section, the first one is used.
- */
+/** Returns the chosen tab or metric from the URL. Default: the first of `choices`. */
 export function useAuditChoice<const Choice extends string>(
   name: string,
   choices: readonly [Choice, ...Choice[]],

@@ -12,7 +12,7 @@ import { formatReportNumber } from './display.ts'
 
 type Maybe = number | null | undefined
 
-/** A figure within a line of text. It is written from left to right in every language. Numbers are rounded to whole ones. */
+/** A number within a line of text. It is rounded, and written from left to right in every language. */
 export const Num = ({ children, className = '' }: { children: Maybe | string; className?: string }) => (
   <span className={`number whitespace-nowrap ${className}`}>
     {typeof children === 'string' ? children : formatReportNumber(children)}
@@ -38,10 +38,7 @@ export const Counted = ({ k, v }: FactProps) => (
   </>
 )
 
-/**
- * Shows the change from the previous period in percent: `pct` from the server, or calculated from `now` and `before`. If there is
- * nothing to compare with, nothing is shown.
- */
+/** Shows the change from the previous period in percent. Without an earlier figure, nothing is shown. */
 export function Change(props: { pct: Maybe } | { now: Maybe; before: Maybe }) {
   const pct = 'pct' in props ? props.pct : props.now == null ? null : changePct(props.now, props.before ?? 0)
   if (pct == null) return null
@@ -139,10 +136,7 @@ type HeadProps = Pick<FigureProps, 'label' | 'help' | 'icon' | 'to' | 'right'> &
   tone: 'inherit' | 'muted'
 }
 
-/**
- * The label of a figure. If there is a link, it covers the whole card: the card itself can't be the link, because a link may not
- * contain the help button.
- */
+/** The label of a figure. Its link covers the whole card, because a link around the card would contain the help button. */
 function FigureHead({ label, help, icon, to, right, size, tone }: HeadProps) {
   const name = <Text text={label} size={size} tone={tone} bold className="min-w-0" />
   return (

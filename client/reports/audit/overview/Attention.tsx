@@ -8,7 +8,7 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
 import { formatReportMoney, Named, Num, useWithAuditDays } from '../frame/index.ts'
 
-/** Lists what needs attention now. The chosen period makes no difference. */
+/** Lists what needs attention today, whatever period the user has chosen. */
 export function Attention({ audit: { attention: now, period } }: { audit: AuditOverview }) {
   const lending = useWithAuditDays(period)('/audit/lending')
   const idChecks = now.verification_pending + now.verification_flagged

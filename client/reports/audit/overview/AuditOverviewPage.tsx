@@ -43,15 +43,12 @@ import { Balances } from './Balances.tsx'
 
 type AuditReconcile = BooksChecks
 
-/**
- * Shows the whole shop on one page: the results of the period, the balances before and after it, and whether the books are
- * consistent.
- */
+/** Shows the most important figures of the whole shop, and whether its books are consistent. */
 export function AuditOverviewPage() {
   const { pick } = useUiLanguage()
   const { period, query } = useAuditPeriodState()
   const { data: days } = useAuditDaysQuery()
-  // Request the full report by its first and last day instead of the preset, because its file is named after them.
+  // Send the first and last day instead of the preset, because they appear in the name of the file.
   const dated = days && queryString({ date_from: days.date_from, date_to: days.date_to, as_of: period.asOf })
   const { data: audit, error, refetch } = useShopQuery(`/api/v1/shop-audit/overview?${query}`)
   const { data: reconcile } = useShopQuery(`/api/v1/shop-audit/reconcile?${query}`)

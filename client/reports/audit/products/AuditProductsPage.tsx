@@ -96,8 +96,8 @@ function Totals({ total_units, total_revenue, total_profit, classes: counts }: A
       <Figure
         label="audit.prod.classes"
         help="audit.products.classes"
-        // In Urdu, the labels run from right to left, but figures still from left to right. Reverse the figures, so that each
-        // count is above its label.
+        // Numbers run from left to right in Urdu too, but their labels don't. Reverse them, so that each number is above its
+        // label.
         value={(ur ? [...classes].reverse() : classes).map((one) => counts[one]).join(' · ')}
         note={classes.map((one) => pick(`audit.prod.${one}`)).join(' · ')}
       />
@@ -117,7 +117,7 @@ function SoldAndBought({ series, granularity }: AuditProducts) {
       <Text text="audit.prod.soldTitle" size="sm" bold />
       <BarChart
         height={110}
-        // Always green, whichever accent colour the user has chosen, because the title says that these bars are green.
+        // Always green, because the title calls these bars green.
         tone="var(--sell)"
         empty="audit.noData"
         data={bars.map((bar) => ({

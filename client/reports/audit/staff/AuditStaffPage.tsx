@@ -145,8 +145,7 @@ function SalesBox({ user_id, user_name, sales }: AuditStaffRow) {
   const bills = new URLSearchParams(useLocation().search)
   if (!sales) return null
   bills.set('user', user_id ?? '')
-  // Remove parameters that belong to other sections of the audit. With them, the link would open the employee's purchases, or
-  // only some of his bills.
+  // Remove the filters of other sections. With them, the link would show only some of the employee's bills.
   for (const left of ['tab', 'status', 'q']) bills.delete(left)
   const shown = (label: TextValue, help: HelpTerm, value: string) => (
     <div className="min-w-0">

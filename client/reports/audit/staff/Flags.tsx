@@ -5,10 +5,7 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { Named } from '../frame/index.ts'
 import { securityKindLabel } from './securityKinds.ts'
 
-/**
- * Warns that an employee has reached the limit for some kinds of events. There may be many kinds, so the text can have several
- * lines.
- */
+/** Warns that something happened too often, such as discounts by the same employee. */
 export function FlagPill({ text, testid }: { text: string; testid?: string }) {
   const { ur, cls } = useUiLanguage()
   return (

@@ -39,7 +39,7 @@ type Stock = { stock: AuditInventory }
 
 const listOf = (dimension: Dimension, key: string) => `/stock?${dimensions[dimension].filter}=${key}`
 
-/** Shows the stock of today or of the chosen day. The period makes no difference. */
+/** Shows today's stock, or the stock on the day that the user has chosen. */
 export function SummaryTab() {
   const { pick } = useUiLanguage()
   const { mobiles } = useTradeLines()
@@ -102,8 +102,7 @@ function Worth({ stock, isPast }: Stock & { isPast: boolean }) {
   const { pick } = useUiLanguage()
   const seesCost = useIsOwnerOrManager()
   const { unpriced, expected_margin_pct: percent } = stock
-  // This figure includes faulty units, so show how many there are. In the list below, "in stock" and "faulty" are separate
-  // statuses.
+  // `stock.count` includes faulty units, so show how many they are.
   const faulty = stock.status_counts.faulty ?? 0
   return (
     <Figures columns={seesCost ? 4 : 2}>

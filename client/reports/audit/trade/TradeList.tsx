@@ -14,10 +14,7 @@ interface Props<Row> {
 
 const atFirst = 10
 
-/**
- * Shows the largest rows first, and the others after a tap. Otherwise the user would have to scroll past hundreds of customers to
- * reach the bills below.
- */
+/** Shows the first ten rows, and a button for all others. */
 export function TradeList<Row>({ name, rows, total, testid, children }: Props<Row>) {
   const [isWhole, setWhole] = useState(total !== undefined)
   return (

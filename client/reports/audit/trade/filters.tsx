@@ -73,7 +73,7 @@ interface Props {
 
 export function SearchAndUsers({ placeholder, users }: Props) {
   const { user, q, set } = useTradeFilters()
-  // The text as it is being typed. The field can't show the URL's value, because the URL changes slightly later.
+  // The typed text, until the URL contains it, too.
   const [typing, setTyping] = useState<string>()
   useEffect(() => setTyping((typed) => (typed === q ? undefined : typed)), [q])
   const search = (text: string) => {

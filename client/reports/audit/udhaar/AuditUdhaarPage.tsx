@@ -45,10 +45,7 @@ const movements: Record<UdhaarMovement, TextKey> = {
   undone: 'audit.udhaar.m.undone',
 }
 
-/**
- * Shows who owes whom, how the debts came about, and how old they are. The server sends the shop's own debts only to users who
- * may see them.
- */
+/** Shows who owes whom, and how old the debts are. The server sends what the shop owes only to users who may see it. */
 export function AuditUdhaarPage() {
   const { query } = useAuditPeriodState()
   const { data, error, refetch } = useShopQuery(`/api/v1/shop-audit/udhaar?${query}`)

@@ -28,7 +28,7 @@ const DueOn = ({ day }: { day: string }) => <Named k="audit.udhaar.dueOn" v={for
 const promiseOf = ({ overdue_days, due_date }: { overdue_days: number; due_date: string | null }) =>
   overdue_days > 0 ? <Overdue days={overdue_days} /> : due_date && <DueOn day={due_date} />
 
-/** Lists the parties with the largest balances. The balances are always those of today, and the title says so. */
+/** Lists the parties with the largest balances today, whatever period the user has chosen. */
 export function Debtors({ side, rows }: { side: keyof typeof tones; rows: AuditUdhaar['receivable_rows'] }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()

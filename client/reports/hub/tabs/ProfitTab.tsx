@@ -10,10 +10,7 @@ import { downloads, fileOf } from '../downloads.ts'
 
 const resultOf = (net: number) => (net < 0 ? 'counter.netLoss' : 'counter.netProfit')
 
-/**
- * Formats an amount with the sign of its effect on the profit: minus for a cost, but plus if returns have made that cost
- * negative.
- */
+/** Formats an amount with a plus or minus sign. */
 const effect = (amount: number) => (amount >= 0.5 ? `+ ${formatWhole(amount)}` : formatReportNumber(amount))
 
 export function ProfitTab({ range }: { range: DateRange }) {

@@ -91,8 +91,7 @@ export function EstimateTab() {
         <Text text="counter.estimateNote" size="sm" tone="muted" />
       </Column>
       {/*
-       * Hide the list if it is empty, because it contains only phones and similar units. A shop that has sold many covers would
-       * otherwise read that it sold nothing.
+       * `models` contains only phones and similar units. A shop that sells only covers would otherwise read that it sold nothing.
        */}
       {data.models.length > 0 && (
         <Column>

@@ -55,8 +55,7 @@ export function TypesTab() {
 
 function TypeCard({ type }: { type: StockByType['types'][number] }) {
   const { ur, pick } = useUiLanguage()
-  // Both counts share one line. Figures run from left to right even in Urdu, so their order is reversed there, to match the
-  // labels.
+  // The two numbers that are shown as "3 / 1". In Urdu they are reversed, to match their labels.
   const locks = [type.lock_unchecked, type.lock_failed]
   return (
     <Card

@@ -13,7 +13,7 @@ import {
 import { PriceHintCard } from '../../units/PriceHintCard.tsx'
 import type { SheetProps } from '../actions.ts'
 
-/** Changes the asking price. If the shop's rules require the owner's PIN, its field appears after the first try. */
+/** Changes the asking price. If the server asks for the owner's PIN, a field for the PIN appears. */
 export function AskingPriceSheet({ d, onClose }: SheetProps) {
   const [price, setPrice] = useState(String(d.asking_price ?? ''))
   const [reason, setReason] = useState('')

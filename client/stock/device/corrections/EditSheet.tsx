@@ -21,7 +21,7 @@ export function EditSheet({ d, onClose }: SheetProps) {
   )
 }
 
-/** Converts a unit into the values of the form. If a locked phone has no IMEI, the IMEI field shows its barcode. */
+/** Converts a unit into the values of the form. A locked phone without an IMEI has its barcode in `imei1`. */
 const deviceToFormLine = (d: Device): DeviceFormLine => ({
   ...deviceLineOf(d),
   imei1: takesImei(d) ? d.imei1 : '',

@@ -21,21 +21,20 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { SheetProps } from '../actions.ts'
 
 /**
- * Why the price is corrected. `paid`: it was typed wrong, so the paid money in the books is corrected. `khata`: the price really
- * changed, so the difference goes on the seller's khata.
+ * `paid`: the price was typed wrong, so the money that was paid is corrected, too. `khata`: the price has really changed, so the
+ * difference goes on the seller's khata.
  */
 const modes = ['paid', 'khata'] as const
 type Mode = (typeof modes)[number]
 
-/** The hints for the two ways to correct a price. */
 const hints = {
   paid: 'purchase.costFix.mode.paidHint',
   khata: 'purchase.costFix.toKhata',
 } as const
 
-/** `now` is the price on the bill's line. The unit's cost is a different amount if the bill had a discount or freight. */
+/** `now`: the price on the bill. The unit's cost can differ from it, because it includes a share of discounts and freight. */
 export function PurchasePriceSheet({ d, now: current, onClose }: SheetProps & { now: number }) {
-  // Keep showing the old price until the sheet has closed, because the new one arrives before that.
+  // The new price arrives shortly before the sheet closes. Don't show it as the old one.
   const [now] = useState(current)
   const [price, setPrice] = useState(String(now))
   const [mode, setMode] = useState<Mode>()

@@ -89,7 +89,7 @@ export function UnitDealCard({ side, deviceId, onPrint }: Props) {
         {side.returned_at ? (
           <Badge text="unit.returned" tone="bad" />
         ) : (
-          // If the user may not see the amounts, don't show whether the unit is settled either.
+          // Salesmen and technicians must not see whether the shop has paid for a unit.
           showsFigures && <Badge text={isOwed ? role.owing : 'unit.settled'} tone={isOwed ? 'gold' : 'ok'} />
         )}
       </div>
@@ -204,9 +204,7 @@ function Paid({
   )
 }
 
-/**
- * The payment form for one unit. The payment contains the unit's id, so that on a bill with several units this one is paid first.
- */
+/** The payment form for one unit. If its bill has several units, the money pays this one first. */
 function SettleSheet({ side, deviceId, onClose }: Omit<Props, 'onPrint'> & { onClose: () => void }) {
   const { party, error, refetch } = useFreshParty(side.party_id)
   const { settle, direction } = roles[side.doc_type]

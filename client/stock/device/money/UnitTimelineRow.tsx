@@ -164,7 +164,7 @@ function detailsOf(
         {pick(keyOf('stock.fixImei.field.', data.field))}: <Change from={data.from} to={data.to} />
       </span>,
     ])
-  // Without an `amount`, the user may not see the refund either, so don't show it as 0.
+  // Without an `amount`, the user may not see the refund. Don't show it as 0.
   if (kind.startsWith('return_'))
     lines.push([amount !== undefined && `${pick('unit.refund')} ${formatNumber(refund)}`, reason])
   if (event === 'transferred_out' || event === 'transferred_in') {

@@ -31,7 +31,7 @@ import {
 } from '../../../parties/payments/paymentDraft.ts'
 import type { SheetProps } from './BillSheets.tsx'
 
-/** Corrects the amount that is recorded as paid with a purchase. Only money moves, so the goods may have been sold already. */
+/** Corrects how much was paid with a purchase. This is possible even after the goods were sold. */
 export function PaidFixSheet({ purchase, onClose }: SheetProps) {
   const figures = useShopQuery(`/api/v1/purchases/${purchase.id}/paid`, { staleTime: 0 })
   return (
@@ -39,7 +39,7 @@ export function PaidFixSheet({ purchase, onClose }: SheetProps) {
       {!figures.data ? (
         <LoadState error={figures.error} retry={figures.refetch} />
       ) : figures.data.max_at_purchase === 0 ? (
-        // There is nothing to correct, because the whole bill was settled by an exchange or by later payments.
+        // The whole bill was paid by an exchange or by later payments.
         <Text text="purchase.paidFix.nothing" />
       ) : (
         <PaidForm purchase={purchase} figures={figures.data} onClose={onClose} />

@@ -89,8 +89,8 @@ interface Props {
 const nameOf = (line: PurchaseLine) => line.device_label ?? line.description
 
 /**
- * What identical phones of a bill have in common, so that they share one row. Compares the prices on the bill, because the costs
- * after the discount may differ by a rupee.
+ * Phones with the same result share one row. Their costs may differ by a rupee after a discount, so compare the prices on the
+ * bill.
  */
 const likeness = (line: PurchaseLine, at: number) =>
   line.device_id ? [nameOf(line), line.unit_cost, line.returned_at !== null] : at
@@ -175,16 +175,13 @@ function Sums({ purchase }: Props) {
   )
 }
 
-/**
- * The button and the sheet to return goods to the seller, for all roles. A phone's page links here with its id in `?return=`,
- * which opens the sheet.
- */
+/** The button and the sheet to return goods to the seller. With a phone's id in `?return=`, the sheet opens immediately. */
 function ReturnToSeller({ purchase }: Props) {
   const [params] = useSearchParams()
   const stillHere = purchase.lines.filter((line) => !line.returned_at)
   const [lineIds, setLineIds] = useState(() => {
     const wanted = stillHere.filter((line) => line.device_id && line.device_id === params.get('return'))
-    // Don't open the sheet if the phone was returned in the meantime: with an empty list, it would select all other lines.
+    // `undefined` keeps the sheet closed, because the phone was already returned. An empty list would select all other goods.
     return wanted.length ? wanted.map((line) => line.id) : undefined
   })
   return (

@@ -42,11 +42,11 @@ export function FindBill({ onUnit, onBill }: Props) {
   })
   const sales = usePaginatedList('/api/v1/sales')
   const { devices } = useTradeLines()
-  // Also offer sold units in a shop that sells only accessories, if there are any: it may have sold units in the past.
+  // A shop that sells only accessories now may have sold phones in the past.
   const seeksUnits = devices || typed || sold.error || sold.data?.length
   const recent = sales.rows?.filter(({ status }) => status !== 'void' && status !== 'returned').slice(0, 15)
 
-  // Counts scans and taps, so that a slow lookup doesn't override a later choice.
+  // Counts scans and taps. If the user has chosen something else in the meantime, the answer to a scan is ignored.
   const choices = useRef(0)
   const choose = (open: (id: string) => void, id: string) => {
     choices.current++
@@ -64,7 +64,7 @@ export function FindBill({ onUnit, onBill }: Props) {
       in_branch,
     } = (await lookupBarcode(code).catch(() => undefined)) ?? {}
     if (mine !== choices.current) return
-    // A phone in stock can't be returned by a customer. Search for its code instead: the empty result shows that it wasn't sold.
+    // A phone that is in stock can't be returned. Search for its code, so that the user sees that it wasn't sold.
     const device = !sellable && unit
     beep(device || sale ? 'ok' : 'error')
     setTyped(device || sale ? '' : code)

@@ -14,7 +14,7 @@ export interface DoneReturn {
   /** The first returned unit. */
   unitId: string | null | undefined
   hasFault: boolean
-  /** The unit is now faulty instead of in stock, because it was damaged or was sold as faulty. */
+  /** The returned unit now has the status "faulty", and not "in stock". */
   isFaulty: boolean
 }
 

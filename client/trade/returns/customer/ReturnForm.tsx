@@ -43,7 +43,7 @@ import { MoneyFields } from './MoneyFields.tsx'
 import type { DoneReturn } from './ReturnDone.tsx'
 
 interface Props extends DraftProps {
-  /** The id of an undone return that the user is entering again. */
+  /** The id of a deleted return that the user is entering again. */
   standsFor: string | null
   /** Called if the bill was edited in the meantime, with the bill that has replaced it. */
   onReplaced: (bill: string) => void
@@ -54,7 +54,7 @@ interface Props extends DraftProps {
 export function ReturnForm(props: Props) {
   const { data: sale, error, refetch } = useShopQuery(`/api/v1/sales/${props.draft.billId}`)
   if (!sale) return <LoadState error={error} retry={refetch} />
-  // The customer may still have the receipt of a deleted bill, so show no amount that could be paid out.
+  // The customer may still have the receipt of a deleted bill, but gets no money for it.
   if (sale.status === 'void') {
     const void_reason = [sale.no, sale.void_reason].filter(Boolean).join(' · ')
     return <VoidedNotice bill={{ ...sale, void_reason }} onOpen={props.onReplaced} />
@@ -82,11 +82,10 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
           ? 'counter.whoReturned'
           : undefined
 
-  // The request that the open sheet will save. Don't calculate it again while saving: the bill is then loaded again, without the
-  // returned lines.
+  // The request whose preview is open. It must not change while it is being saved.
   const [checking, setChecking] = useState<SaleReturnRequest>()
   const saving = useSave(form, checking)
-  // If the bill was found by scanning a phone, that phone is selected already.
+  // If the user has scanned a phone to find the bill, that phone is selected already.
   const untouched = draft.unitId ? back.lines.map(({ id }) => id) : null
   const scans = useLineScans(
     sale.lines.filter(back.isOpen),

@@ -32,7 +32,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
     setDraft((last) => ({ ...last, ...(typeof changes === 'function' ? changes(last) : changes) }))
   const { go, back, finish } = useWizardStep(step, setStep, done)
 
-  // If the user searches for another bill before the first answer has arrived, only the latest search calls `onSuccess`.
+  // If the user searches again before the answer has arrived, only the latest search calls `onSuccess`.
   const lookUp = useMutation({ mutationFn: findBill })
   const open = (wanted: Wanted) =>
     lookUp.mutate(wanted, {
@@ -43,8 +43,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
         window.scrollTo(0, 0)
       },
     })
-  // Opens the new version of a bill that was edited in the meantime. If the user has searched for a phone or a return, repeating
-  // the search is enough.
+  // Opens the bill with which somebody has replaced this one. A search for a phone or a return finds the new bill by itself.
   const goOnWith = (bill: string) => {
     const { by, id } = lookUp.variables!
     open({ by, id: by === 'invoice' ? bill : id })

@@ -4,10 +4,7 @@ import type { ReturnRecord, SaleReturnRequest } from '../../../../contract/trade
 import type { Sale, SaleLine } from '../../../../contract/trade/sales.ts'
 import { customerReturnMoney } from '../money.ts'
 
-/**
- * A return that is being entered. `null` and `undefined`: the user has changed nothing, so the value suggested by the bill
- * counts.
- */
+/** A return that is being entered. A field that is `null` or absent has the value that the bill suggests. */
 export interface ReturnDraft {
   billId?: string | undefined
   /** The unit by which the bill was found. Only its line is selected at first. */
@@ -16,7 +13,7 @@ export interface ReturnDraft {
   /** Who returns goods from a bill without a customer. */
   party?: Party | null | undefined
   credit: string | null
-  /** The id of a cash account, or `khata`. */
+  /** From where the customer gets his money: the id of a cash account, or `khata`. */
   source?: string
   refund: string | null
   rest: 'cut' | 'khata'
@@ -66,7 +63,7 @@ export const withCorrection = (saved: ReturnRecord): Partial<ReturnDraft> => ({
   correcting: saved,
 })
 
-/** Converts the saved amounts back into what the user would type to get them. */
+/** Converts the saved amounts into those that the user has typed. */
 function settledAs(saved: ReturnRecord): Partial<ReturnDraft> {
   const { amount = 0, refund = 0, kept = 0, to_khata = 0, due_without = 0, refund_account_id } = saved
   const cleared = Math.min(amount, due_without)

@@ -13,7 +13,7 @@ interface Props {
   onPick: (item: PickedItem) => void
 }
 
-/** Suggests items of the shop that match a typed line. Only goods that are sold as an item are deducted from the stock. */
+/** Suggests items that match a typed line. Typed goods aren't subtracted from the stock, but items are. */
 export function OwnItems({ typed, sellsPastZero, onPick }: Props) {
   const { pick } = useUiLanguage()
   const { accessories } = useTradeLines()

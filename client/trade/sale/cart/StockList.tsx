@@ -81,10 +81,7 @@ interface Props {
 
 const rowsAtOnce = 30
 
-/**
- * Adds rows when the user scrolls near the end. `VirtualRows` can't be used here, because this list also scrolls inside sheets
- * and columns.
- */
+/** Shows more rows when the user scrolls to the end. `VirtualRows` doesn't work inside sheets and columns that scroll. */
 export function StockList({ search, without = [], ticked, onPick, otherwise }: Props) {
   const [shown, setShown] = useState(rowsAtOnce)
   const units = search.units?.filter(({ id }) => !without.includes(id))

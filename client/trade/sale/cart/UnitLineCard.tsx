@@ -47,14 +47,14 @@ interface Props extends Pick<LineProps, 'line' | 'under'>, Pick<LossProps, 'loss
   change: ChangeBill
 }
 
-/** `folds`: shows only one row until it is tapped. A card without a price, or with one below cost, is always open. */
+/** `folds`: shows only one row until the user taps it. If the price is missing or below cost, all fields are visible. */
 export const UnitLineCard = memo(({ folds, ...props }: Props & { folds: boolean }) => {
   const [isOpen, setOpen] = useState(false)
   const { line, isAtLoss, change } = props
   const { device } = line
   const remove = () =>
     change(({ lines }) => ({ lines: lines.filter((other) => other.device.id !== device.id) }))
-  // Keep the card open from now on, or it would close at the first digit of its price.
+  // Without `setOpen`, the card would close as soon as the user types the first digit of the price.
   if (!isOpen && (isAtLoss || !Number(line.price) || line.asked_before !== undefined)) setOpen(true)
   if (!folds || isOpen) return <OpenCard {...props} onRemove={remove} />
   return (

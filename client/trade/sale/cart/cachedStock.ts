@@ -10,16 +10,12 @@ import { queryCache } from '../../../foundation/connection/queryCache.ts'
 /* Without a connection, the sale screen uses the lists that are cached on this device. */
 
 /**
- * The units that can be sold. The server returns at most 1,000, newest first. The sale screen loads them whenever it opens, so
- * that they are cached before the connection is lost.
+ * The units that can be sold. The sale screen loads them when it opens, so that they are cached if the connection is lost later.
  */
 export const shelfFilter = { status: 'in_stock', with_faulty: true, limit: 1000 } as const
 export const shelfPath = `/api/v1/devices${queryString(shelfFilter)}` as const
 
-/**
- * Returns the ids of the units that were sold offline and wait in this device's outbox. The cached lists still contain these
- * units, so the caller must leave them out.
- */
+/** Returns the ids of the units that were sold offline. The cached lists still contain them. */
 export const queuedUnitIds = (queue: OutboxItem[]) =>
   new Set(
     queue

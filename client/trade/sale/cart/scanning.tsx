@@ -24,7 +24,7 @@ import { type Cart, counterRequest, type PickedItem } from './useCart.ts'
 export interface MissedScan {
   code: string
   unit?: { id: string; status: string | undefined }
-  /** For an item that can't be sold: the pieces in stock, all of which are reserved. */
+  /** The pieces in stock, if the item can't be sold because all of them are reserved. */
   qty?: number
   /** The sale whose receipt was scanned. */
   sale?: { id: string; no: string }
@@ -37,7 +37,7 @@ type Scanned = { unit: Device } | { item: PickedItem } | { missed: MissedScan }
 interface Options {
   /** Whether scanned goods are added to the bill. `false`: a scan opens the page of the goods, as on other screens. */
   listens: boolean
-  /** The open sheet belongs to this bill. Scanned goods are added, and the sheet is closed. */
+  /** A sheet of this bill is open. A scan adds the goods and closes the sheet. */
   underSheet: boolean
   /** True while the bill is being saved. Scans are then refused, because the goods would be missing on the saved bill. */
   isLocked: () => boolean
@@ -61,13 +61,13 @@ export function useCartScans(cart: Cart, { listens, underSheet, isLocked, sellsP
       : fromDevice()
     setAwaited((codes) => codes.filter((_, at) => at !== codes.indexOf(code)))
     beep('missed' in scanned ? 'error' : 'ok')
-    // If this scan has failed, show its error. If it was successful, clear the last error, unless that error has appeared since.
+    // A successful scan clears the error of an earlier one.
     setMissed((now) => ('missed' in scanned ? scanned.missed : now === before ? undefined : now))
     if ('unit' in scanned) cart.addUnits([scanned.unit], true)
     if ('item' in scanned) cart.addItemLine(scanned.item)
   }
 
-  // Accept scans while a price field has the focus, which is most of the time.
+  // `untyped` removes the scanned code from the focused field, which is usually a price.
   useBarcodeScan(listens ? take : undefined, { untyped: true, underSheet })
   return { missed, awaited, forget: () => setMissed(undefined) }
 }

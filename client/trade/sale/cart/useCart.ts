@@ -22,14 +22,11 @@ import { findCachedItem } from './cachedStock.ts'
 export type PickedItem = Pick<ItemRow, 'id' | 'name' | 'name_ur' | 'variant' | 'qty' | 'price'>
 
 export interface Cart {
-  /** `isFresh`: the records were just loaded from the server, not taken from a list that may be old. */
+  /** `isFresh`: the records were just loaded from the server, and don't come from the cache. */
   addUnits: (units: Device[], isFresh?: boolean) => void
   addItemLine: (item: PickedItem) => void
   addTypedLine: () => void
-  /**
-   * True while goods are being looked up. The sale can't be completed until then, because these goods would be missing on the
-   * bill.
-   */
+  /** True while goods are being looked up. The sale can't be completed until they are on the bill. */
   isWaiting: boolean
   waitFor: <Answer>(answer: Promise<Answer>) => Promise<Answer>
   /** Loads the price limits of all goods and the shop's price rules again. Typed prices stay. */
@@ -97,7 +94,7 @@ export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, 
       if (!isFresh) for (const unit of units) void refreshUnit(unit)
     },
 
-    // Add the item immediately, with the list's price. Without a visible change, the user would tap again and add a second piece.
+    // Add the item before the server has answered. Otherwise the user would tap again and add a second piece.
     addItemLine(item) {
       const added: CartItemLine = {
         ...pricedAs(ownPriceOf(item)),
@@ -111,7 +108,7 @@ export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, 
         const there = misc.find((line) => line.accessory_id === item.id)
         if (!there) return { misc: [...misc, added] }
         const qty = Number(there.qty) + 1
-        // Lines of an edited bill have no `stock`, because their own pieces return to stock before the new bill takes any.
+        // When a bill is edited, its old pieces return to stock first, so `stock` is unknown.
         if (!sellsPastZero && there.stock !== undefined && qty > there.stock) return {}
         return { misc: misc.map((line) => (line === there ? { ...line, qty: String(qty) } : line)) }
       })
@@ -126,10 +123,7 @@ export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, 
   }
 }
 
-/**
- * When the customer changes, looks up the prices again, because dealers pay less. Typed prices stay. Returns whether a lookup is
- * running.
- */
+/** Looks up the prices again when the customer changes, because dealers pay less. Returns whether a lookup is running. */
 function usePricesOfCustomer({ misc, party }: Bill, change: ChangeBill) {
   const buyer = party?.id ?? null
   const isUnpriced = (line: CartItemLine) => line.auto && line.priced_for !== buyer
@@ -137,7 +131,7 @@ function usePricesOfCustomer({ misc, party }: Bill, change: ChangeBill) {
   const lookUp = useEffectEvent(async (id: string) => {
     const known = findCachedItem((item) => item.id === id)
     const found = (await findPrice(id, party?.id)) ?? (known && ownPriceOf(known))
-    // Use the customer's price that has arrived only if the bill still has the same customer, and the user hasn't typed a price.
+    // The user may have chosen another customer or typed a price in the meantime. Then ignore the answer.
     change((bill) =>
       (bill.party?.id ?? null) === buyer
         ? {
@@ -168,7 +162,7 @@ async function findPrice(item: string, party_id: string | undefined): Promise<It
   const path = `/api/v1/accessories/${item}/price${queryString({ party_id })}` as const
   const ask = () => apiRequest('GET', path, undefined, counterRequest)
   const begun = Date.now()
-  // Retry once if the connection broke: otherwise a dealer would pay the normal price from the list.
+  // If the connection broke, try again: a dealer must not pay the normal price.
   const orAgain = () => (Date.now() - begun < 2_000 ? ask() : undefined)
   return ask()
     .catch(orAgain)

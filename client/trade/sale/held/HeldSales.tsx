@@ -35,7 +35,7 @@ export function HeldSalesButton({ onClick, disabled }: { onClick: () => void; di
     <WithHelp help="sale.held">
       <button
         type="button"
-        // Disabled while goods are being added, or they would be added to the resumed sale.
+        // Goods that are still being added would end up on the held sale.
         disabled={disabled}
         onClick={onClick}
         className={`flex min-h-12 w-full items-center gap-3 rounded-control px-4 transition hover:shade ${tints.khata}`}
@@ -49,7 +49,7 @@ export function HeldSalesButton({ onClick, disabled }: { onClick: () => void; di
 }
 
 interface Props {
-  /** The bill on the screen, with its total. If the user opens a held sale, this bill becomes a held sale itself. */
+  /** The bill on the screen. If the user opens a held sale, this bill is held instead. */
   bill: Bill
   total: number
   onResume: (resumed: Resumed, hasHeld: boolean) => void
@@ -85,8 +85,7 @@ export function HeldSalesSheet({ bill, total, onResume, onClose }: Props) {
     })
 
   return (
-    // Keep the sheet open until the held sale has been opened. The bill behind the sheet may already be held, so the user must
-    // not continue with it.
+    // The sheet can't be closed while a held sale is being opened, because the bill behind it may already be held.
     <BottomSheet open onClose={() => resuming.isPending || onClose()} title="hold.list">
       <div className="space-y-3">
         {!carts && <LoadState error={error} retry={refetch} />}

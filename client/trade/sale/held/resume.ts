@@ -4,8 +4,8 @@ import { ApiError, apiGet } from '../../../foundation/connection/requests.ts'
 import { type Bill, type CartLine, newBill, refreshLineUnit } from '../bill.ts'
 
 /**
- * The fields of a bill that are saved with a held sale. The cash given and the permissions are left out, because they are settled
- * when the customer is back.
+ * The fields of a bill that are saved with a held sale. Cash and approvals are left out, because the customer pays only when he
+ * is back.
  */
 const cartOf = ({
   payment: pay,
@@ -37,7 +37,7 @@ export interface Resumed {
   bill: Bill
   /** The number of units that can't be sold anymore. */
   gone: number
-  /** Whether all these units were sold. `false`: some are on amanat or being repaired. */
+  /** `false`: some of these units are on amanat or being repaired. */
   areSold: boolean
 }
 
@@ -69,7 +69,7 @@ const nullIfGone = <Answer>(reading: Promise<Answer>) =>
 async function checkLine(line: CartLine): Promise<CartLine | 'sold' | 'away'> {
   const now = await nullIfGone(apiGet(`/api/v1/devices/${line.device.id}`))
   if (!now || !isOnShelf(now.status)) return now?.status === 'sold' ? 'sold' : 'away'
-  // Update only the fields on which the form and the server's checks depend.
+  // Update only what decides whether the unit can be sold, and at what price.
   const { cost_price, verification_status, asking_price } = now
   return refreshLineUnit(line, { ...line.device, cost_price, verification_status, asking_price })
 }

@@ -43,7 +43,7 @@ export function InstallmentPanel({ bill, figures, change }: MoneyProps) {
       <HeldForBill figures={figures} />
       <div data-part="plan" className="space-y-4">
         {bill.payment.method === 'remittance' ? (
-          // Money from abroad counts as the advance. Its amount is typed in a field above, and only shown here.
+          // Money from abroad is typed in a field above, and only shown here.
           <KeyValueRow
             k="inst.advance"
             help="sale.inst.advance"

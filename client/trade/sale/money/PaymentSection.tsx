@@ -32,7 +32,7 @@ export function PaymentSection(props: MoneyProps) {
   const isUneven = payment.method === 'remittance' && figures.paid > 0 && figures.rest + figures.advance > 0
 
   const turnInstallments = (on: boolean) =>
-    // On installments, the payment method applies to the part that is paid now, so it can't be udhaar.
+    // The payment method applies to what is paid now, so it can't be udhaar.
     change({
       inst: { ...inst, on },
       ...(on && payment.method === 'udhaar' && { payment: newPaymentDraft() }),
@@ -86,7 +86,7 @@ export function PaymentSection(props: MoneyProps) {
   )
 }
 
-/** When the rest may be paid later, cash that doesn't cover the bill becomes the part that is paid now. */
+/** If the rest may be paid later, too little cash isn't an error, but a part payment. */
 const cashAsPart = ({ bill, figures }: Pick<MoneyProps, 'bill' | 'figures'>) =>
   figures.isCashShort && {
     paidNow: bill.replaces ? String(cashKept(bill)) : bill.cashGiven,
@@ -139,7 +139,7 @@ function CustomerBox({ bill, change }: MoneyProps) {
       className={`space-y-3 rounded-card border-2 p-3 ${isOpen ? 'border-gold' : 'border-line'}`}
     >
       {isOpen && <Text text="sale.pickOrWalkIn" tone="gold" bold />}
-      {/* Show this checkbox above the list of people, so that it doesn't move when the list opens or closes. */}
+      {/* Above the list of people, so that this checkbox doesn't move when the list opens. */}
       {!bill.party && (
         <OnOff
           box

@@ -28,7 +28,7 @@ export const CustomerPicker = ({
   </div>
 )
 
-/** Shows the free money on the khata above the field for the payment, so that the user doesn't enter it again. */
+/** Shows the customer's free money, so that the user doesn't enter it as a payment again. */
 export const HeldForBill = ({ figures: { total, held } }: Pick<MoneyProps, 'figures'>) => (
   <HeldMoney direction="in" due={total} held={Math.min(held, total)} />
 )
