@@ -107,8 +107,12 @@ export const Tabs = <Value extends Plain>({ help, ...choice }: Omit<Props<Value>
 /** A single line of chips that can be scrolled sideways on a phone. It scrolls to the selected chip. */
 export function ChipLine({ chosen, children }: { chosen: string; children: ReactNode }) {
   const line = useRef<HTMLDivElement>(null)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another one is chosen
+  const shown = useRef('')
   useEffect(() => {
+    // Scroll again when the line becomes longer: the chips' counts arrive later.
+    const now = `${chosen} ${line.current!.scrollWidth}`
+    if (now === shown.current) return
+    shown.current = now
     // If several lines scroll sideways together, scroll the container around them.
     const box = line.current!.parentElement!.closest('.sideways') ?? line.current!
     const chip = line
@@ -116,7 +120,7 @@ export function ChipLine({ chosen, children }: { chosen: string; children: React
       ?.getBoundingClientRect()
     const { x, width } = box.getBoundingClientRect()
     if (chip) box.scrollLeft += chip.x + chip.width / 2 - (x + width / 2)
-  }, [chosen])
+  })
   return (
     <div ref={line} role="group" className="sideways -mt-0.5 flex items-center gap-1.5 py-0.5 wide:flex-wrap">
       {children}

@@ -1,9 +1,8 @@
-import { useNavigate } from 'react-router'
 import { remainingRupees, sumOf } from '../../../contract/money.ts'
 import type { RepairJob } from '../../../contract/repairs/jobs.ts'
 import { amountOfJob, stageOf } from '../../../contract/repairs/values.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
-import { KeyValueRow, LinkButton, Notice, Section, Text } from '../../foundation/kit/index.ts'
+import { KeyValueRow, Section, Text } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { WholeNumber } from '../record.tsx'
@@ -13,7 +12,6 @@ export const leftOf = ({ advance, khata }: RepairJob, amount: number) =>
   remainingRupees(amount, advance + Math.max(0, khata))
 
 export function BillCard({ job }: { job: RepairJob }) {
-  const navigate = useNavigate()
   const amount = amountOfJob(job)
   return (
     <Section title="repair.bill" help="repair.bill">
@@ -49,18 +47,6 @@ export function BillCard({ job }: { job: RepairJob }) {
             <LeftToTake amount={leftOf(job, amount)} />
           ))}
       </div>
-      {(job.credit > 0 || job.due > 0) && (
-        <Notice
-          tone={job.due ? 'receivable' : 'payable'}
-          title={
-            job.due
-              ? withValues('repair.owedByCustomer', { n: formatMoney(job.due) })
-              : owedToCustomer(job.credit)
-          }
-        >
-          <LinkButton text="repair.openKhata" onClick={() => navigate(`/parties/${job.party_id}`)} />
-        </Notice>
-      )}
     </Section>
   )
 }

@@ -1,11 +1,15 @@
-import { Check, HandHelping, Undo2 } from 'lucide-react'
+import { Check, HandHelping, Undo2, Wallet } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
+import { useNavigate } from 'react-router'
 import type { RepairJob } from '../../../contract/repairs/jobs.ts'
 import { stageOf } from '../../../contract/repairs/values.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
+import { formatMoney } from '../../foundation/format/index.ts'
 import { BottomBar, Button, ErrorNote, Notice, Text, WithHelp } from '../../foundation/kit/index.ts'
+import { withValues } from '../../foundation/text/translator.ts'
+import { owedToCustomer } from './BillCard.tsx'
 import { BillSheet } from './BillSheet.tsx'
 import { CouldNotFixSheet } from './CouldNotFixSheet.tsx'
 import { GiveBackSheet, handOverText } from './GiveBackSheet.tsx'
@@ -28,6 +32,7 @@ export function NextSteps({ job, children }: { job: RepairJob; children: ReactNo
   const isUnbilled = job.party_id !== null && job.total === 0
   return (
     <>
+      {(job.due > 0 || job.credit > 0) && <OnKhata job={job} />}
       {job.unfixed && (
         <>
           <Notice tone="payable" title="repair.unfixed.waits" />
@@ -87,6 +92,28 @@ export function NextSteps({ job, children }: { job: RepairJob; children: ReactNo
       {sheet === 'give back' && <GiveBackSheet job={job} onClose={close} />}
       {sheet === 'could not fix' && <CouldNotFixSheet job={job} onClose={close} />}
       {sheet === 'undo' && <UndoSheet job={job} onClose={close} />}
+    </>
+  )
+}
+
+/** What is still to be paid after the phone was given back, by the customer or to him. It is paid on his khata. */
+function OnKhata({ job: { party_id, due, credit } }: { job: RepairJob }) {
+  const navigate = useNavigate()
+  return (
+    <>
+      <Notice
+        tone={due ? 'receivable' : 'payable'}
+        title={due ? withValues('repair.owedByCustomer', { n: formatMoney(due) }) : owedToCustomer(credit)}
+      />
+      <BottomBar>
+        <Button
+          type="button"
+          full
+          icon={<Wallet size={20} />}
+          text="repair.openKhata"
+          onClick={() => navigate(`/parties/${party_id}`)}
+        />
+      </BottomBar>
     </>
   )
 }

@@ -48,10 +48,10 @@ function AtLab({ job, trip }: { job: string; trip: LabTrip }) {
   return (
     <>
       <Notice title="rlab.atLab" help="rlab.atLab" tone={trip.late ? 'payable' : 'repair'}>
-        <div className="flex items-center justify-between gap-3">
+        <div className="flex flex-wrap items-center justify-between gap-x-3">
           <Link
             to={`/repairs/labs/${trip.lab_party_id}`}
-            className="min-w-0 py-2 text-lg font-bold underline"
+            className="min-w-0 flex-1 basis-40 py-2 text-lg font-bold underline"
           >
             <bdi>{trip.lab_name}</bdi>
           </Link>

@@ -28,6 +28,9 @@ interface Props {
   onSelect?: (() => void) | undefined
 }
 
+/** Lower lines in Urdu, so that the first screen of a small phone shows three units. */
+const lowOnPhone = 'max-wide:rtl:leading-[1.55]'
+
 export function DeviceCard({ d, fields, actions, onOpen, onSell, selected = false, onSelect }: Props) {
   const { pick, cls } = useUiLanguage()
   const name = useId()
@@ -49,7 +52,7 @@ export function DeviceCard({ d, fields, actions, onOpen, onSell, selected = fals
           <span id={`${name}title`} className="block font-bold">
             <bdi>{deviceTitle(d)}</bdi>
           </span>
-          <span className={`block text-muted ${cls('sm')}`}>
+          <span className={`block text-muted ${cls('sm')} ${lowOnPhone}`}>
             <SpecLine text={joinFacts([d.colour_name, deviceSpecLine(d, pick, false)]) || '—'} />
           </span>
         </span>
@@ -66,7 +69,7 @@ export function DeviceCard({ d, fields, actions, onOpen, onSell, selected = fals
         <dl className="grid grid-flow-col justify-between gap-2 wide:rounded-control wide:bg-ground wide:px-3 wide:auto-cols-fr wide:py-2 @max-[16rem]:grid-flow-row @max-[16rem]:grid-cols-2">
           {figures.map(([label, value]) => (
             <div key={label} className={`min-w-0 ${cls('sm')}`}>
-              <dt className="text-muted">{pick(label)}</dt>
+              <dt className={`text-muted ${lowOnPhone}`}>{pick(label)}</dt>
               <dd className="font-semibold break-words">
                 <bdi>{value}</bdi>
               </dd>
@@ -132,7 +135,7 @@ export function CostLine({ d, fields }: { d: Device; fields: StockColumnKey[] | 
   const { pick, cls } = useUiLanguage()
   if (!fields?.includes('cost') || d.cost_price == null) return null
   return (
-    <span className={`block text-muted ${cls('sm')}`}>
+    <span className={`block text-muted ${cls('sm')} ${lowOnPhone}`}>
       {pick('stock.col.cost')} <span className="number whitespace-nowrap">{formatMoney(d.cost_price)}</span>
     </span>
   )

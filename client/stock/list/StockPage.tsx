@@ -111,7 +111,8 @@ function Stock({ route }: { route: URLSearchParams }) {
   }
   const viewControls = (
     <>
-      <div className="flex items-center gap-1 wide:w-md">
+      {/* On a phone this line is cut at the edge of the screen, where half of the chosen view would be a dark spot. */}
+      <div className="flex items-center gap-1 max-wide:flex-row-reverse max-wide:gap-2 wide:w-md">
         <StockViewSwitch value={view} onChange={chooseView} />
         <StockFieldsPicker value={fields} onChange={chooseFields} />
       </div>
