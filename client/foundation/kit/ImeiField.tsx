@@ -30,7 +30,7 @@ export function ImeiField({
       // Don't set `maxLength`: the browser would cut off an IMEI that is pasted with spaces.
       {...rest}
       help={help}
-      className={`number ${className}`}
+      className={`number placeholder:text-sm ${className}`}
       value={value}
       error={error || wrong}
       right={
