@@ -43,13 +43,15 @@ export function PartyDetailPage() {
   const { data: party, isPlaceholderData, error, refetch } = usePartyQuery(id)
   const lending = usePartyLendingQuery(id)
   // Load the data of all sections here, so that the requests run at the same time.
-  useShopQuery(`/api/v1/ledger/parties/${id}/statement`)
+  const statement = useShopQuery(`/api/v1/ledger/parties/${id}/statement`)
   useOldBalancesQuery(id)
-  usePartyUnitsQuery(id)
+  const units = usePartyUnitsQuery(id)
   const entries = useRef<HTMLDivElement>(null)
   if (!party) return <LoadPage title="party.title" error={error} retry={refetch} />
   // Hide the sections below len-den until its data has arrived. Otherwise they would move under the user's finger.
   const unplaced = lending.isLoading ? 'invisible' : ''
+  // The same goes for the payment buttons: the parts of the balance and the link to the entries appear above them.
+  const unplacedButtons = statement.isLoading || units.isLoading ? 'invisible' : ''
   return (
     <div key={party.id}>
       <PartyHeader party={party} isCurrent={!isPlaceholderData} />
@@ -57,7 +59,9 @@ export function PartyDetailPage() {
         <Column>
           <BalanceCard party={party} />
           <WayToEntries partyId={party.id} onGo={() => entries.current!.scrollIntoView()} />
-          <MoneyTiles party={party} />
+          <div className={unplacedButtons}>
+            <MoneyTiles party={party} />
+          </div>
           <LoanedPhones party={party.id} />
           <OpenRepairs party={party.id} />
           <Details party={party} />

@@ -3,7 +3,7 @@ import { useCallback, useMemo, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { shopKey } from '../../foundation/connection/queries.ts'
-import { useDevicesQuery } from '../../foundation/connection/reads.ts'
+import { useDevicesQuery, useStockStatusQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager, useSession, useTradeLines } from '../../foundation/connection/session.ts'
 import { useDebouncedText } from '../../foundation/debouncedText.ts'
 import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
@@ -98,6 +98,9 @@ function Stock({ route }: { route: URLSearchParams }) {
     onTake: (page) => navigate(page),
   })
 
+  // At a desk the status cards are above the list. Show the list after them, so that no unit moves under the mouse.
+  const { isLoading: isPlacing } = useStockStatusQuery(kind, isWide)
+
   const kinds = <StockKindChips value={kind} onChange={(kind) => changeFilters({ kind })} />
   const statuses = <StockStatusCards kind={kind} mode={mode} onMode={(mode) => changeFilters({ mode })} />
   const bar = {
@@ -121,7 +124,7 @@ function Stock({ route }: { route: URLSearchParams }) {
   )
 
   function list() {
-    if (!rows) return <LoadState error={error} retry={refetch} />
+    if (!rows || isPlacing) return <LoadState error={error} retry={refetch} />
     if (!rows.length) {
       if (q) return <FoundElsewhere q={q} not="units" />
       const isNarrowed = kind || modelId || mode || countFilters(filters) > 0
