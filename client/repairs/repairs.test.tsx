@@ -26,9 +26,13 @@ async function openJob(job: Partial<RepairJob>, answers: MockAnswers = {}, role:
     ...answers,
   })
   await openScreen(
-    <Routes>
-      <Route path="/repairs/:id" element={<RepairDetailPage />} />
-    </Routes>,
+    <>
+      <Routes>
+        <Route path="/repairs/:id" element={<RepairDetailPage />} />
+        <Route path="*" element={null} />
+      </Routes>
+      <Address />
+    </>,
     role,
     '/repairs/job',
   )
@@ -59,6 +63,21 @@ test.each([
   await openJob({ status, estimate: 5_000 })
   expect(screen.getByTestId('repair-bill').textContent).toMatch(says)
 })
+
+test.each([
+  { is: 'owed by the customer', job: { due: 500, credit: 0 }, says: 'Rs. 500 is still open' },
+  { is: 'owed to the customer', job: { due: 0, credit: 700 }, says: 'owes the customer Rs. 700' },
+])(
+  'what is $is after the phone was given back comes first, with the way to his khata',
+  async ({ job, says }) => {
+    await openJob({ status: 'delivered', total: 3_000, ...job })
+    const [first] = screen.getAllByRole('button', { name: /khata|Undo/ })
+    expect(document.body.textContent).toContain(says)
+    expect(first!.textContent).toBe('Open the khata')
+    await tap(first!)
+    expect(screen.getByTestId('address').textContent).toBe('/parties/zain')
+  },
+)
 
 test('of the bill for the shop’s own phone it is told what raises no cost', async () => {
   const parts = [
