@@ -2,8 +2,8 @@ import { z } from 'zod'
 import type { Rupees } from './money.ts'
 
 /*
- * Building blocks for the answers of all subjects. The type check compares these schemas with the code of the server and of the
- * screens. Tests also compare every real answer with its schema, because the type check can't see into SQL.
+ * Building blocks for the answers of all subjects. The type check compares the code with these schemas. It can't check what SQL
+ * returns, so the tests also compare every real answer with its schema.
  */
 
 /** An object with exactly these fields. */
@@ -53,10 +53,10 @@ function mark<Schema extends z.ZodType>(schema: Schema, said: Marks): Schema {
 }
 
 /**
- * Marks a field that only owners and managers may see: cost, profit, the price of bought goods. The server always fills the field
- * in, and the gate removes its value for other users. Call this function last: `secret(money.nullable())`.
+ * Marks a field that only owners and managers may see: cost, profit, the price of bought goods. The gate removes its value for
+ * other users. Call this function last: `secret(money.nullable())`.
  *
- * `when` limits the mark to some records.
+ * `when`: the field is secret only in the records for which this function returns true.
  */
 export function secret<Schema extends z.ZodType>(
   schema: Schema,
@@ -76,8 +76,8 @@ export const openTo = <Schema extends z.ZodType>(
 ) => mark(schema, { openWhen: when })
 
 /**
- * Marks a field that sounds like cost or profit but may be seen by everybody. A test requires either this mark or `secret`
- * (`api.test.ts`).
+ * Marks a field that everybody may see, although its name sounds like cost or profit. A test requires either this mark or
+ * `secret` (`api.test.ts`).
  */
 export const noSecret = <Schema extends z.ZodType>(schema: Schema, why: string) =>
   mark(schema, { whyOpen: why })
@@ -88,7 +88,7 @@ export function findSecretMark(schema: z.core.$ZodType): ((parent: unknown) => b
   return marks.get(schema)?.secretWhen ?? (innerType && findSecretMark(innerType))
 }
 
-/** Returns the schemas inside a schema, including every option of a union. */
+/** Returns the schemas that a schema directly contains, including every option of a union. */
 export function partsOf(schema: z.core.$ZodType): z.core.$ZodType[] {
   const { innerType, element, valueType, options, left, right, out } = schema._zod.def as unknown as Record<
     string,

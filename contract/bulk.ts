@@ -19,7 +19,7 @@ const status = z.enum(['ok', 'warn', 'error', 'skip'])
 const counts = z.record(status, z.number())
 
 export const BulkPreviewRow = record({
-  /** The row number in the sheet. */
+  /** The row number in the spreadsheet. */
   row: z.number(),
   /** The tab's name, if several tabs were read. */
   tab: z.string().nullable(),
@@ -36,9 +36,9 @@ export const BulkPreview = record({
   tabs: z.array(z.string()),
   counts,
   already_imported_at: timestamp.nullable(),
-  /** Sent back with the import, which is refused if somebody has imported the same file since. */
+  /** The import sends this token back. The server refuses it if somebody has imported the same file since the preview. */
   import_token: z.string(),
-  /** The unpaid amount of the purchase bills in the sheet. */
+  /** What the shop will owe its suppliers for the imported purchases. */
   unpaid: money,
   rows: z.array(BulkPreviewRow),
   columns: z.array(record({ key: z.string(), label: z.string() })),
@@ -67,15 +67,15 @@ export const BulkImportRecord = record({
   by: z.string().nullable(),
   created,
   rows_ok: z.number(),
-  /** The import was interrupted. Importing the same file again adds the missing rows. */
+  /** The import was interrupted. If the same file is imported again, only the missing rows are added. */
   is_cut_off: z.boolean(),
   taken_back_at: timestamp.nullable(),
-  /** Whether the import can be undone: some of its records still exist, and are known to come from it. */
+  /** Whether the import can be undone. */
   can_take_back: z.boolean(),
 })
 export type BulkImportRecord = z.output<typeof BulkImportRecord>
 
-/** `kept`: sentences that say why some records were not removed. */
+/** `kept`: why some records were not removed, one sentence for each. */
 export const BulkTakenBack = record({ taken_back: z.number(), kept: z.array(z.string()) })
 export type BulkTakenBack = z.output<typeof BulkTakenBack>
 

@@ -40,7 +40,7 @@ export const ModelRequest = z.object({ name, brand_id: id, category })
 export const StorageRequest = z.object({ name, gigabytes: z.number().int().min(1).max(1_000_000) })
 const StorageChanges = StorageRequest.partial({ gigabytes: true })
 
-/** The saved row. Only models have a `brand_id`. */
+/** Only models have a `brand_id`. */
 const SavedRow = CatalogueRow.extend({ brand_id: z.string().optional() })
 
 export const catalogueApi = {

@@ -16,7 +16,7 @@ export const CustomerShop = record({
   deleted_at: timestamp.nullable(),
   deleted_reason: z.string().nullable(),
   modules: z.array(z.string()).nullable(),
-  /** True if `modules` limits what the customer's shops sell. If `modules` is then empty, they sell only mobiles. */
+  /** `false`: the customer's shops sell all kinds of goods. */
   modules_custom: z.boolean(),
 })
 export type CustomerShop = z.output<typeof CustomerShop>

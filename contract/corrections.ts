@@ -4,7 +4,7 @@ import { queryFlag, reason } from './fields.ts'
 
 export const VoidRequest = z.object({ reason })
 
-/** The records that stay in the database, marked as voided, when somebody deletes them. */
+/** When somebody deletes such a record, it stays in the database, marked as voided. */
 export type VoidableKind =
   | 'sale'
   | 'purchase'
@@ -51,27 +51,28 @@ export const DeleteBlocker = record({
 })
 export type DeleteBlocker = z.output<typeof DeleteBlocker>
 
-/** Shown before the user confirms a delete. The delete itself checks again. */
+/** The reasons why a record can't be deleted. Screens show them before the user confirms. */
 export const DeleteCheck = record({
   ok: z.boolean(),
   blockers: z.array(DeleteBlocker),
 })
 
-/** With `to_edit`, the answer lists what prevents an edit. Otherwise it lists what prevents the deletion. */
+/** With `to_edit`, the answer lists what prevents an edit instead of a deletion. */
 export const EditCheckQuery = z.object({ to_edit: queryFlag })
 
-/** What a return, a reversal or a replacement would change, calculated without saving anything. */
+/** What a return, an edit or a deletion would change, computed without saving anything. */
 export const ChangePreview = record({
-  /** `false`: the change is not possible, and only `blockers` has meaning. */
+  /** `false`: the change is not possible, and `blockers` says why. */
   ok: z.boolean().optional(),
   blockers: z.array(DeleteBlocker).optional(),
-  /** Sent back with the confirmation, which is refused as `preview_stale` if the records have changed since. */
+  /**
+   * A state token. The user's confirmation sends it back, and is refused as `preview_stale` if the records have changed since.
+   */
   token: z.string().optional(),
   /** `sale` for a customer's bill, anything else for a dealer's bill. */
   kind: z.string().optional(),
-  /** The change reverses a saved record. */
+  /** The preview is about a return that will be deleted. */
   undo: z.boolean().optional(),
-  /** The change replaces a saved record. */
   replaces: z.boolean().optional(),
   original: record({
     no: z.string().optional(),
@@ -103,12 +104,9 @@ export const ChangePreview = record({
     .optional(),
   /** The number of units that come into stock. Negative: they leave it. */
   stock_count: z.number().optional(),
-  /** The money that would move now, by account. */
+  /** How much money each account gains or, if negative, loses. */
   cash: z.array(record({ change: money, account: z.string() })).optional(),
-  /**
-   * The part of the price that isn't paid back for returned goods. If a customer returns them, the shop keeps this money. If the
-   * shop returns them, the seller keeps it.
-   */
+  /** The part of the price that isn't paid back for returned goods. */
   kept: money.optional(),
   /** Positive: the party owes the shop. */
   khata: z.array(record({ party_id: z.string(), name: z.string(), before: money, after: money })).optional(),

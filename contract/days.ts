@@ -8,14 +8,17 @@ export const shopOffsetMinutes = 5 * 60
 export const shopDay = (instant: Date): Day =>
   utcDay(new Date(instant.getTime() + shopOffsetMinutes * 60_000))
 
-/** Only for dates that were calculated in UTC, such as `Date.UTC(2027, 0, 31)`. For the day of a timestamp use `shopDay`. */
+/**
+ * Use this only for dates that were calculated in UTC, such as `Date.UTC(2027, 0, 31)`. For the day of a timestamp, use
+ * `shopDay`.
+ */
 export const utcDay = (date: Date): Day => date.toISOString().slice(0, 10)
 
 /** The time in the shop, `HH:MM`. */
 export const shopClock = (instant: Date): string =>
   new Date(instant.getTime() + shopOffsetMinutes * 60_000).toISOString().slice(11, 16)
 
-/** Shops close after midnight. Until this time the business day is still the day before. */
+/** Shops often close after midnight, so the business day ends at this time of the next morning. */
 export const businessDayEnds = '06:00'
 export const businessDayOf = (instant: Date): Day =>
   shopClock(instant) < businessDayEnds ? addDays(shopDay(instant), -1) : shopDay(instant)

@@ -16,13 +16,12 @@ export const PrintQuery = z.object({
   lang,
 })
 
-/** The query parameters for exporting a list. For `pdf`, the server returns an A4 page, from which the device makes the PDF. */
+/** For `pdf`, the server returns an A4 page, from which the device makes the PDF. */
 export const ExportQuery = z.object({
   format: z.enum(['pdf', 'xlsx', 'csv']).default('pdf'),
   lang,
 })
 
-/** The query parameters for exporting a list of a period. */
 export const PeriodExportQuery = ExportQuery.extend({
   date_from: day.optional(),
   date_to: day.optional(),
@@ -45,7 +44,7 @@ export const StickerQuery = z.object({
   lang,
 })
 
-/** Whether the assistant answers questions (`configured`) and reads photos, and how much of today's limit is used. */
+/** `configured`: the assistant can answer questions. `used_today`: how many of today's requests (`limit`) were already used. */
 export const AiStatus = record({
   configured: z.boolean(),
   reads_photos: z.boolean(),

@@ -47,7 +47,7 @@ export const isPeriodInOrder = ({
   date_to,
 }: Partial<Record<'date_from' | 'date_to', string | undefined>>) =>
   !date_from || !date_to || date_from <= date_to
-/** Records can't have an earlier day. A year such as 1025 is a typing error, and no report would include the record. */
+/** Refuse earlier days. A year such as 1025 is a typing error, and no report would show the record. */
 export const earliestDay = '2000-01-01'
 /** The day of something that has already happened: a bill, a payment, an old balance. */
 export const pastDay = day
@@ -71,8 +71,8 @@ export const reason = text(2000, minReasonLength)
 export const fixReason = text(300, minFixReasonLength)
 
 /**
- * Makes all fields of a new record optional, for a request that changes a record: a missing field keeps its value. `.partial()`
- * would still fill missing fields with their defaults.
+ * Makes all fields of a schema optional, for an edit: missing fields keep their values. Don't use `.partial()`, which would set
+ * missing fields to their defaults.
  */
 export const optionalFields = <Shape extends z.ZodRawShape>(shape: Shape) =>
   Object.fromEntries(
@@ -85,7 +85,7 @@ export const optionalFields = <Shape extends z.ZodRawShape>(shape: Shape) =>
     ]),
   ) as unknown as { [Name in keyof Shape]: z.ZodOptional<Shape[Name]> }
 
-/** A state token. If the record has changed since, the write is refused as `preview_stale`. */
+/** A state token: tells which state of the record the user has seen. */
 export const stateToken = z.string().max(100).nullish()
 
 /** The query parameters of a paginated list (`pagination.ts`). Add filters with `PaginationQuery.extend({ … })`. */

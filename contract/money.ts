@@ -43,8 +43,8 @@ export function splitByWeight(amount: Paisa, weights: number[]): Paisa[] {
 }
 
 /**
- * Splits an amount in proportion to the weights. If all of them are whole rupees, the parts are whole rupees too, so that nobody
- * is asked for 80 paisa on one phone of a bill.
+ * Splits an amount in proportion to the weights. If all amounts are whole rupees, the parts are whole rupees, too: nobody can pay
+ * 80 paisa in cash.
  */
 export function splitInWholeRupees(amount: Paisa, weights: Paisa[]): Paisa[] {
   const step = [amount, ...weights].every((paisa) => paisa % 100 === 0) ? 100 : 1

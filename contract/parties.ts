@@ -42,7 +42,7 @@ const number = optionalText(30).transform((typed) => typed && phoneForApi(typed)
 export const PartyRequest = z.object({
   name: text(120, 2),
   name_ur: optionalText(120),
-  // Accept numbers of any length, because old paper khatas contain wrong ones. The form only warns about them.
+  // Accept numbers of any length, because old paper khatas contain wrong ones.
   phone: number,
   whatsapp: number,
   cnic: optionalText(30),
@@ -63,7 +63,7 @@ export const PartyFilter = z.object({
   /** Sort the parties of this kind first. */
   first: z.enum(partyKinds).optional(),
   with_balance: queryFlag,
-  /** Don't search by sound. In a search for goods, "iphone" must not find a party called Affan. */
+  /** Don't search for names that sound like the text: a search for "iphone" must not find a party called Affan. */
   as_written: queryFlag,
 })
 export interface PartyFilter {
@@ -89,7 +89,7 @@ export const StatementEntry = record({
   credit: money,
   /** The balance after this row. */
   balance: money,
-  /** The row was reversed, or reverses another one. Both stay, so that the running balance is right. */
+  /** True for a row that was reversed, and for the row that reverses it. */
   reversed: z.boolean(),
 })
 export type StatementEntry = z.output<typeof StatementEntry>
@@ -117,7 +117,7 @@ const OpeningBalanceItem = z.object({
 })
 export type OpeningBalanceItem = z.input<typeof OpeningBalanceItem>
 
-/** An old balance: either the open `amount`, or the sold `items` and the part of their price that is already paid (`settled`). */
+/** An old balance: either one `amount`, or the goods that were sold (`items`) and what was already paid for them (`settled`). */
 export const OpeningBalanceRequest = z
   .object({
     party_owes: z.boolean(),

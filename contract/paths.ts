@@ -9,10 +9,7 @@ import type { Api } from './api.ts'
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 
-/**
- * Returns the path if the server knows it. Otherwise returns a text that matches no path, and that the type check shows as an
- * error message.
- */
+/** The path if the server has it. Otherwise an error message, which the type check shows. */
 export type KnownPath<M extends Method, Path extends string> = [Key<M, Path>] extends [keyof Table]
   ? [Misspelt<M, Path>] extends [never]
     ? Path
@@ -55,7 +52,7 @@ type BodyOf<Address> = Address extends { body: infer Body extends z.ZodType }
 
 type At<M extends Method, Path extends string> = Table[Key<M, Path> & keyof Table]
 
-// Replaces every parameter of a path by a colon, so that a path with real ids can be found among the paths of the API.
+// In this table, each parameter of a path is a colon. `/parties/:id` and a path with a real id both become `/parties/:`.
 type Table = { [Name in keyof Api as Plain<Name>]: Api[Name] }
 type Key<M extends Method, Path extends string> = Path extends `/api/v1${infer Rest}`
   ? `${M} ${Plain<Rest extends `${infer Bare}?${string}` ? Bare : Rest>}`

@@ -1,9 +1,6 @@
-/* The minimum length of reasons. Don't import schemas here: screens load this file, but not the schema library. */
+/* The minimum length of reasons. Don't import schemas here, so that screens don't have to load the schema library. */
 
-/**
- * The minimum length of the reason for deleting or replacing a record, and for a sale that only the owner may approve, in
- * characters.
- */
+/** The minimum length of most reasons, in characters: for deleting a record, for example. */
 export const minReasonLength = 3
 /** The minimum length of the reason for correcting a typing error, in characters. */
 export const minFixReasonLength = 2

@@ -16,15 +16,15 @@ import { returnRefusals } from './refusals/returns.ts'
 import { unitChangeRefusals } from './refusals/unit-changes.ts'
 import { userRefusals } from './refusals/users.ts'
 
-/** Refusals in which "phone" means the shop's goods. The word is replaced in shops that sell no phones. */
+/** Refusals in which "phone" means goods. Shops that sell no phones get another word instead. */
 export const refusalsOfGoods = { ...awayRefusals, ...repairRefusals, ...buyingRefusals }
 
 /**
  * All refusals of the server: the HTTP status and the message, in English (also for Roman Urdu) and in Urdu. `{{name}}` is
  * replaced by a value.
  *
- * Use a status of 500 or above only if the server can save nothing at all, because an outbox then stops sending. 401 means only
- * an expired sign-in or a wrong password or PIN. A missing right is 403, a record of another shop 404.
+ * After a status of 500 or above, devices stop sending their outbox, so use it only if the server can save nothing at all. Use
+ * 401 only for an expired sign-in or a wrong password or PIN, 403 for a missing right, and 404 for a record of another shop.
  */
 export const refusals = {
   ...requestRefusals,

@@ -30,8 +30,8 @@ export const folded = (text: string) =>
 /**
  * Splits a search for people into words. A party matches if it contains all of them, in any order.
  *
- * A phone number is one word, however it is grouped, and +92 300 1234567 becomes 0300 1234567. Words joined by a hyphen stay
- * together, so that R-42 doesn't match any "r" and any "42".
+ * A phone number is one word, without its country code: +92 300 1234567 becomes 3001234567. A document number such as R-42 is one
+ * word, too.
  */
 export const searchWords = (typed: string) =>
   typed
@@ -40,14 +40,14 @@ export const searchWords = (typed: string) =>
     .map(folded)
     .filter(Boolean)
     .join('\n')
-    // Join the groups of a number, such as "0300 1234567". Don't join the 2 and the phone number in "Ali 2 0301".
+    // Join the groups of a number, such as "0300 1234567", but not the 2 and the phone number in "Ali 2 0301".
     .replace(/(\d\d)\s(?!03)(?=\d)/g, '$1')
     .split('\n')
     .filter(Boolean)
     // Remove the country code of Pakistan, and the 00 of other countries: numbers are saved without them.
     .map((word) => word.replace(/^(00)?920?(?=[1-9]\d{8,9}$)/, '').replace(/^00(?=[1-9]\d{8})/, ''))
 
-/** The Latin letter for each Urdu letter. A capital letter stands for a sound that Latin writes with two letters. */
+/** The Latin letter for each Urdu letter. `S` stands for "sh", `C` for "ch". */
 const latin = new Map(
   [...'cqvابپتٹثجچحخدڈذرڑزژسشصضطظعغفقکگلمنوہیے'].map((letter, i) => [
     letter,
@@ -56,9 +56,8 @@ const latin = new Map(
 )
 
 /**
- * Converts a name to how it sounds: Shahid, Shaid and شاہد give the same result, and so do Muhammad, Mohammad and محمد. Vowels
- * count only at the beginning and end of a word, because Urdu hardly writes the others. The database function `sounds` does the
- * same.
+ * Converts a name to how it sounds: Shahid, Shaid and شاہد give the same result. Vowels inside a word are ignored, because Urdu
+ * hardly writes them. The database function `sounds` does the same.
  */
 export const soundOf = (name: string) =>
   ` ${folded(name)} `
@@ -85,8 +84,8 @@ export function searchSound(word: string): string | undefined {
 }
 
 /**
- * In a search for goods, returns the sound by which people are found. Only words in Urdu letters have one, so that "iphone"
- * doesn't find a party called Affan.
+ * Returns the sound by which a word in Urdu letters finds people in a search for goods. Latin words have none: "iphone" must not
+ * find a party called Affan.
  */
 export const goodsSearchSound = (word: string) =>
   /[\u0600-\u06ff]/.test(word) ? searchSound(word) : undefined
@@ -114,9 +113,8 @@ export function matchesName({ name, name_ur }: Named, typed: string) {
  * Goods are searched in one text per row. It contains the name, a tab, and the other details in the row, all normalized by
  * `goodsText`.
  *
- * Three marks in this text prevent wrong matches. A number starts with a blank. An amount of memory (GB, TB) starts with a new
- * line, because it must match as a whole. A fixed value such as a unit's condition starts with # and is in capitals, so that
- * "one" doesn't match "phone".
+ * In this text, a number has a blank before it, an amount of memory (GB, TB) a new line, and a fixed value such as a unit's
+ * condition the sign #. Fixed values are in capitals. So a search for "one" doesn't match "phone".
  */
 
 /**
@@ -124,7 +122,7 @@ export function matchesName({ name, name_ur }: Named, typed: string) {
  */
 export const goodsText = (name: string) =>
   ` ${folded(name.replace(/(\d),(?=\d{3})/g, '$1').replace(/\+(?!\d)/g, 'plus'))}`
-    // Separate a size such as "5 GB" before the blanks are removed, or "5G battery" would become 5 GB.
+    // Mark a size such as "5 GB" before the blanks are removed. Otherwise "5G battery" would look like 5 GB.
     .replace(/(\d) ?([gt]b)/g, '$1\n$2')
     .replace(/ (?!\d)/g, '')
     .replace(/([^\d ])(?=\d)/g, '$1 ')
@@ -193,10 +191,7 @@ export interface GoodsWord {
   codes: string[]
 }
 
-/**
- * The Urdu names of the Latin letters, as written before a number: اے 56 means A 56. کے and جی are left out, because they are
- * also ordinary words.
- */
+/** The Urdu names of the Latin letters: اے 56 means A 56. کے and جی are missing, because they are also ordinary words. */
 const letters = new Map(
   'اے بی سی ڈی ای ایف - ایچ آئی جے - ایل ایم این او پی کیو آر ایس ٹی یو وی ڈبلیو ایکس وائی زیڈ'
     .split(' ')
@@ -234,12 +229,12 @@ function goodsWord(typed: string): GoodsWord {
   const code = text.replace(/\s/g, '')
   if (/\d/.test(code)) {
     const texts = [text]
-    // A number of up to four digits can also be the storage size.
+    // A number of up to four digits can also be the storage size, such as 128.
     if (/ \d{1,4}$/.test(text)) texts.push(text.replace(/ (\d+)$/, '\n$1 '))
     // Match a battery level only with its percent sign: a bare 100 can mean a charger of 100 W.
     if (/^ \d+%$/.test(text)) texts.push(text.replace(' ', '\n'))
     if (code.length > 3) return { typed, texts, codes: [...new Set([code, typed])] }
-    // Don't search IMEIs for two digits, because almost every IMEI contains them. Three digits match only the end of an IMEI.
+    // Three digits match only the end of an IMEI. Two digits match none, because almost every IMEI contains them.
     return { typed, texts, codes: /^\d{3}$/.test(code) ? [`${code} `] : [] }
   }
   const one = singular(code)
@@ -322,10 +317,7 @@ export function searchGoods<Row>(
   return named ? search(named) : found
 }
 
-/**
- * Converts words to how they sound. Names of goods are misspelled more freely than names of people: a vowel at the end of a long
- * word is ignored, and "charjer" equals "charger".
- */
+/** Converts names of goods to how they sound: "charjer" equals "charger". Vowels at the end of long words are ignored, too. */
 const soundsOfGoods = (words: string) =>
   soundOf(words)
     .replace(/([^ ]{3})[AI](?= |$)/g, '$1')
@@ -336,7 +328,7 @@ const soundsOfGoods = (words: string) =>
 
 /** Returns a function that finds the words that sound like a given word, the most similar in length first. */
 export function soundsAlike(written: string[]): (word: string) => string[] {
-  // Convert all words in one call, because there are thousands.
+  // Convert all words in one call, which is faster: there are thousands.
   const sounds = soundsOfGoods(written.join(' '))
   return (word) => {
     const [sound = ''] = soundsOfGoods(word)

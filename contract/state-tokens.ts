@@ -1,9 +1,6 @@
 import type { Api } from './api.ts'
 
-/**
- * The writes that need a state token, each with the name of the token's field. These writes change a record that the user has
- * seen on his screen.
- */
+/** The writes that need a state token, each with the name of the token's field. */
 export const stateTokenFields = {
   'POST /sales/:id/replace': 'bill_token',
   'POST /purchases/:id/replace': 'bill_token',

@@ -1,11 +1,8 @@
 import type { Api } from './api.ts'
 
-/**
- * Lists the writes after which the client doesn't announce "saved". It announces every DELETE, and the routes under `deletes`, as
- * "deleted".
- */
+/** Writes after which the client doesn't announce "saved". After those in `deletes`, it announces "deleted" instead. */
 export const writes = {
-  /** Writes that change no record: previews, checks, and uploads, because an uploaded file belongs to no record yet. */
+  /** Writes that change no record. An uploaded file belongs to no record yet. */
   asks: [
     'POST /ai/read-photo',
     'POST /auth/link',

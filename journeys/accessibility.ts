@@ -27,12 +27,13 @@ export async function findA11yProblems(page: Page): Promise<string[]> {
 }
 
 async function lookAtPage(textKey: string) {
-  // Finish colour transitions first: text may be unreadable halfway between two colours.
+  // Finish colour transitions first: halfway between two colours, text may be unreadable.
   for (const move of document.getAnimations()) if (move instanceof CSSTransition) move.finish()
   const { violations } = await (window as unknown as { axe: typeof axe }).axe.run({
     preload: false,
     resultTypes: ['violations'],
-    // This rule is off by default. It is needed because users of voice control say the text that they see on a button.
+    // Users of voice control say the text that they see on a button, so its name must contain this text. The rule is off by
+    // default.
     rules: { 'label-content-name-mismatch': { enabled: true } },
   })
   const place = `${location.pathname} (${document.documentElement.dataset.theme})`
@@ -52,7 +53,7 @@ async function lookAtPage(textKey: string) {
   return [...barriers, ...[...keys].map((key) => `${place} shows the key of a text: ${key}`)]
 }
 
-/** Checks the accessibility of each new page and sheet once, before the test's next action there. */
+/** Checks the accessibility of each page and panel that the test opens. */
 export async function checkA11yOnEachScreen(page: Page, report: (barriers: string[]) => void) {
   const unseen = page.locator(':is(h1, [role=dialog]):not([data-seen])')
   await page.addLocatorHandler(

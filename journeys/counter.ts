@@ -1,9 +1,7 @@
 import type { TextKey } from '../client/texts/index.ts'
 import { signUp, startingWith, type Visit } from './harness.ts'
 
-/**
- * Creates a new shop in the browser, and returns actions for buying and adding goods there. `api` sends a request as its owner.
- */
+/** Creates a new shop in the browser, and returns actions with which tests buy and add goods there. */
 export async function openCounter(visit: Visit) {
   const { page, server } = visit
   await signUp(visit)
@@ -20,7 +18,7 @@ export async function openCounter(visit: Visit) {
 }
 
 export function createPageActions({ page, say }: Visit) {
-  // Take the last match, because a sheet is above its page.
+  // An open panel comes after its page, so the last match is the button in the panel.
   const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click()
   const tap = (key: TextKey) => press(say(key))
   const field = (key: TextKey) => page.getByLabel(say(key), { exact: true }).last()

@@ -19,7 +19,7 @@ import { checkA11yOnEachScreen, findA11yProblems } from './accessibility.ts'
  *   await signUp(shop)
  *   await shop.page.getByText(shop.say('home.greeting')).waitFor()
  *
- * Everything that a test file has started ends with it. A test also fails if an error occurs in a page, or if a page or sheet
+ * Everything that a test file has started ends with it. A test also fails if an error occurs in a page, or if a page or panel
  * that it opens has accessibility problems (`accessibility.ts`).
  */
 
@@ -43,7 +43,7 @@ let usualBrowser: Promise<Browser> | undefined
 const faults: string[] = []
 
 const visited: Page[] = []
-/** The requests of each page that aren't finished. */
+/** The unfinished requests of each page. */
 const underWay = new WeakMap<Page, Set<Request>>()
 
 afterEach(async () => {
@@ -64,7 +64,7 @@ export async function createTempFolder(): Promise<string> {
   return folder
 }
 
-/** Starts a server on a free port and waits until it is ready. It has no shop, unless `DATA_DIR` contains one. */
+/** Starts a server on a free port and waits until it is ready. It has no shop yet, unless the given `DATA_DIR` contains one. */
 export async function startServer(settings: Record<string, string> = {}): Promise<Server> {
   const folder = settings.DATA_DIR ?? join(await createTempFolder(), 'data')
   if (!settings.DATA_DIR) await cp(inject('emptyData'), folder, { recursive: true })
@@ -84,10 +84,7 @@ export async function startServer(settings: Record<string, string> = {}): Promis
   return { ...server, address }
 }
 
-/**
- * Starts a server without waiting, for tests in which the start fails or is interrupted. Without `DATA_DIR`, the data folder is
- * new.
- */
+/** Starts a server without waiting, for tests that interrupt its start. */
 export async function launch(settings: Record<string, string> = {}): Promise<Launched> {
   const folder = settings.DATA_DIR ?? join(await createTempFolder(), 'data')
   const server = spawn(process.execPath, ['--import', 'tsx', 'server/main.ts'], {
@@ -177,13 +174,10 @@ export async function waitUntilSettled(page: Page) {
   await expect.poll(async () => [...(await findWork()), ...(await findWork())], { interval: 20 }).toEqual([])
 }
 
-/**
- * Matches the names that begin with these words: a button's name can contain more text after them. The "?" button beside it isn't
- * matched, because its name begins with another word.
- */
+/** Matches every name that begins with these words. The name of a button can contain more text after them. */
 export const startingWith = (words: string) => new RegExp(`^${words.replace(/[^\p{L}\p{N}]/gu, '\\$&')}`)
 
-/** The faster browser, without windows. It can't save a page's data on the disk. Tests that need this data use `findChromium`. */
+/** A faster browser without windows. It can't save a page's data on the disk. Tests that need this use `findChromium`. */
 export const findHeadlessChromium = () => process.env.HEADLESS_CHROMIUM ?? findChromium()
 
 /** `npm test` sets `CHROMIUM` to the browser that it has found or installed. */
@@ -250,7 +244,7 @@ export async function createOwnerClient({ address }: Server) {
 }
 
 export async function scanCode(page: Page, code: string) {
-  // Type one key per millisecond, like a barcode scanner. The timestamps are set here, because this machine may be slower.
+  // A barcode scanner types one key per millisecond. This machine may be slower, so set the timestamps here.
   const keys = await page.context().newCDPSession(page)
   const start = Date.now() / 1000
   for (const [index, key] of [...code, 'Enter'].entries()) {

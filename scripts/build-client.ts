@@ -20,7 +20,7 @@ export async function buildClient() {
   const old = `${draft}-old`
   try {
     const args = ['build', '--outDir', draft, '--logLevel', 'error', '--bypass-lock']
-    // Tests build the screens, too. With their `NODE_ENV`, the shops would get React's slow development version.
+    // Tests build the screens, too. If `NODE_ENV` were `test`, the shops would get React's slow development version.
     const env = { ...process.env, NODE_ENV: 'production' }
     const build = spawn(process.execPath, ['node_modules/vite/bin/vite.js', ...args], {
       stdio: 'inherit',
@@ -31,7 +31,7 @@ export async function buildClient() {
     await Promise.all(listFiles(draft).map(compress))
     await writeFile(join(draft, '.built-from'), now)
     await keepOldFiles('dist', draft)
-    // Rename folders instead of copying files, so that a running server always finds its files.
+    // Rename folders instead of copying files: a running server then always finds its files.
     await rename('dist', old).catch(() => {})
     await rename(draft, 'dist')
   } finally {
@@ -41,10 +41,7 @@ export async function buildClient() {
 
 const month = 30 * 86_400_000
 
-/**
- * Keeps replaced files in `assets` for a month. Screens stay open for weeks and load files later, and another server may still
- * deliver the previous release. File names contain a hash, so old and new files never conflict.
- */
+/** Keeps replaced files in `assets` for a month, because open screens of the previous release still load them. */
 export async function keepOldFiles(old: string, next: string, now = Date.now()) {
   const readNames = (folder: string) => readdir(join(folder, 'assets')).catch(() => [])
   const list = await readFile(join(old, '.replaced'), 'utf8').catch(() => '{}')
@@ -78,16 +75,13 @@ const listFiles = (path: string): string[] =>
         .flatMap((name) => listFiles(join(path, name)))
     : [path]
 
-/**
- * Compresses a file with Brotli and with gzip. Browsers accept Brotli only over HTTPS, which a shop's own server doesn't have.
- */
+/** Compresses a file with Brotli and with gzip. Browsers accept Brotli only over HTTPS, and a shop's own server has only HTTP. */
 async function compress(file: string) {
   if (!/\.(html|js|css|svg|json|txt|xml|wasm)$/.test(file)) return
   const content = await readFile(file)
   const params = {
     [constants.BROTLI_PARAM_SIZE_HINT]: content.length,
-    // The best quality makes files slightly smaller, but takes ten times as long. That isn't worth it for the few very large
-    // files (the library that reads ID cards).
+    // Very large files (the library that reads ID cards) get a lower quality: the best one would take ten times as long.
     [constants.BROTLI_PARAM_QUALITY]: content.length > 2_000_000 ? 9 : constants.BROTLI_MAX_QUALITY,
   }
   await Promise.all([

@@ -25,14 +25,14 @@ async function start() {
     async openApp() {
       database = await openDatabase({ ...environment, DATA_DIR: draft })
       await refuseUsedDatabase(database)
-      // Don't wait for the disk: if filling the shop is interrupted, it starts again from the beginning.
+      // Don't wait until the data is on the disk. If the script is interrupted, it starts again from the beginning anyway.
       await database.transaction((tx) => tx.script('set synchronous_commit to off'))
-      // Use only the data folder from the settings. With a message gateway, the demo would send real messages.
+      // Ignore all settings except the data folder. With a message gateway, the demo would send real messages.
       return buildApp(database, readEnvironment({ DATA_DIR: draft }))
     },
     async onMonth(month) {
       console.log(`Living through ${month} …`)
-      // Update the database's statistics: query plans that were made for empty tables get slow as the tables fill.
+      // The tables were empty when the database made its query plans. Update its statistics, so that it makes better ones.
       await database?.transaction((tx) => tx.script('analyze'))
     },
   }).finally(() => database?.close())
@@ -52,10 +52,7 @@ The provider's control room, at /control, opens to ${providerPhone} with the sam
 
 const unfinished = 'demo.unfinished'
 
-/**
- * Returns a temporary folder for the new shop. The shop is moved to the data folder when it is complete, so an incomplete shop
- * can never be opened.
- */
+/** Returns a temporary folder for the new shop. The shop is moved to the data folder only when it is complete. */
 async function openDraft(folder: string): Promise<string> {
   const draft = join(folder, unfinished)
   await rm(draft, { recursive: true, force: true })

@@ -1,6 +1,6 @@
 /**
- * `npm run login-number`: changes the number with which an owner logs in, after he got a new SIM card. Otherwise, whoever gets
- * his old number could open his shop with a code.
+ * `npm run login-number`: changes the phone number with which an owner logs in. If he gives up a number, its next user could
+ * otherwise open his shop with a one-time code.
  */
 import { z } from 'zod'
 import { changeOwnersNumber, changeShopsNumber, listShopsWith } from '../server/users/login-number.ts'

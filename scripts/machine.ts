@@ -19,8 +19,7 @@ const programs = {
 }
 
 /**
- * Returns the path of a program, and installs the program if it is missing and this is possible. Otherwise, `missing` explains
- * what to do.
+ * Returns the path of a program, and installs it if necessary. `missing`: it can't be installed, and this text says what to do.
  */
 export function findOrInstall(debianPackage: keyof typeof programs): { path: string } | { missing: string } {
   const { name, find } = programs[debianPackage]
@@ -62,10 +61,7 @@ function isProgram(path: string) {
   }
 }
 
-/**
- * Returns the folder with PostgreSQL's programs. On Debian it isn't in `PATH`, and each version has its own folder. The oldest
- * supported version is 15.
- */
+/** Returns the folder with PostgreSQL's programs. Debian has a folder for each version. */
 function findPostgres(): string | undefined {
   const home = '/usr/lib/postgresql'
   const versions = existsSync(home) ? readdirSync(home).sort((a, b) => Number(a) - Number(b)) : []
@@ -80,7 +76,7 @@ function findPostgres(): string | undefined {
 /** Starts a PostgreSQL server for this work, and removes the server and its data afterwards. */
 export async function withPostgres(programs: string, work: (url: string) => Promise<void>) {
   const folder = mkdtempSync(join(tmpdir(), 'veltora-postgres-'))
-  // PostgreSQL refuses to run as root. Its Debian package creates a user for it.
+  // PostgreSQL refuses to run as root, so run it as the user that its Debian package has created.
   const user = process.getuid?.() === 0 ? { uid: readId('-u'), gid: readId('-g') } : {}
   if (user.uid) chownSync(folder, user.uid, user.gid)
   const data = join(folder, 'data')

@@ -1,6 +1,6 @@
 /**
- * `npm run pictures`: makes the website's screenshots, the picture for shared links, the touch icon and the video again, from the
- * demo shop. `npm run pictures -- sale web-home marks video` makes only these.
+ * `npm run pictures`: makes the website's pictures and its video from the demo shop. `npm run pictures -- sale web-home marks
+ * video` makes only these.
  */
 import { chromium } from 'playwright-core'
 import { buildClient } from './build-client.ts'

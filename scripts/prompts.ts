@@ -40,7 +40,7 @@ export function hideInput() {
   hidden = true
 }
 
-/** Runs a command with the shops' database. If it fails, one sentence is printed and the exit code is 1. */
+/** Runs a command with the shops' database. If it fails, prints the reason in one sentence. */
 export async function runOnDatabase(work: (database: Database) => Promise<void>) {
   try {
     const database = await openDatabase(readEnvironment(process.env))

@@ -1,8 +1,8 @@
 /** `npm start`: builds the screens if their sources have changed, and starts the server. */
 import { buildClient } from './build-client.ts'
 
-// When npm is stopped, it ends only the shell that started this process. So check whether the parent process has changed, and
-// stop the server then.
+// When npm is stopped, it ends only the shell that started this process. The process then gets another parent, and stops the
+// server.
 const shell = process.ppid
 const watch = setInterval(() => {
   if (process.ppid === shell) return

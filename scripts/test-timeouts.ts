@@ -1,9 +1,6 @@
 import { availableParallelism, loadavg } from 'node:os'
 
-/**
- * How much slower the machine is now than when it is idle. Time limits are multiplied by this, so that tests on a busy machine
- * don't fail, but tests that hang still end.
- */
+/** How much slower the machine is now than when it is idle. Time limits are multiplied by this number. */
 export const slowness = () => Math.max(1, loadavg()[0]! / availableParallelism())
 
 /** The time limits for tests and hooks under the current load. */

@@ -20,7 +20,7 @@ if ('missing' in chromium) skipPart(`No journeys in a browser: ${chromium.missin
 else {
   const headless = findOrInstall('chromium-headless-shell')
   const HEADLESS_CHROMIUM = 'path' in headless ? headless.path : chromium.path
-  // Each journey needs a server and a browser. More of them in parallel would only slow each other down.
+  // Each test needs a server and a browser. With more tests in parallel, all of them would only get slower.
   const VITEST_MAX_WORKERS = String(Math.ceil(availableParallelism() / 2))
   await runTests('journeys in a browser', ['journeys'], {
     CHROMIUM: chromium.path,

@@ -14,18 +14,14 @@ const namesIn = (folder: URL) =>
     .map((file) => file.slice(0, -'.json'.length))
     .sort()
 
-/**
- * The texts of the two guides, `pguide` and `fguide`, are loaded only with the guides. Exceptions are these keys, which the
- * shop's own screens also need.
- */
+/** The keys of the two guides whose texts other screens need, too. All other texts of a guide are loaded only with the guide. */
 const guideTexts: Record<string, string[]> = { pguide: [], fguide: ['open', 'openHint'] }
 
 const languages = ['en', 'roman', 'ur']
 
 /**
- * A Vite plugin that creates a module with the texts of each language (`virtual:texts/ur`), and for each guide a module with its
- * texts in all three languages. A module contains the names of its languages, its keys as an indented list, and a column of texts
- * for each language.
+ * A Vite plugin that creates modules with the client's texts: one for each language (`virtual:texts/ur`), and one for each guide
+ * in all languages.
  */
 export function textsPlugin(): Plugin {
   return {

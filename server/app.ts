@@ -53,13 +53,13 @@ declare module 'fastify' {
 /** Builds the server for an open database: the routes of all subjects and the client's files. */
 export async function buildApp(database: Database, environment: Environment): Promise<FastifyInstance> {
   const server = Fastify({
-    // Trust only the last proxy's entry in the forwarding headers, because visitors can add entries of their own.
+    // Trust only the last entry in the forwarding headers, which our proxy has added. Visitors can add others.
     trustProxy: environment.TRUST_PROXY && ((_address: string, hop: number) => hop === 0),
     // The URL that prints stickers for 500 phones is longer than Node's default limit for headers.
     http: { maxHeaderSize: 48 * 1024 },
     bodyLimit: maxAnonymousBytes,
     logger: { level: 'warn' },
-    // Handle the errors of URLs that can't be parsed, too: they don't reach the normal error handler.
+    // The normal error handler doesn't get the errors of URLs that can't be parsed.
     frameworkErrors: handleError,
     return503OnClosing: false,
   })

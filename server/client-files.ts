@@ -20,8 +20,8 @@ export async function serveClient(
     readdirSync(folder, { recursive: true }).map((name) => `/${String(name).replaceAll('\\', '/')}`),
   )
   const page = readFileSync(join(folder, 'index.html'), 'utf8')
-  // Also find files that were added after the start: during an update, a browser may already have the new `index.html` while this
-  // older server still runs.
+  // During an update, a browser may already have the new `index.html` while this older server still runs. So find files that were
+  // added after the start, too.
   const isNewerAsset = (path: string) => /^\/assets\/[\w.-]+\w$/.test(path) && existsSync(join(folder, path))
 
   const answer = async (request: FastifyRequest, reply: FastifyReply) => {
@@ -61,7 +61,7 @@ export function serveAndroidApp(server: FastifyInstance, environment: Pick<Envir
 function howLong(path: string, isFile: boolean): string {
   // Let browsers cache these files for a year: their names contain a hash of their content.
   if (path.startsWith('/assets/')) return 'public, max-age=31536000, immutable'
-  // Let browsers cache pictures and icons for a day: they request the icon for every page, and pictures seldom change.
+  // Let browsers cache pictures for a day: they request the icon for every page, and pictures seldom change.
   if (isFile && /\.(svg|js|png|jpg|webp|webm)$/.test(path)) return 'public, max-age=86400'
   return 'no-cache'
 }

@@ -16,7 +16,7 @@ import { prepareShutdown } from './core/http/graceful-shutdown.ts'
 
 /** Starts the server. If anything prevents it, prints one clear sentence and exits with an error code. */
 async function start() {
-  // Let Node free memory earlier. By default, its memory can grow to four times what a large report has used.
+  // Let Node free memory earlier. Otherwise a large report would need much more memory than necessary.
   setFlagsFromString('--heap-growing-percent=20')
   const environment = readEnvironment(process.env)
   await checkAddress(environment)
@@ -35,8 +35,7 @@ async function start() {
     await database.close()
     process.exit(0)
   }
-  // Stopping may send several signals: from the terminal, npm and systemd. Handle all of them, because an unhandled one would
-  // kill the process immediately.
+  // The terminal, npm and systemd may each send a signal. An unhandled one would kill the process immediately.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.on(signal, () => {
       if (!isStopping) void stop()
@@ -56,7 +55,7 @@ async function start() {
   )
 }
 
-/** Checks the port before the database is opened, so that a start that must fail creates no folder and changes no table. */
+/** Checks the port before the database is opened, so that a failed start changes nothing. */
 async function checkAddress({ PORT, HOST }: Environment) {
   const trial = createServer().listen(PORT, HOST)
   await once(trial, 'listening').catch(({ code }: NodeJS.ErrnoException) => {

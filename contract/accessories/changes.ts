@@ -44,7 +44,7 @@ const ItemMovement = record({
   unit_cost: secret(money.nullable()),
   party_name: word,
   doc_no: word,
-  /** For `adjust_undo`, `document_id` is the id of the movement that was undone. */
+  /** `adjust_undo`: the movement undoes another one, whose id is `document_id`. */
   document_type: word,
   document_id: word,
   amount: billed,

@@ -21,7 +21,7 @@ export const ItemRow = record({
   location: word,
   /** Negative if the shop sold more pieces than it had. */
   qty: z.number(),
-  /** Pieces that are built into repaired phones which are still in the shop. `qty` includes these pieces. */
+  /** Pieces that are built into repaired phones which still wait for their owners. `qty` includes these pieces. */
   fitted: z.number(),
   low_stock: z.boolean(),
   price: money,
@@ -30,17 +30,14 @@ export const ItemRow = record({
   pack_units: record({ box: z.number().optional(), carton: z.number().optional() }).nullable(),
   /** The pack sizes that apply: the item's own, otherwise the shop's. */
   units: packSizes,
-  /**
-   * The following fields let a device scan and sell the item offline. `codes` are the codes that dealers and other branches use
-   * for it.
-   */
+  /** The fields with which a device can scan and sell the item offline. `codes`: the codes that suppliers use for the item. */
   barcode: z.string(),
   codes: z.array(z.string()).nullable(),
   tax_rate: z.number().nullable(),
   tax_inclusive: z.boolean().nullable(),
   min_price: noSecret(money.nullable(), 'the sale warns whoever goes under it, also without a connection'),
   show_in_sale: z.boolean(),
-  /** The text in which a search looks for the typed words (`search.ts`). */
+  /** The item's name and details as one text, for searches (`search.ts`). */
   words: z.string(),
 })
 export type ItemRow = z.output<typeof ItemRow>
@@ -73,7 +70,6 @@ export type AccessoryItem = z.output<typeof AccessoryItem>
 
 const packSize = z.number().int().min(1).max(100_000).nullish()
 
-/** The fields of the item form. */
 export const ItemRequest = z
   .object({
     name: text(150),
@@ -138,7 +134,7 @@ const ItemFilter = z.object({
   low_only: queryFlag,
   out_only: queryFlag,
   sale_only: queryFlag,
-  /** The name of a phone. The answer then contains only the few items in stock that a repair of this phone most likely needs. */
+  /** The name of a phone that is being repaired: returns only the items in stock that the repair most likely needs. */
   for_repair: optionalText(300),
 })
 

@@ -1,6 +1,6 @@
-/* The fixed values of items. Don't import schemas here: screens load this file, but not the schema library. */
+/* The fixed values of items. Don't import schemas here, so that screens don't have to load the schema library. */
 
-/** The kinds that screens offer until the server has returned the shop's own kinds. */
+/** Screens offer these kinds until the server has returned the shop's own kinds. */
 export const defaultItemKinds = [
   'watch',
   'charger',
@@ -11,7 +11,7 @@ export const defaultItemKinds = [
   'speaker',
   'power_bank',
 ] as const
-/** Every shop has these kinds, but they are never offered as filters. */
+/** Every shop has these kinds, but no list of items offers them as a filter. */
 export const hiddenItemKinds = ['sim_tray', 'part'] as const
 export const builtInItemKinds = [
   ...defaultItemKinds,
@@ -34,7 +34,7 @@ export type PackUnit = (typeof packUnits)[number]
 export const variantWays = ['color', 'size', 'other'] as const
 export type VariantWay = (typeof variantWays)[number]
 
-/** Pieces of these kinds can become units with their own history. */
+/** A piece of these kinds can be turned into a unit, which has a history of its own. */
 export const isUnitKind = (kind: string): kind is 'watch' | 'tablet' => kind === 'watch' || kind === 'tablet'
 
 export const bulkPriceFields = ['price', 'wholesale_price', 'min_price'] as const

@@ -14,18 +14,19 @@ export const givenNames: Record<CashAccountKind, { en: string; ur: string }> = {
 const inUrdu = new Map(Object.values(givenNames).map(({ en, ur }) => [en, ur]))
 
 /**
- * Translates the account name that a record contains, such as "Cash (galla) → Bank". Names that the shop typed stay unchanged.
+ * Translates the name of an account, or of a transfer such as "Cash (galla) → Bank". Names that the shop typed stay unchanged.
  */
 export function accountName(text: string) {
   const names = text.split(' → ').map((name) => inUrdu.get(name) ?? name)
-  // Reverse the arrow for Urdu, which is read from right to left. Isolate each name, because two names in Latin letters would
-  // otherwise be read from left to right.
+  // Urdu is read from right to left, so the arrow is reversed. The marks around the names keep this order for Latin names, too.
   const ur =
     names.length > 1 ? `\u2067${names.map((name) => `\u2068${name}\u2069`).join(' ← ')}\u2069` : names[0]!
   return { en: text, ur }
 }
 
-/** Translates the name in an activity entry, but only if it is an account: a customer can be called Bank, too. */
+/**
+ * Translates the name in an activity entry if it is an account's name. Other names stay unchanged: a customer can be called Bank.
+ */
 export const loggedName = ({ action, entity }: { action: string; entity: string }, ref: string) =>
   entity === 'cash_account' || (entity === 'ledger_group' && action === 'create')
     ? accountName(ref)

@@ -1,4 +1,7 @@
-/** What a journal entry is about. The reversal of a deleted bill has its own type. */
+/**
+ * The types of journal entries. A deleted bill has a second entry, for example of the type `invoice_void`, which reverses the
+ * first.
+ */
 export const entryTypes = [
   'invoice',
   'purchase',
@@ -24,8 +27,8 @@ export type EntryType = (typeof entryTypes)[number]
 export type DocumentType = Exclude<EntryType, `${string}_void`>
 
 /**
- * Why money came into or left an account. If a document is reversed, the lines that move its money back have the prefix
- * `reversal_of_` before the original reason.
+ * Why money came into an account. If a document is reversed, its money moves back with the prefix `reversal_of_` before the
+ * reason.
  */
 export const reasonsIn = [
   'sales_now',
@@ -67,7 +70,7 @@ export const partyKinds = ['customer', 'supplier', 'shop', 'technician'] as cons
 
 /** The kinds of accounts that reports add up as bank money. */
 export const bankKinds = ['bank', 'easypaisa', 'jazzcash'] as const
-/** Accounts for money that hasn't arrived yet: uncleared cheques, and money sent from abroad. Only the server opens them. */
+/** Accounts for money that is still on its way: uncleared cheques, and money sent from abroad. Users can't open such accounts. */
 export const onItsWayKinds = ['cheque', 'remittance'] as const
 /** The accounts that a shop can open. */
 export const openedAccountKinds = ['cash', ...bankKinds] as const

@@ -21,12 +21,12 @@ export const ExpenseCategory = record({
   name_ur: z.string().nullable(),
   /** A built-in category. Every shop has it, and none can change it. */
   is_global: z.boolean(),
-  /** True for costs without a payment, such as lost stock. The form for new expenses doesn't offer these categories. */
+  /** Hidden in the form for new expenses. These are costs without a payment, such as lost stock. */
   is_hidden: z.boolean(),
 })
 export type ExpenseCategory = z.output<typeof ExpenseCategory>
 
-/** Categories whose payments are entered like expenses, but don't lower the profit. Each key is also an account of the ledger. */
+/** Payments of these categories are entered like expenses, but don't lower the profit. */
 export const nonExpenseCategories = ['owner_drawing', 'tax_payable'] as const
 export const isNonExpense = (categoryKey: string): categoryKey is (typeof nonExpenseCategories)[number] =>
   nonExpenseCategories.some((key) => key === categoryKey)
@@ -64,7 +64,7 @@ export const ExpenseRequest = z.object({
 })
 export type ExpenseRequest = z.input<typeof ExpenseRequest>
 
-/** A correction sends all fields of the expense, including those that didn't change. */
+/** A correction sends all fields of the expense, also those that didn't change. */
 export const ExpenseCorrection = ExpenseRequest.extend({
   cash_account_id: id.nullish(),
   date: pastDay.nullish(),
@@ -83,17 +83,14 @@ const Drawer = record({
   opening: money,
   cash_in: money,
   cash_out: money,
-  /** Cash that came in since midnight, minus cash that went out. It is in the drawer, but belongs to the next day. */
+  /** Cash of the next day that is already in the drawer: the cash received since midnight, minus the cash paid out. */
   since_midnight: money,
   expected: money,
   /**
-   * The cash that was already missing or left over at the last count, and the day on which this difference began. `null`: there
-   * was none, or it seems to be corrected.
+   * The cash that was already missing or left over at the last count, with the day on which this was first noticed. `null`: none.
    */
   old_difference: CashDifference.nullable(),
-  /**
-   * Set instead of `old_difference` if somebody has made an entry of exactly this amount, which seems to correct the difference.
-   */
+  /** Set instead of `old_difference` if an entry of exactly this amount was made later. It probably corrects the difference. */
   corrected_difference: CashDifference.nullable(),
 })
 
@@ -107,7 +104,6 @@ export const DayClose = Drawer.extend({
 })
 export type DayClose = z.output<typeof DayClose>
 
-/** The cash drawer at this moment. */
 export const DayClosePreview = Drawer.extend({
   /** The day that can be closed now. Until 06:00 this is the day before. */
   date: date,
@@ -119,10 +115,7 @@ export const DayClosePreview = Drawer.extend({
 })
 export type DayClosePreview = z.output<typeof DayClosePreview>
 
-/**
- * The day that the user's screen shows. The server needs it, because a new day begins at 06:00, perhaps while he is counting the
- * cash.
- */
+/** The day that the user is closing. At 06:00 a new business day begins, perhaps while he is still counting the cash. */
 const CountedDay = z.object({ date: pastDay.nullish() })
 export const DayCloseRequest = CountedDay.extend({ counted: rupees, drawer_token: stateToken })
 

@@ -35,7 +35,7 @@ export const PaymentDetails = z.discriminatedUnion('method', [
     sender_name: text(120),
     service: optionalText(60),
     reference: optionalText(80),
-    /** The fee of the transfer service, only for information. It isn't deducted from the amount that is booked. */
+    /** The fee of the transfer service, only for information. It doesn't change the booked amount. */
     fee: rupeesAboveZero.nullish(),
     status: z.enum(remittanceStatuses).nullish(),
   }),
@@ -64,7 +64,7 @@ export const PaymentRequest = z.object({
   /** Default: cash. */
   payment: PaymentDetails.nullish(),
   notes: optionalText(1000),
-  /** Default: the oldest open debts are paid first. An empty list: the payment pays no bill. */
+  /** Default: the payment pays the party's oldest debts first. An empty list: it pays no bill. */
   allocations: z.array(Allocation).max(1000).optional(),
   /** `lending`: money lent or borrowed without a bill. */
   purpose: z.literal('lending').nullish(),
@@ -73,13 +73,12 @@ export const PaymentRequest = z.object({
 })
 export type PaymentRequest = z.input<typeof PaymentRequest>
 
-/** A saved payment, with the documents that it pays. */
 export const PaymentResult = record({
   id: z.string(),
   no: z.string(),
   amount: money,
   allocations: z.array(record({ document_id: z.string(), document_no: z.string(), amount: money })),
-  /** What is left of the payment after its allocations. The party has it as an advance. */
+  /** What the payment's allocations left over. It stays on the khata as an advance. */
   unallocated: money,
   party_balance_after: money,
 })
@@ -130,7 +129,7 @@ export const LendingEntry = record({
   direction: Direction,
   amount: money,
   status: z.enum(['posted', 'voided']),
-  /** The part that was neither repaid nor allocated to a bill. */
+  /** The part of the money that is still owed. */
   open: money,
   due_date: date.nullable(),
   payment_token: z.string(),
@@ -153,7 +152,7 @@ export const LendingSummary = record({
   borrowed: money,
   /** The part of the khata that isn't len-den: bills, payments and old balances. */
   bills: money,
-  /** Free money that could pay open bills: `in` was paid by the party, `out` by the shop. */
+  /** Free money that could pay open bills. `in`: the party paid it. `out`: the shop paid it. */
   settle: record({ in: record({ amount: money }), out: record({ amount: money }) }),
   due: LendingDue.nullable(),
   entries: z.array(LendingEntry),

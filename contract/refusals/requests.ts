@@ -71,7 +71,7 @@ export const requestRefusals = {
     en: 'The server does not know this address.',
     ur: 'سرور کو یہ پتہ معلوم نہیں۔',
   },
-  // The problem is on the server, not in the request. Devices keep their late writes until the server can save again.
+  // Devices keep their late writes until the server can save again.
   disk_full: {
     status: 507,
     en: "The disk of the shop's server is full, so nothing can be saved. Make room on it, then save again.",

@@ -63,11 +63,10 @@ export const RepairJob = RepairRow.extend({
   received_accessories: z.array(z.enum(receivedItems)),
   technician_id: word,
   parts: z.array(RepairPart),
-  /** Sent back with the bill, which is refused as `preview_stale` if somebody else has saved parts meanwhile. */
+  /** Sent back with the bill. If somebody else has saved parts meanwhile, the bill is refused as `preview_stale`. */
   parts_token: z.string(),
   /**
-   * The state token of the bill. It is sent back when the phone is given to its owner, so that he pays exactly the bill on the
-   * screen.
+   * The bill's state token. It is sent back when the owner fetches the phone, so that he pays the amount that the user has seen.
    */
   bill_token: z.string(),
   labour: money,
@@ -75,15 +74,18 @@ export const RepairJob = RepairRow.extend({
   /** Everything that was paid: the advance, the payment when the phone was given back, and later payments on the khata. */
   paid: money,
   /**
-   * Only for an open repair: free money on the customer's khata, which will pay the repair. Negative: he already owes that much.
+   * Only for an open repair: the free money on the customer's khata, which will pay the repair. Negative: he owes the shop money.
    */
   khata: money,
-  /** Only for a repair that was opened again: what the customer had paid when he got the phone back. */
+  /** Only for a reopened repair: what the customer had paid when he fetched the phone. */
   taken_before: money.nullable(),
-  /** Only for a closed repair: `due` is still owed by the customer, `credit` is still owed to him. */
+  /**
+   * Only for a closed repair. `due`: the customer still owes this amount. `credit`: he paid too much, and the shop owes him this
+   * amount.
+   */
   due: money,
   credit: money,
-  /** The part of the credit that the shop has paid out since the repair was closed. */
+  /** What the shop has already paid back to the customer because he paid too much. */
   handed_back: money,
   warranty_days: z.number().nullable(),
   trips: z.array(LabTrip),
@@ -142,7 +144,7 @@ export const PublicRepairStatus = record({
   bill: money,
   paid: money,
   left: money,
-  /** If the customer paid more than the bill: `owed` is paid back to him, `to_khata` lowers what he owes. */
+  /** The customer paid more than the bill. `owed`: the shop pays this part back. `to_khata`: this part pays his other debts. */
   owed: money,
   to_khata: money,
   warranty_days: z.number().nullable(),
@@ -152,7 +154,7 @@ export const PublicRepairStatus = record({
 export type PublicRepairStatus = z.output<typeof PublicRepairStatus>
 
 export const repairsApi = {
-  /** Open repairs are not paginated. */
+  /** With `open_only`, the answer contains all open repairs, not only the first page. */
   'GET /repairs': {
     query: PaginationQuery.extend({ open_only: queryFlag, q: optionalText(100), party_id: id.optional() }),
     answer: z.array(RepairRow),
@@ -162,7 +164,7 @@ export const repairsApi = {
   'GET /repairs/report': { query: PeriodExportQuery, answer: file },
   'GET /repairs/:id': { answer: RepairJob },
   'POST /repairs': { body: NewRepair, answer: record({ id: z.string(), no: z.string() }) },
-  /** Without `parts_token`, the server doesn't check whether the parts have changed. */
+  /** With `parts_token`, the server refuses the write if somebody else has changed the parts meanwhile. */
   'PUT /repairs/:id/parts': {
     query: z.object({ parts_token: z.string().optional() }),
     body: z
@@ -174,7 +176,7 @@ export const repairsApi = {
   'PATCH /repairs/:id': {
     body: z.object({
       parts: z.array(PartRequest).max(100).optional(),
-      /** The state token of the parts that the user has seen. If they have changed, the write is refused as `preview_stale`. */
+      /** Tells which parts the user has seen. If the parts have changed since, the write is refused as `preview_stale`. */
       parts_token: z.string().optional(),
       status: status.extract(['repaired']).optional(),
       labour: rupees.optional(),
@@ -199,11 +201,11 @@ export const repairsApi = {
       warranty_days: z.number().int().min(0).max(3650).nullish(),
       outside_cost: rupees.nullish(),
       bill_token: stateToken,
-      /** The owner's PIN, for a bill below the cost or the lowest prices of its parts. */
+      /** The owner's PIN. It is needed if the bill is lower than the cost of its parts, or than their lowest prices. */
       approval_pin: optionalText(20),
     }),
   },
-  /** For a phone that was given back by mistake: opens the repair again, so that its bill can be corrected. */
+  /** Opens the repair of a phone that was given back by mistake, so that its bill can be corrected. */
   'POST /repairs/:id/reopen': { body: VoidRequest },
   'GET /delete-check/repair/:id': { answer: DeleteCheck },
   'POST /repairs/:id/cancel': { body: VoidRequest },

@@ -27,10 +27,7 @@ export const LabTrip = record({
 })
 export type LabTrip = z.output<typeof LabTrip>
 
-/**
- * A party of the kind `technician`, with statistics about the phones that were sent to it. Cancelled trips to the lab don't
- * count.
- */
+/** A lab, with statistics about its repairs. Cancelled trips to the lab don't count. */
 export const RepairLab = record({
   party_id: z.string(),
   name: z.string(),

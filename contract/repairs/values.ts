@@ -59,8 +59,7 @@ interface Billed {
 }
 
 /**
- * Returns the bill's total, or the estimate while there is no bill. A phone that could not be repaired costs nothing, and neither
- * does one that was given back without a bill.
+ * Returns the bill's total, or the estimate while there is no bill. If the phone could not be repaired, the repair costs nothing.
  */
 export function amountOfJob({ status, unfixed, total, estimate }: Billed) {
   if (unfixed || status === 'returned_unrepaired') return 0

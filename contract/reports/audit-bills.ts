@@ -19,7 +19,7 @@ const amount = secret(money.nullable(), ({ kind }) =>
   ['purchase', 'purchase_return', 'payment_out'].includes(kind),
 )
 
-/** The documents dated in the period. Money that was paid together with a bill isn't counted as a separate payment. */
+/** The documents dated in the period. A payment counts only if it was entered alone, not together with a bill. */
 export const AuditInvoices = record({
   totals: record({ documents: count, voided: count }),
   by_kind: z.array(record({ kind: AuditDocKind, count, amount, voided: count })),
@@ -32,7 +32,7 @@ export const AuditInvoices = record({
       due: money,
     }),
   ),
-  /** `voids`: how many of this user's documents are voided now, whoever voided them. */
+  /** `voids`: how many of this user's documents were deleted, by himself or by somebody else. */
   by_user: z.array(
     record({
       user_name: z.string(),

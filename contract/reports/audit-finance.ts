@@ -40,7 +40,7 @@ export type AuditPnl = z.output<typeof AuditPnl>
 
 const byReason = z.record(z.string(), money)
 
-/** Money that moved between the shop's own accounts counts as money in and as money out, except in `by_kind`. */
+/** In the totals, a transfer between the shop's own accounts counts as money in and as money out. */
 export const AuditCash = record({
   opening: money,
   in_total: money,
@@ -69,7 +69,7 @@ export const AuditCash = record({
     }),
   ),
   by_kind: z.array(record({ kind: CashAccountKind, in: money, out: money, closing: money })),
-  /** The payments by method. Money that was paid together with a bill is left out. */
+  /** The payments by method, without those that were entered together with a bill. */
   payments_by_method: z.array(record({ method: PaymentMethod, in: money, out: money, count })),
   notes,
 })
@@ -112,10 +112,7 @@ export const AuditInternational = record({
 })
 export type AuditInternational = z.output<typeof AuditInternational>
 
-/**
- * `total`, `count` and `series` leave out the owner's drawings and sales tax that was paid to the government. The lists include
- * them.
- */
+/** `total`, `count` and `series` leave out the owner's drawings and the sales tax that was paid to the government. */
 export const AuditExpenses = record({
   total: money,
   previous_total: money,

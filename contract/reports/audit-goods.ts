@@ -32,14 +32,9 @@ export const AuditInventory = record({
   by_verification: Dimension,
   by_category: Dimension,
   by_brand: z.array(record({ brand: z.string(), count, asking: money })),
-  /**
-   * Units that weren't bought from a supplier are in one row without a party: trade-ins, old stock, and units from another
-   * branch.
-   */
+  /** Units that weren't bought from a supplier are in one row without a party, for example trade-ins and old stock. */
   by_supplier: z.array(record({ party_id: text, name: text, count, cost })),
-  /**
-   * All units that the shop ever had, by their present status. Lost units are counted as `written_off`, not as `used_for_parts`.
-   */
+  /** All units that the shop ever had, by their present status. `written_off`: lost units. */
   status_counts: z.partialRecord(z.enum([...deviceStatuses, 'written_off']), count),
   // Secret as a whole, because the order alone reveals which units cost the most.
   most_expensive_cost: secret(FiveUnits),
@@ -70,7 +65,7 @@ const agedUnit = { ...unit, days: count, cost, margin_pct: marginPct, supplier: 
 export const AuditAgeing = record({
   band_edges: z.array(count),
   bands: z.array(record({ band: StockAgeBand, count, cost, asking: money })),
-  /** Most serious first. `times`: how often customers returned the unit. 0 in alerts about anything else. */
+  /** Most serious first. `times`: how often customers returned the unit. Only alerts about returns fill it in. */
   alerts: z.array(record({ kind: AuditAlertKind, ...agedUnit, times: count })),
   /** Oldest first. */
   rows: z.array(
@@ -94,7 +89,7 @@ export const AuditVerification = record({
   all_devices: ByCheck,
   checks_in_period: ByCheck,
   bypasses: count,
-  /** The users who skipped ID checks. `share`: the skipped checks in percent of the units that the user bought. */
+  /** The users who skipped ID checks. `share`: in percent of the units that the user bought. */
   by_user: z.array(
     record({
       user_name: z.string(),

@@ -13,7 +13,7 @@ export type OpenLending = z.output<typeof OpenLending>
 
 /** Money lent and borrowed without a bill. Open amounts and due dates are those of today. */
 export const AuditLending = OpenLending.extend({
-  /** Only if the request has `as_of`. */
+  /** The open len-den at the end of the day `as_of`, if the request has one. */
   as_of: OpenLending.optional(),
   totals: record({
     ...givenAndTaken,
@@ -21,7 +21,7 @@ export const AuditLending = OpenLending.extend({
     previous_lent: money,
     borrowed_count: count,
     previous_borrowed: money,
-    /** The len-den money that was used to pay bills, since the shop began. */
+    /** The len-den money that has ever been used to pay bills. */
     adjusted_on_bills: money,
     voided: count,
   }),
@@ -40,7 +40,7 @@ export const AuditLending = OpenLending.extend({
       amount: money,
     }),
   ),
-  /** The parties with open len-den, or with any in the period. Positive `open`: the party owes the shop. */
+  /** The parties that have open len-den, or had any in the period. */
   people: z.array(
     record({
       party_id: z.string(),

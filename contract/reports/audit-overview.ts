@@ -14,16 +14,12 @@ const onFourDays = <Figure extends z.ZodType>(figure: Figure) => ({
   current: figure,
 })
 
-/**
- * What all parties together owe the shop, or what the shop owes all parties together. `parties`: the number of these parties on
- * the `as_of` day.
- */
+/** What all parties together owe the shop, or what the shop owes them. `parties`: their number on the `as_of` day. */
 export const KhataSide = record({ ...onFourDays(money), parties: count })
 export type KhataSide = z.output<typeof KhataSide>
 
 /**
- * The first page of the audit. The home screen also reads some of its figures. In its amounts, a return counts on the day on
- * which it was made (`docs/figures.md`).
+ * The first page of the audit. A return counts on the day on which it was made, not on the day of its bill (`docs/figures.md`).
  */
 export const AuditOverview = record({
   period: record({ date_from: date, date_to: date }),

@@ -84,10 +84,7 @@ export const AuditUdhaar = record({
     borrowed: money,
     repairs: money,
     other: money,
-    /**
-     * The effect on khatas of documents that were deleted or edited on another day than their own. Secret, because it can include
-     * costs.
-     */
+    /** What the khatas gained or lost because older documents were deleted or edited. Secret, because it can include costs. */
     undone: secret(money),
   }),
   receivable_overdue_bands: Bands,
@@ -97,12 +94,11 @@ export const AuditUdhaar = record({
   receivable_rows: Debtors,
   payable_rows: secret(Debtors),
   /**
-   * Unpaid phones, the oldest bill first. Equal phones of a bill are one row. Phones that the shop has bought are listed only for
-   * users who may see costs.
+   * The phones on unpaid bills, the oldest bill first. Phones that the shop bought are listed only for users who may see costs.
    */
   phones: z.array(
     record({
-      /** If the row stands for several phones, `label` says how many, and `device_id` is `null`. */
+      /** If the row stands for several phones, `label` says how many. */
       label: z.string(),
       device_id: text,
       imei1: text,

@@ -30,7 +30,7 @@ export type SecurityKind = z.output<typeof SecurityKind>
 /** The number of entries of each kind. Kinds without entries are left out. */
 const KindCounts = z.partialRecord(SecurityKind, count)
 
-/** The number of one user's entries of each kind. `flags`: the kinds of which the user has too many entries (`flag_at`). */
+/** How many entries of each kind one user has. `flags`: the kinds of which he has too many. */
 const SecurityCounts = record({ flags: z.array(SecurityKind), kinds: KindCounts })
 export type SecurityCounts = z.output<typeof SecurityCounts>
 
@@ -41,7 +41,7 @@ export const SecurityEvent = record({
   ref: z.string().nullable(),
   user_name: z.string().nullable(),
   at: timestamp,
-  /** The old and new value: rupees, or pieces for a stock adjustment, or text for a changed name, khata or day. */
+  /** The old and the new value: an amount in rupees, a number of pieces, or a text such as a name. */
   before: z.union([z.number(), z.string()]).nullable(),
   after: z.union([z.number(), z.string()]).nullable(),
   reason: z.string().nullable(),
@@ -69,10 +69,7 @@ export const AuditSecurity = record({
 })
 export type AuditSecurity = z.output<typeof AuditSecurity>
 
-/**
- * What one user entered in the period, without deleted records. If the user entered no sales, the field `sales` is missing, and
- * so on.
- */
+/** What one user entered in the period, without deleted records. Fields such as `sales` are missing if he entered none. */
 export const AuditStaffRow = record({
   user_id: z.string(),
   user_name: z.string(),

@@ -7,10 +7,7 @@ import { AuditQuery, Granularity } from './periods.ts'
 export const AuditPayStatus = z.enum(['paid', 'partial', 'unpaid', 'returned'])
 export type AuditPayStatus = z.output<typeof AuditPayStatus>
 
-/**
- * The filters apply to everything except `by_status` and `by_user`. Those always list all statuses and users, so that the reader
- * can switch between them.
- */
+/** `by_status` and `by_user` ignore these filters, so that the reader can switch to another status or user. */
 const TradeFilters = z.object({
   status: AuditPayStatus.optional(),
   user_id: id.optional(),
@@ -31,7 +28,7 @@ const bill = {
   pay_status: AuditPayStatus,
 }
 
-/** `at_counter` and `on_credit` are the amounts at the time of the sale or purchase. */
+/** `at_counter` was paid immediately, `on_credit` was left for later. Payments that were made later change neither. */
 const paid = {
   change_pct: z.number().nullable(),
   bills: count,
@@ -43,7 +40,7 @@ const paid = {
   credit_bills: count,
 }
 
-/** `billed` doesn't subtract returns. `profit` counts only goods that the customers kept. */
+/** `billed` includes returned goods, `profit` doesn't. */
 export const AuditSales = record({
   totals: record({
     ...paid,
@@ -82,10 +79,7 @@ export type AuditSales = z.output<typeof AuditSales>
 export const AuditPurchases = record({
   totals: record({
     ...paid,
-    /**
-     * The part of `at_counter` that the shop paid to customers in exchanges, because their old phone was worth more than the new
-     * one. Reports on money call it a refund.
-     */
+    /** What the shop paid to customers whose old phone was worth more than the new one. `at_counter` includes this money. */
     to_exchangers: money,
     total: money,
     phones: count,

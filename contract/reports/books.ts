@@ -5,8 +5,8 @@ import { AsOfQuery, PeriodQuery } from './periods.ts'
 import { ReportExportQuery } from './tabs.ts'
 
 /**
- * Only money accounts (`cash:<id>`) and expense categories (`expense:<key>`) have a name. Screens translate the keys of all other
- * accounts.
+ * Screens translate the `key` of an account. Only money accounts (`cash:<id>`) and expense categories (`expense:<key>`) have a
+ * name.
  */
 const named = { key: z.string(), name: z.string().optional(), name_ur: z.string().nullish() }
 
@@ -34,7 +34,7 @@ export const TrialBalance = record({
 })
 export type TrialBalance = z.output<typeof TrialBalance>
 
-/** Balances are positive on the account's normal side: income that was earned, a liability that is owed. */
+/** `balance` is positive for income that was earned, and for liabilities that are owed. */
 export const LedgerAccount = record({ ...named, kind: z.enum(accountKinds), balance: money })
 export type LedgerAccount = z.output<typeof LedgerAccount>
 

@@ -2,16 +2,17 @@ import { z } from 'zod'
 import { record, secret } from '../answers.ts'
 import { AuditQuery } from './periods.ts'
 
-/**
- * A check compares two figures that must be equal: rupees for `cash`, `groups_balanced` and `party_balances`, otherwise counts.
- */
+/** Compares two figures that must be equal. Some checks compare rupees, others compare counts. */
 export const BooksCheck = record({
   key: z.enum(['cash', 'groups_balanced', 'party_balances', 'stock_units', 'allocations', 'account_kinds']),
   ok: z.boolean(),
   /** The two figures that must be equal. `null` for users who may not see the shop's money. */
   left: secret(z.number().nullable()),
   right: secret(z.number().nullable()),
-  /** Only if the check failed: the account, party or document with the largest difference, and the sum of all differences. */
+  /**
+   * Only if the check failed. `name`: the account, party or document with the largest difference. `diff`: the sum of all
+   * differences.
+   */
   name: z.string().optional(),
   diff: z.number().optional(),
 })

@@ -10,16 +10,16 @@ export const DashboardFigures = record({
   /** The balance of all money accounts together. */
   cash_in_hand: secret(money.nullable()),
   /**
-   * Today's money in minus money out, in three parts: cash drawers; banks and wallets; cheques and money from abroad that haven't
-   * arrived.
+   * Money in minus money out. `today_bank` includes wallets. `today_on_its_way`: cheques and money from abroad that haven't
+   * arrived yet.
    */
   today_cash: money,
   today_bank: money,
   today_on_its_way: money,
-  /** What parties owe the shop, and what the shop owes. The two are never offset. */
+  /** What parties owe the shop, and what the shop owes parties. */
   receivable: money,
   payable: money,
-  /** The number of units that customers returned, or in a shop without units the number of returns. */
+  /** The number of returned units. In a shop that sells no units: the number of returns. */
   returns_month: z.number(),
   returns_today: z.number(),
   /** Oldest first, today last. */
@@ -28,9 +28,7 @@ export const DashboardFigures = record({
   pending_verification: z.number(),
   repairs_open: z.number(),
   low_stock_items: z.number(),
-  /**
-   * The number of installment plans with an overdue installment, and of all other plans with an installment that is due today.
-   */
+  /** The number of installment plans that are overdue, and of those with an installment due today. No plan is in both numbers. */
   installments_overdue: z.number(),
   installments_due_today: z.number(),
   /** The number of parties who are late in repaying len-den. */
@@ -56,7 +54,7 @@ const Trend = record({
 export const TrendSeries = record({
   /** Oldest first, today last. */
   rows: z.array(Trend.extend({ date })),
-  /** The sums of all days. Exception: `to_get` and `to_give` are the khata totals of the last day. */
+  /** The sums of all days. `to_get` and `to_give` are no sums: they are the khata totals on the last day. */
   totals: Trend,
   show_cost: noSecret(z.boolean(), 'it only says whether the others are filled'),
 })

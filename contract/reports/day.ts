@@ -4,7 +4,7 @@ import { ExportQuery } from '../documents.ts'
 import { cashAccountKinds } from '../ledger/books.ts'
 import { PeriodQuery } from './periods.ts'
 
-/** A line of a bill, or several equal lines together: fifty phones of one model at one price. */
+/** A line of a bill. Equal lines are one row, for example fifty phones of one model at one price. */
 export const DayItem = record({
   invoice_id: z.string(),
   name: z.string(),
@@ -14,7 +14,7 @@ export const DayItem = record({
   sold_by: z.string().nullable(),
   /** How the bill was paid at the counter. `exchange`: only with an old phone. */
   how: z.enum([...cashAccountKinds, 'udhaar', 'part', 'exchange']),
-  /** With tax, after the line's share of the discount. */
+  /** The price with tax, minus the line's share of the bill's discount. */
   amount: money,
   returned: z.boolean(),
 })
@@ -25,14 +25,11 @@ export const DayReport = record({
   phones_sold: z.number(),
   /** The bills of the period, minus everything that was returned from them until now. */
   sales_total: money,
-  /**
-   * The total of the period's bills, without subtracting returns. This is the sum of `received`, `exchanged` and the part on
-   * udhaar.
-   */
+  /** The total of the period's bills, including returned goods: `received`, `exchanged`, and the part on udhaar. */
   billed: money,
   /** The amount that was paid with old phones. */
   exchanged: money,
-  /** Money that moved between the shop's own accounts counts as both in and out. */
+  /** A transfer between the shop's own accounts counts as money in and as money out. */
   money_in: money,
   came_in: record({
     sales: money,
@@ -53,7 +50,7 @@ export const DayReport = record({
     other: money,
   }),
   cash_net: money,
-  /** The money that was paid with the bills. Cheques and money from abroad are separate, because they are in no bank yet. */
+  /** The money that was paid with the bills, by method. */
   received: record({
     cash: money,
     easypaisa: money,

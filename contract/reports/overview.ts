@@ -24,14 +24,14 @@ const returned = { count, phones: count }
 export const BusinessOverview = record({
   show_cost: noSecret(z.boolean(), 'it only says whether they are there'),
   /**
-   * The sales of the period. `total` is the sum of `paid` (with money), `exchanged` (with another phone) and `credit` (on
-   * udhaar). Later returns lower these amounts, and later payments move money from `credit` to `paid`.
+   * The sales of the period without returned goods: `paid` with money, `exchanged` for another phone, and `credit`, which is
+   * still owed.
    */
   sales: record({
     total: money,
     /** The total of the bills without subtracting returns. */
     billed: money,
-    /** Net sales and profit as in the audit: a return counts on the day on which it was made, not on the day of its bill. */
+    /** In these two figures, a return counts on the day on which it was made, not on the day of its bill. */
     net_sales: hidden,
     profit_on_sales: hidden,
     count,
@@ -76,7 +76,7 @@ export const BusinessOverview = record({
     profit: hidden,
   }).optional(),
   people: record({ customers: count, new_customers: count, dealers: count, new_dealers: count }),
-  /** What is owed now, whatever the period. `alerts` doesn't depend on the period either. */
+  /** What is owed now, whatever the period. */
   dues: record({
     to_get: money,
     to_get_count: count,

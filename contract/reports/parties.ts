@@ -25,7 +25,7 @@ export const BalanceItem = record({
   party_id: z.string(),
   party_name: z.string(),
   source: BalanceSource,
-  /** Only for the source `other`. The list opens another screen for each of these kinds. */
+  /** Only for the source `other`: what kind of amount it is. */
   other_kind: z.enum(['old_balance', 'lending', 'advance']).optional(),
   source_id: word,
   no: word,
@@ -35,7 +35,7 @@ export const BalanceItem = record({
   amount: money,
   total: money.nullable(),
   paid: money.nullable(),
-  /** `no` is missing for free money. */
+  /** `no` is `null` for free money. */
   payments: z.array(record({ no: word, date, amount: money })),
 })
 export type BalanceItem = z.output<typeof BalanceItem>
@@ -106,12 +106,12 @@ export const PartyUnits = record({
   models: z.array(PartyModel),
   receivable: money,
   payable: secret(money.nullable()),
-  /** The part of the khata that doesn't belong to phones. Secret, because users could calculate `payable` from it. */
+  /** The part of the khata that doesn't belong to phones. Secret, because it would reveal `payable`. */
   other: secret(money.nullable()),
 })
 export type PartyUnits = z.output<typeof PartyUnits>
 
-/** Selects phones that the party bought or sold: all, those of a brand or model, or one by the id of its line. */
+/** Selects phones that the party bought or sold: all, those of a brand or model, or a single phone by the id of its bill line. */
 export const PartyUnitChoice = z.object({
   role,
   brand_id: id.optional(),
@@ -122,14 +122,14 @@ export type PartyUnitChoice = z.output<typeof PartyUnitChoice>
 
 const duePart = secret(money, (due) => due.document_type === 'purchase')
 
-/** What a payment for the chosen phones would pay. `device_id` is set if other phones of the bill are also unpaid. */
+/** An unpaid bill of the chosen phones. `device_id`: a payment would pay only this phone, not the whole bill. */
 export const PartyUnitDue = record({
   document_type: z.enum(['invoice', 'purchase']),
   document_id: z.string(),
   document_no: z.string(),
   device_id: z.string().optional(),
   remaining: duePart,
-  /** The part of the remaining amount that free money on the khata already covers. */
+  /** This part will be paid by free money that is already on the khata. */
   held: duePart,
 })
 export type PartyUnitDue = z.output<typeof PartyUnitDue>
@@ -180,15 +180,12 @@ export type PartyJourney = z.output<typeof PartyJourney>
 export const partyReportsApi = {
   'GET /balances': { query: BalancesQuery, answer: OpenBalances },
   'GET /parties/:id/units': { answer: PartyUnits },
-  /**
-   * Lists phones on unpaid bills first, then all others, both with the newest first. For users who may not see costs, purchases
-   * don't count as unpaid.
-   */
+  /** Returns the phones on unpaid bills first, then all others. */
   'GET /parties/:id/units/rows': {
     query: PaginationQuery.extend({ model_id: id.optional() }),
     answer: z.array(PartyUnitRow),
   },
-  /** What a payment for the chosen phones would pay, sorted by the oldest bill. */
+  /** Returns the unpaid bills of the chosen phones, the oldest first. */
   'GET /parties/:id/units/due': { query: PartyUnitChoice, answer: z.array(PartyUnitDue) },
   'GET /shop-audit/parties/:id/journey': { query: AsOfQuery, answer: PartyJourney },
   'GET /exports/parties/:id/journey': { query: ExportQuery.extend(AsOfQuery.shape), answer: file },

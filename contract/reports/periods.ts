@@ -12,9 +12,7 @@ export type PeriodQuery = z.output<typeof PeriodQuery>
 /** Default: today. */
 export const AsOfQuery = z.object({ as_of: day.optional() })
 
-/**
- * The query parameters of all audit reports. `date_from` and `date_to` count only for the preset `custom`, or without a preset.
- */
+/** The query parameters of all audit reports. If `preset` is a fixed period such as `this_month`, the two dates are ignored. */
 export const AuditQuery = PeriodQuery.extend({
   preset: z.enum(auditPresets).optional(),
   as_of: day.optional(),

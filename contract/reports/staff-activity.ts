@@ -17,7 +17,7 @@ export const StaffActivityRow = record({
   today: AttendanceStatus.nullable(),
   sales_count: z.number(),
   sales_total: money,
-  /** The money that customers paid with the user's sales, and all other payments that the user received. */
+  /** The payments that the user received, including those with his sales. */
   received: money,
   purchases_count: z.number(),
   purchases_total: money,

@@ -27,7 +27,7 @@ export const ProfitLoss = record({
   net_profit: secret(money),
   tax_collected: money,
   /**
-   * Tax that was returned to customers, and tax that was paid to the government. What is left of `tax_collected` is still owed.
+   * The shop still owes the government `tax_collected`, minus the tax that it returned to customers and the tax that it has paid.
    */
   tax_returned: money,
   tax_paid: money,

@@ -1,6 +1,5 @@
-/* The fixed values of report queries. Don't import schemas here: screens load this file, but not the schema library. */
+/* The fixed values of report queries. Don't import schemas here, so that screens don't have to load the schema library. */
 
-/** The periods that the audit offers. */
 export const auditPresets = [
   'today',
   'yesterday',

@@ -11,8 +11,7 @@ import {
   type ShopSettings,
 } from './settings.ts'
 
-// The fields of `SettingsChanges` itself must have no defaults: a card of the settings screen sends only its own fields, and all
-// others must keep their values.
+// Don't give the fields of `SettingsChanges` defaults: a request contains only some fields, and the others must not change.
 const clearable = (most: number) =>
   z
     .string()
@@ -34,7 +33,7 @@ const allDiffer = (signs: string[]) => new Set(signs).size === signs.length
 
 /**
  * The signs with which the shop writes secret prices on stickers: one for each digit, and one each for lakh, thousand and
- * hundred. All ten digits need different signs, and so do lakh, thousand and hundred.
+ * hundred.
  */
 export const PriceCode = z
   .object({

@@ -21,7 +21,7 @@ export type BarcodeChoices = z.output<typeof BarcodeChoices>
 export const BarcodeSettings = record({
   ...BarcodeChoices.shape,
   start_number: z.number(),
-  /** The last number that was used in any shop of the business. */
+  /** The number in the latest barcode of the business. */
   seq: z.number(),
   next_value: z.string(),
   /** The name of the barcode type, as it is shown. */
@@ -32,7 +32,7 @@ export type BarcodeSettings = z.output<typeof BarcodeSettings>
 
 const PriceCodePreview = record({
   codes: z.array(record({ amount: z.number(), code: z.string() })),
-  /** Signs that the shop's price code uses twice: for a digit, and for lakh, thousand or hundred. */
+  /** Signs that the price code uses both for a digit and for lakh, thousand or hundred. */
   overlap: z.array(z.string()),
 })
 export type PriceCodePreview = z.output<typeof PriceCodePreview>

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { date, money, record, timestamp } from '../answers.ts'
 import { id, optionalText, PaginationQuery, phone, queryFlag, timeOfDay } from '../fields.ts'
 
-/** A message that the server wrote. The server sends it if it can. Otherwise the user sends it through `link`. */
+/** A message that the server wrote. If the server can't send it, the user sends it through `link`. */
 export const NotificationMessage = record({
   id: z.string(),
   channel: z.enum(['whatsapp', 'email']),
@@ -11,7 +11,7 @@ export const NotificationMessage = record({
   status: z.enum(['queued', 'sent', 'failed']),
   body: z.string(),
   error: z.string().nullable(),
-  /** Opens the chat with the text filled in. `null` if the server is about to send the message, or has sent it. */
+  /** Opens the chat with the text filled in. `null`: the server sends the message itself. */
   link: z.string().nullable(),
 })
 export type NotificationMessage = z.output<typeof NotificationMessage>

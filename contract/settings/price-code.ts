@@ -1,8 +1,8 @@
 import type { PriceCodePattern, ShopSettings } from './settings.ts'
 
 /*
- * Encodes prices on stickers so that only the shop can read them. Don't import schemas here: screens load this file, but not the
- * schema library.
+ * Encodes prices on stickers so that only the shop can read them. Don't import schemas here, so that screens don't have to load
+ * the schema library.
  */
 
 /** The code word of a shop that hasn't chosen one: ten different capital letters. */
@@ -32,7 +32,7 @@ export function encodeWithPattern(rupees: number, pattern: PriceCodePattern): st
   const [largest] = sizes
 
   if (style === 'digits' || !largest) return prefix + inSigns(amount, digits) + postfix
-  // Drop the zeros at the end. 2,500 and 25,000 then look the same, but the salesman can tell from the phone which one is meant.
+  // Drop the zeros at the end. 2,500 and 25,000 then look the same, but the salesman knows which one the phone costs.
   if (style === 'short')
     return prefix + inSigns(Number(String(amount).replace(/0+$/, '')), digits) + largest.sign + postfix
 

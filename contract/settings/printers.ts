@@ -1,4 +1,4 @@
-/* The printers that a shop connects. Don't import schemas here: screens load this file, but not the schema library. */
+/* The printers that a shop connects. Don't import schemas here, so that screens don't have to load the schema library. */
 
 export const printerKinds = ['sticker', 'receipt', 'a4'] as const
 export type PrinterKind = (typeof printerKinds)[number]

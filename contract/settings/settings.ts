@@ -66,17 +66,17 @@ export interface ShopSettings {
 }
 
 /**
- * Returns the tax number (NTN), or the owner's CNIC, which FBR accepts instead. Ignores texts without digits, such as "-" or
- * "none".
+ * Returns the shop's tax number (NTN), or else the owner's CNIC, which the tax authority accepts, too. Texts without digits, such
+ * as "none", don't count.
  */
 export const taxpayerNo = ({ ntn, owner_cnic }: Pick<ShopSettings, 'ntn' | 'owner_cnic'>) =>
   [ntn, owner_cnic].find((no) => /\d/.test(no ?? ''))
 
 type PrintOption = 'logo' | 'tagline' | 'ntn' | 'owner' | 'bank' | 'terms' | 'social' | 'qr'
 
-/** What salesmen may do: `allow` means everything, `manager` nothing, and `pin` needs the owner's PIN. */
+/** `allow`: salesmen may do it. `pin`: only with the owner's PIN. `manager`: only managers and owners may do it. */
 type SaleRule = 'allow' | 'manager' | 'pin'
-/** The rules for selling below the asking price, and for changing an asking price. */
+/** When salesmen may sell below the asking price, and when they may change an asking price. */
 export type SaleRules = Record<'below_asking' | 'asking_change', SaleRule>
 
 /** The signs that encode a price on a sticker, so that only the shop can read it. */
@@ -128,7 +128,6 @@ interface DevicePrefs {
   cpid_label: string
 }
 
-/** The settings of a new shop. */
 export const defaultSettings: Omit<ShopSettings, 'name'> = {
   name_ur: null,
   city: null,

@@ -2,7 +2,6 @@ import { z } from 'zod'
 import { record } from '../answers.ts'
 import { optionalText, phone, text } from '../fields.ts'
 
-/** The fields of the website's request form. */
 export const ShopRequestForm = z.object({
   name: text(120, 2),
   shop_name: text(120, 2),

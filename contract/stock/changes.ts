@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { fixReason, optionalFields, optionalText, reason, rupees, text } from '../fields.ts'
 import { Device, DeviceDetails } from './devices.ts'
 
-/** The fields that "Edit details" can change. All others have routes of their own, which add an event to the unit's history. */
+/** The fields that "Edit details" can change. All others have their own routes, which add an event to the unit's history. */
 const editable = DeviceDetails.pick({
   brand_id: true,
   model_id: true,
@@ -43,9 +43,7 @@ export const DeviceChanges = z.object({
 })
 export type DeviceChanges = z.input<typeof DeviceChanges>
 
-/**
- * An event that a screen adds to the history of a unit without a document. Events such as a sale are added with their document.
- */
+/** Adds an event to the history of a unit. Events of documents, such as a sale, are added when the document is saved. */
 const DeviceEventRequest = z.object({
   type: z.string().max(40),
   note: optionalText(2000),
@@ -71,7 +69,7 @@ export const deviceChangesApi = {
       /** The names of the parts, in the language of the screen. */
       parts: z.array(text(60)).max(20),
       note: optionalText(300),
-      /** The unit is lost: it is written off instead of being taken apart, and `note` says why. */
+      /** The unit is lost, so it is written off instead of being taken apart. `note` says why. */
       missing: z.boolean().default(false),
     }),
     answer: Device,

@@ -4,14 +4,11 @@ import { id, optionalText } from '../fields.ts'
 import { Device } from './devices.ts'
 import { deviceConditions, lockAnswers, ptaCheckResults } from './values.ts'
 
-/**
- * What a model costs in this shop: the prices at which it was sold in the last six months, and the asking prices of the units on
- * the shelf.
- */
+/** What a model costs in this shop: the prices of the last six months, and the asking prices of the units on the shelf. */
 export const PriceHint = record({
   /**
-   * How similar the sold phones were: same storage and condition (`exact`), same condition, or only the same model. `stock`: none
-   * was sold.
+   * Which sold phones the prices come from: same storage and condition (`exact`), same condition, or only the same model.
+   * `stock`: none was sold, so the prices are asking prices.
    */
   basis: z.enum(['exact', 'condition', 'model', 'stock']),
   samples: z.number(),

@@ -21,10 +21,7 @@ const number = z.number().nullable()
 const specValue = z.union([z.string().max(200), z.number(), z.boolean(), z.array(z.string().max(40)).max(20)])
 const lockChecks = z.record(z.string().max(20), z.enum(lockAnswers))
 
-/**
- * One thing from a unit's box. `pending_from`: `vendor` if the seller still owes it to the shop, `shop` if the shop still owes it
- * to the buyer.
- */
+/** One thing from a unit's box. `pending_from`: who still owes it, the seller (`vendor`) or the shop. */
 export const DeviceAccessory = record({
   id: z.string(),
   kind: z.enum(accessoryKinds),
@@ -106,7 +103,7 @@ const orNull = <Schema extends z.ZodType>(schema: Schema) =>
   schema.nullish().transform((value) => value ?? null)
 const whole = (least: number, most: number) => orNull(z.number().int().min(least).max(most))
 
-/** The details of a unit that comes in. Its IMEIs are checked in `receiveUnits`, which can name the unit in the error message. */
+/** The details of a unit that comes in. `receiveUnits` checks its IMEIs, because its error messages can name the unit. */
 export const DeviceDetails = z.object({
   category: z.enum(deviceCategories).default('phone'),
   cellular: orNull(z.boolean()),
@@ -160,7 +157,6 @@ const pricedUnit = {
   accessories: z.array(NewDeviceAccessory).max(20).default([]),
 }
 
-/** A new unit in a purchase or exchange. */
 export const DeviceLine = z.object({ device: DeviceDetails, cost: rupees, ...pricedUnit })
 export type DeviceLine = z.input<typeof DeviceLine>
 
@@ -174,7 +170,7 @@ const changed = secret(
   ({ field }) => field === 'cost' || field === 'paid',
 )
 
-/** An event in the history of a unit. If a bill was deleted, its event is replaced by a note. */
+/** An event in the history of a unit. If a bill was deleted, the history shows a note instead of its event. */
 export const DeviceHistoryEntry = record({
   seq: z.number(),
   type: z.enum(deviceEventTypes),
@@ -189,7 +185,7 @@ export const DeviceHistoryEntry = record({
   has_check: z.boolean(),
   /** Only the amounts that customers paid are visible to all users. */
   amount: secret(money.nullable(), ({ type }) => type !== 'sold' && type !== 'sale_returned'),
-  /** More details of the event. Every possible field is listed here, so that no new field can reveal a cost unnoticed. */
+  /** Lists every field that an event can have, so that no new field reveals a cost unnoticed. */
   data: record({
     field: z.string().optional(),
     from: changed,
@@ -216,10 +212,10 @@ export type DeviceHistoryEntry = z.output<typeof DeviceHistoryEntry>
 /** What the shop knows about an IMEI or serial number. */
 export const ImeiLookup = record({
   found: z.boolean(),
-  /** Whether the check digit is right. `null` for a serial number. */
+  /** Whether the check digit is right. `null`: the number is no IMEI. */
   luhn_ok: z.boolean().nullable(),
   times_bought: z.number(),
-  /** The unit that has this number now or, if none has it, the last one that had it. */
+  /** The unit that has this number now, or else the last one that had it. */
   device: Device.nullable(),
   /** The other branch that has a unit with this number in stock. */
   in_branch: z.string().optional(),
@@ -275,7 +271,7 @@ export type DeviceFilter = {
     | undefined
 } & { status?: DeviceStatus | 'all' | '' | undefined; limit?: number }
 
-/** The cards of the stock page. Each figure equals the number of rows in the list that its card opens. */
+/** The cards of the stock page. Each number is the length of the list that the card opens. */
 export const StockStatus = record({
   units: record({
     on_hand: z.number(),

@@ -23,10 +23,7 @@ export type PendingBoxItem = z.output<typeof PendingBoxItem>
 
 export const fromItemsApi = {
   'GET /accessories/pending': { answer: z.array(PendingBoxItem) },
-  /**
-   * `pending_from`: who has handed over the missing box item, the seller (`vendor`) or the shop. Default: the seller if he owes
-   * it, otherwise the shop.
-   */
+  /** `pending_from`: who has now handed over the missing thing, the seller (`vendor`) or the shop. Default: whoever owed it. */
   'POST /accessories/pending/:id/deliver': {
     body: z.object({ pending_from: z.enum(['vendor', 'shop']).optional() }),
   },

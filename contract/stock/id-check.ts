@@ -42,7 +42,7 @@ export type VerificationResult = z.output<typeof VerificationResult>
 const word = z.string().nullable()
 
 export const SavedVerification = VerificationResult.extend({
-  /** The seller's khata. Always `null` in a branch that didn't buy the phone, because the seller has no khata there. */
+  /** The seller's khata. `null` in all branches except the one that bought the phone. */
   seller_party_id: word,
   /** The seller's details, from the branch that bought the phone. */
   seller: record({ name: z.string(), phone: word, cnic: word }).nullable(),
@@ -50,7 +50,7 @@ export const SavedVerification = VerificationResult.extend({
   check_token: z.string(),
   /** The name of the branch that bought the phone, if it is another one. */
   bought_in: word,
-  /** True if the phone was bought again later. The ID check of the earlier seller can't be changed any more. */
+  /** True: the phone was bought again later, so this older ID check can't be changed any more. */
   is_past: z.boolean(),
   cnic_no: word,
   cnic_front_path: word,
@@ -68,11 +68,11 @@ export const SavedVerification = VerificationResult.extend({
 })
 export type SavedVerification = z.output<typeof SavedVerification>
 
-/** Selects an ID check by the `seq` of an event in the unit's history. Default: the check of the latest seller. */
+/** `at`: the `seq` of an event in the unit's history, to get the ID check of that time. Default: the latest one. */
 const OfEntry = z.object({ at: z.coerce.number().int().min(1).max(1_000_000).optional() })
 
 export const idCheckApi = {
-  /** Returns the ID check of the unit. The answer is 404 until the unit was checked, or its check was skipped. */
+  /** Answers 404 until an ID check of the unit was saved or skipped. */
   'GET /devices/:id/verification': { query: OfEntry, answer: SavedVerification },
   'PUT /devices/:id/verification': {
     body: VerificationRequest.extend({ check_token: stateToken }),

@@ -1,7 +1,7 @@
 import { daysBetween, shopDay } from '../days.ts'
 
 /*
- * What the stock page and its exports have in common. Don't import schemas here: screens load this file, but not the schema
+ * What the stock page and its exports have in common. Don't import schemas here, so that screens don't have to load the schema
  * library.
  */
 
@@ -82,7 +82,7 @@ export function sortRowsBy<Row>(
 /** The sizes of stickers in millimetres, or a whole A4 sheet. */
 export const stickerSizes = ['38x25', '40x30', '50x25', '50x30', '58x40', '60x40', '70x40', 'a4'] as const
 
-/** The maximum number of units or items in one print. Limited, because the URL contains their ids. */
+/** The maximum number of units or items in one print. Their ids are in the URL, which can't be longer. */
 export const maxStickers = 500
 
 /** The value by which units are sorted by asking price. `null`: no price, sorted last. */

@@ -43,7 +43,7 @@ export const loansApi = {
     body: z.object({
       price: rupeesAboveZero,
       paid: rupees,
-      /** The reason for selling a unit whose ID check is pending or flagged, as in every sale. */
+      /** The reason for selling a unit whose ID check is pending or flagged. */
       override_reason: optionalText(500),
     }),
     answer: Loan,

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { date, record } from '../answers.ts'
 import { day, id, optionalText, pieces } from '../fields.ts'
 
-/** Goods that are reserved for a customer. They stay in stock, and cost him nothing. */
+/** Reserves goods for a customer. He pays nothing yet, and the goods stay in stock. */
 export const Reservation = z.object({ party_id: id, until: day.nullish(), note: optionalText(200) })
 export type Reservation = z.input<typeof Reservation>
 

@@ -14,7 +14,7 @@ const StockExportQuery = DeviceFilter.extend({
   cols: queryList(z.enum(['name', ...stockColumnKeys])),
   sort: z.enum(['name', 'oldest', ...stockColumnKeys]).optional(),
   desc: queryFlag,
-  /** Exports a price list for the staff or for customers instead of the stock list. `cols` is ignored. */
+  /** Exports a price list for the staff or for customers. `cols` is then ignored. */
   copy: z.enum(['staff', 'customer']).optional(),
 })
 
@@ -61,13 +61,13 @@ export type StockWorth = z.output<typeof StockWorth>
 const requestStatus = z.enum(['pending', 'approved', 'rejected', 'revoked'])
 
 /**
- * Whether the user may print the counting sheet. Owners and managers always may, and their sheet also shows amounts. All others
- * must ask the owner: `status` is the status of that request.
+ * Whether the user may print the counting sheet. Salesmen and technicians must ask the owner: `status` is the status of their
+ * request.
  */
 export const TallyAccess = record({
   allowed: z.boolean(),
   status: requestStatus.nullable(),
-  /** For the owner: the open requests of his staff to print the counting sheet, and those that he approved. */
+  /** For the owner: requests of his staff to print the counting sheet, open and approved ones. */
   requests: z.array(
     record({
       id: z.string(),
@@ -82,7 +82,7 @@ export type TallyAccess = z.output<typeof TallyAccess>
 
 const CountedUnit = record({ id: z.string(), label: z.string(), imei1: z.string(), barcode: z.string() })
 
-/** Compares the scanned codes with the books. `found_devices` and `missing` together are all units in stock. */
+/** Compares the scanned codes with the books. Every unit in stock is either in `found_devices` or in `missing`. */
 export const StockCountResult = record({
   found_devices: z.array(CountedUnit),
   missing: z.array(CountedUnit),
@@ -95,7 +95,7 @@ export const StockCountResult = record({
       device_id: z.string().nullable(),
     }),
   ),
-  /** All items in stock with their scanned pieces. Empty if no item was scanned, because the user then counts only units. */
+  /** All items in stock with their scanned pieces. Empty if only units were scanned. */
   found_items: z.array(
     record({
       id: z.string(),
@@ -103,11 +103,11 @@ export const StockCountResult = record({
       sku: z.string(),
       scanned: z.number(),
       /**
-       * The pieces that the shop should have had when the item's last piece was scanned. For an item without a scan: at the end
-       * of the count.
+       * The pieces that the shop had when the item was last scanned, so that a sale during the count doesn't look like a missing
+       * piece.
        */
       qty: z.number(),
-      /** The part of `qty` that is built into repaired phones, so it isn't on the shelf. */
+      /** The part of `qty` that isn't on the shelf, because it is built into repaired phones. */
       fitted: z.number(),
     }),
   ),
@@ -137,7 +137,7 @@ export const shelfApi = {
   'POST /barcodes/count': {
     body: z.object({
       codes: z.array(z.string().max(4000)).max(50_000),
-      /** How many seconds ago each code was scanned. The server compares each scan with the stock at that time. */
+      /** How many seconds ago each code was scanned. If a phone was sold since, its scan is still right. */
       ages: z.array(z.number().int().min(0)).max(50_000).default([]),
     }),
     answer: StockCountResult,

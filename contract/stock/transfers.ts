@@ -3,7 +3,7 @@ import { money, record, secret, timestamp } from '../answers.ts'
 import { VoidRequest } from '../corrections.ts'
 import { id, optionalText, PaginationQuery, pieces } from '../fields.ts'
 
-/** Goods that one branch sent to another, at cost. All ids belong to the branch that makes the request. */
+/** Goods that one branch sent to another. The ids are those of the branch that makes the request. */
 export const BranchTransfer = record({
   id: z.string(),
   no: z.string(),

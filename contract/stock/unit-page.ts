@@ -13,7 +13,7 @@ const UnitPayment = record({
   payment_id: z.string(),
   no: z.string(),
   date,
-  /** `other`: not a payment, but a credit from another document. `no` is the number of that document. */
+  /** `other`: another document's credit paid this part. `no` is the number of that document. */
   method: z.enum([...PaymentMethod.options, 'other']),
   amount: money,
 })
@@ -39,15 +39,14 @@ export const UnitDealSide = record({
   upfront: dealFigure,
   paid: dealFigure,
   remaining: dealFigure,
-  /** The part of the remaining amount that free money on the khata already covers. */
+  /** This part will be paid by free money that is already on the khata. */
   held: dealFigure,
   payments: secret(z.array(UnitPayment), ofPurchase),
 })
 export type UnitDealSide = z.output<typeof UnitDealSide>
 
 /**
- * Whether an entry is about the sale of the unit. All users may see the amounts of these entries. All other amounts reveal the
- * unit's cost.
+ * Whether an entry is about the sale of the unit. Only these amounts are shown to all users, because the others reveal its cost.
  */
 export const isOfSale = ({ kind }: { kind: string }) => ['sale', 'payment_in', 'return_sale'].includes(kind)
 const entryFigure = secret(money.optional(), (entry) => !isOfSale(entry))
@@ -78,7 +77,7 @@ export const UnitTimelineEntry = record({
 })
 export type UnitTimelineEntry = z.output<typeof UnitTimelineEntry>
 
-/** Summary, purchase and sale belong to the unit's present round. The timeline shows all rounds, oldest first. */
+/** Summary, purchase and sale belong to the unit's present round. The timeline shows all rounds. */
 export const UnitMoney = record({
   summary: record({
     source: z.enum(['purchase', 'opening_stock', 'branch', 'other']),
@@ -86,7 +85,7 @@ export const UnitMoney = record({
     original_asking: money.nullable(),
     cost: secret(money.nullable()),
     payable: secret(money.nullable()),
-    /** The price after the unit's share of the discount, without tax. `null` if the unit isn't sold, or was returned. */
+    /** The price after discount, without tax. `null` if the unit isn't sold, or was returned. */
     sold_for: money.nullable(),
     receivable: money.nullable(),
     margin: secret(money.nullable()),

@@ -1,4 +1,4 @@
-/* The fixed values of units. Don't import schemas here: screens load this file, but not the schema library. */
+/* The fixed values of units. Don't import schemas here, so that screens don't have to load the schema library. */
 
 export const deviceCategories = ['phone', 'tablet', 'watch', 'laptop'] as const
 export type DeviceCategory = (typeof deviceCategories)[number]
@@ -38,9 +38,9 @@ export type DeviceStatus = (typeof deviceStatuses)[number]
 
 /** The statuses of units on the shelf, where customers can buy them. */
 export const shelfStatuses = ['in_stock', 'faulty'] as const
-/** The statuses of units that the shop has itself. On the stock page, "On hand" and "All stock" count these units. */
+/** The statuses of the units that the stock page counts as "On hand" and "All stock". */
 export const heldStatuses = [...shelfStatuses, 'in_repair', 'with_customer_for_approval'] as const
-/** The statuses of units that belong to the shop, so that their cost is in the books. They include units on amanat. */
+/** The statuses of units that belong to the shop, including units on amanat. */
 export const onHandStatuses = [...heldStatuses, 'on_loan'] as const
 /** The statuses of units that have left the shop. A unit with the same IMEI can be added again. */
 export const goneStatuses = ['sold', 'returned_to_supplier', 'transferred'] as const
@@ -48,15 +48,15 @@ export const goneStatuses = ['sold', 'returned_to_supplier', 'transferred'] as c
 export const isOnShelf = (status: string) => (shelfStatuses as readonly string[]).includes(status)
 export const isOnHand = (status: string) => (onHandStatuses as readonly string[]).includes(status)
 /**
- * Whether a unit was written off as lost. Units that were taken apart have the same status, but always have a `lock_type`: only
- * phones that were bought locked are taken apart.
+ * Whether a unit was written off as lost. Units that were taken apart have the same status. They were all bought locked, so they
+ * have a `lock_type`.
  */
 export const isWrittenOff = ({ status, lock_type }: { status: string; lock_type: LockType | null }) =>
   status === 'used_for_parts' && !lock_type
-/** Whether the unit still occupies its IMEI or serial number, so that no other unit with the same number can be entered. */
+/** While this is true, no other unit with the same IMEI or serial number can be entered. */
 export const holdsItsNumber = (status: string) => !(goneStatuses as readonly string[]).includes(status)
 
-/** The lists on the amanat page. Cancelled loans are listed under `returned`. */
+/** The lists on the amanat page. `returned` includes cancelled loans. */
 export const loanViews = ['out', 'returned', 'sold'] as const
 
 export const deviceEventTypes = [
@@ -98,8 +98,8 @@ export const lockAnswers = ['cleared', 'not_cleared', 'na'] as const
 export type LockCheck = Record<string, (typeof lockAnswers)[number]>
 
 /**
- * Whether a failed lock check prevents the sale. The check for a network lock doesn't, because a phone that is locked to one
- * network still works. A phone that was bought as locked can be sold as locked.
+ * Whether a failed lock check prevents the sale. A phone that was bought as locked can be sold, and so can one that is only
+ * locked to a network.
  */
 export const isHeldByLock = (unit: { lock_type: LockType | null; lock_checks: LockCheck | null }) =>
   !unit.lock_type &&

@@ -30,7 +30,7 @@ export const authorityReasons = {
   },
 }
 
-/** Translates a stored explanation. Older bills stored the Urdu text. Messages of the tax authority are returned unchanged. */
+/** Translates a stored explanation. The tax authority's own messages are returned unchanged. */
 export const translateAuthorityReason = (kept: string) =>
   Object.values(authorityReasons).find(({ en, ur }) => kept === en || kept === ur) ?? {
     en: kept,

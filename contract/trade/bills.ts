@@ -21,7 +21,7 @@ export const PublicBill = record({
   shop: PublicShop,
   currency: CurrencySettings,
   no: z.string(),
-  /** The bill's earlier numbers, if it was edited: the customer's paper may show one of them. */
+  /** The bill's earlier numbers, if it was edited. The customer's paper may show one of them. */
   corrects: z.array(z.string()),
   date,
   state: z.enum(['paid', 'partial', 'unpaid', 'void', 'returned']),
@@ -48,7 +48,7 @@ export const PublicBill = record({
   paid: money,
   /** The ways in which the bill was paid. Empty if everything was paid at the counter. */
   paid_in: parts,
-  /** Free money on the customer's khata that pays a part of what is left on the bill. `due` is what he still has to pay. */
+  /** Free money on the customer's khata, which pays a part of the bill. `due` is the rest, which he still has to pay. */
   held: money,
   due: money,
   due_date: date.nullable(),
@@ -57,7 +57,6 @@ export const PublicBill = record({
 })
 export type PublicBill = z.output<typeof PublicBill>
 
-/** Routes for saved sales: receipt, export, a corrected customer, the page behind the QR code. */
 export const billsApi = {
   'GET /sales/:id/receipt': { query: PrintQuery, answer: file },
   'GET /exports/sales': { query: PeriodExportQuery, answer: file },

@@ -12,9 +12,7 @@ const ExchangeRequest = z.object({
   trade_in: z.array(DeviceLine).length(1),
   /** The new phone. */
   devices: z.array(SaleDeviceLine.pick({ device_id: true, price: true })).length(1),
-  /**
-   * The part of the price difference that is paid now: `paid` by the customer, `refund` by the shop. The rest goes to his khata.
-   */
+  /** The price difference can be paid now: `paid` by the customer, or `refund` by the shop. The rest goes to his khata. */
   paid: rupees.default(0),
   refund: rupees.default(0),
   /** Default: cash. */

@@ -21,7 +21,7 @@ export const InstallmentRow = record({
   paid_count: z.number(),
   monthly: money,
   remaining: money,
-  /** Only for an active plan: the next installment that isn't covered yet, and its open amount. */
+  /** Only for an active plan: the next installment that isn't fully paid, and what is missing. */
   next_due: date.nullable(),
   next_amount: money.nullable(),
   overdue_count: z.number(),
@@ -32,11 +32,11 @@ export type InstallmentRow = z.output<typeof InstallmentRow>
 export const InstallmentPlan = InstallmentRow.extend({
   party_id: z.string(),
   party_phone: word,
-  /** `remaining`, minus the customer's free money and credits on the khata. He still has to pay this amount. */
+  /** What the customer still has to pay: `remaining`, minus his free money and credits. */
   khata: money,
   invoice_id: z.string(),
   total: money,
-  /** Includes the advance, minus refunds. */
+  /** Includes the down payment (`advance`). Refunds are subtracted. */
   paid: money,
   advance: money,
   due_day: z.number(),

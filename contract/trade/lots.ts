@@ -1,7 +1,4 @@
-/**
- * Groups equal lines of a bill into lots, for example fifty equal phones. A lot is at the position of its first line. `sameness`
- * returns everything that two lines must have in common.
- */
+/** Groups the equal lines of a bill into lots. Lines are equal if `sameness` returns the same for them. */
 export function groupIntoLots<Line>(
   lines: readonly Line[],
   sameness: (line: Line, at: number) => unknown,

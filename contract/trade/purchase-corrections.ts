@@ -18,7 +18,7 @@ export type PurchaseReplacement = z.input<typeof PurchaseReplacement>
 
 export const PurchasePaidInfo = record({
   paid_at_purchase: money,
-  /** The upper limit for a corrected `paid_at_purchase`. With this amount, the purchase is fully paid. */
+  /** The highest amount to which `paid_at_purchase` can be corrected. The purchase is then fully paid. */
   max_at_purchase: money,
   paid_later: money,
 })
@@ -37,7 +37,7 @@ export const purchaseCorrectionsApi = {
   'POST /purchases/:id/party': { body: z.object({ party_id: id, reason: fixReason }) },
   'GET /purchases/:id/paid': { answer: PurchasePaidInfo },
   'POST /purchases/:id/paid': { body: PaidCorrection },
-  /** Corrects the price of one unit. `mode` says whether the difference was `paid` with the bill, or is owed on the `khata`. */
+  /** Corrects the price of one unit. `mode`: the difference was `paid` with the bill, or is owed on the `khata`. */
   'POST /purchases/cost': {
     body: z.object({ device_id: id, cost: rupees, mode: z.enum(['paid', 'khata']), reason: fixReason }),
   },

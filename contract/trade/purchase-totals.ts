@@ -6,9 +6,9 @@ interface PurchaseTotals {
   discount: Paisa
   total: Paisa
   lines: {
-    /** The line's value after its share of the discount. A return to the seller uses this value. */
+    /** The line's value minus its share of the discount. The seller pays back this amount for returned goods. */
     net: Paisa
-    /** `net` with the line's share of the freight: its value in stock. These values add up to the total. */
+    /** The line's value in stock: `net` plus its share of the freight. */
     landed: Paisa
   }[]
 }

@@ -12,8 +12,8 @@ import { purchaseKinds } from './values.ts'
 const word = z.string().nullable()
 
 /**
- * Pieces of an item or, without `accessory_id`, a typed line that doesn't go into stock. If `unit` is `box`, `qty` is a number of
- * boxes, and `unit_cost` is the price of one box.
+ * Pieces of an item or, without `accessory_id`, something that doesn't go into stock. `unit` applies to `qty` and `unit_cost`:
+ * two boxes, and the price of one box.
  */
 export const PurchaseMiscLine = z.object({
   description: text(300),
@@ -33,7 +33,7 @@ export const PurchaseRequest = z.object({
   devices: z.array(DeviceLine).max(2000).default([]),
   misc: z.array(PurchaseMiscLine).max(500).default([]),
   discount: rupees.default(0),
-  /** Freight and loading. They are split over the lines and added to their cost. */
+  /** Freight and loading. They are added to the cost of the bought goods. */
   extra_costs: rupees.default(0),
   extra_costs_note: optionalText(120),
   paid: rupees,
@@ -55,7 +55,7 @@ export const PurchaseLine = record({
   id: z.string(),
   device_id: word,
   accessory_id: word,
-  /** Units have a `device_label`, all other lines a `description`. */
+  /** Units have a `device_label`, everything else has a `description`. */
   device_label: word,
   description: word,
   imei1: word,
@@ -65,7 +65,7 @@ export const PurchaseLine = record({
   qty: z.number(),
   pieces: z.number(),
   unit_cost: secret(money),
-  /** The line's cost after its share of the discount. A return to the seller uses this value. */
+  /** The line's cost minus its share of the discount. The seller pays back this amount for returned goods. */
   net_cost: secret(money),
   /** `net_cost` with the line's share of the freight. */
   landed_cost: secret(money),
@@ -73,7 +73,6 @@ export const PurchaseLine = record({
 })
 export type PurchaseLine = z.output<typeof PurchaseLine>
 
-/** A row in the list of purchases, newest first. */
 export const PurchaseRow = record({
   id: z.string(),
   no: z.string(),
@@ -85,12 +84,12 @@ export const PurchaseRow = record({
   total: money,
   balance_due: money,
   exchange_id: word,
-  /** The bought goods by category. `null`: pieces of items and typed lines. */
+  /** The number of bought goods by category. `null`: everything except units. */
   goods: z.array(record({ category: z.enum(deviceCategories).nullable(), count: z.number() })),
 })
 export type PurchaseRow = z.output<typeof PurchaseRow>
 
-/** A salesman sees all prices of the purchases that he entered himself, but no secret prices of other purchases. */
+/** A salesman sees the prices of a purchase only if he entered it himself. */
 export const Purchase = openTo(
   PurchaseRow.extend({
     /** Sent back with an edit, which is refused if the bill has changed since. */
@@ -99,7 +98,7 @@ export const Purchase = openTo(
     created_by: z.string(),
     created_by_name: z.string(),
     edited_by_name: word,
-    /** For a late write that another user sent: the user who was signed in on the device. */
+    /** Only for a late write that its maker didn't send himself: the user who was signed in on the device. */
     sent_by_name: word,
     lines: z.array(PurchaseLine),
     discount: secret(money),
@@ -109,13 +108,13 @@ export const Purchase = openTo(
     paid: money,
     /** The cost of the goods that were returned to the seller. */
     returned_total: secret(money),
-    /** What was paid with the purchase, without the part for goods that were returned. The edit form begins with this amount. */
+    /** The amount with which the edit form begins: what was paid with the purchase, for the goods that weren't returned. */
     paid_for_rest: secret(money),
     payment: PaymentDetails.nullable(),
     reference: word,
     supplier_invoice_no: word,
     due_date: date.nullable(),
-    /** The part of the open amount that needs no payment, because the seller owes the shop money, too. */
+    /** The part of the open amount that is paid by money that the seller owes the shop. */
     held: money,
     void_reason: word,
     /** The bill that replaced this one in an edit. */

@@ -10,8 +10,8 @@ const word = z.string().nullable()
 const lineIds = z.array(id).min(1).max(2500)
 
 /**
- * What happens to the money that was already paid for the returned goods: it is handed back (`refund`), kept by the shop
- * (`income`), or stays on the khata (`credit`).
+ * What happens to the money that the customer had paid for the returned goods: he gets it back (`refund`), the shop keeps it
+ * (`income`), or it stays on his khata (`credit`).
  */
 export const ReturnSettlement = z.enum(['refund', 'income', 'credit'])
 export type ReturnSettlement = z.output<typeof ReturnSettlement>
@@ -27,14 +27,14 @@ export const SaleReturnRequest = z.object({
   /** Only if the bill has no customer: who returned the goods. */
   party_id: id.nullish(),
   settlement: ReturnSettlement,
-  /** If these two amounts are absent, `settlement` decides what is paid back and what the shop keeps. */
+  /** Default for both amounts: they follow from `settlement`. */
   refund_amount: rupees.nullish(),
   kept_amount: rupees.nullish(),
   cash_account_id: id.nullish(),
   reason: optionalText(300),
   reason_code: z.enum(returnReasons.sale).nullish(),
   item_condition: ItemCondition.nullish(),
-  /** The reversed return that this one corrects. */
+  /** The deleted return that this one replaces. */
   replaces_id: id.nullish(),
   preview_token: stateToken,
 })
@@ -45,7 +45,7 @@ export const PurchaseReturnRequest = z.object({
   line_ids: lineIds,
   /** What the seller pays back now. */
   refund_amount: rupees.default(0),
-  /** The amount that the seller deducts from the price of the returned goods. */
+  /** What the seller deducts: he pays back less than the price of the returned goods. */
   cut_amount: rupees.default(0),
   cash_account_id: id.nullish(),
   reason: optionalText(300),
@@ -98,7 +98,7 @@ export const ReturnRecord = record({
   bill_no: z.string(),
   bill_date: date,
   document_id: z.string(),
-  /** What the bill would still owe without this return. The form for correcting the return needs it. */
+  /** What would still be owed on the bill without this return. The form that corrects the return uses it. */
   due_without: amountOfKind,
   lines: z.array(record({ invoice_line_id: z.string() })),
   party_id: word,
@@ -153,7 +153,7 @@ function sideOf(kind: ReturnKind) {
       took_another: count,
       sold_again: count,
       in_warranty: count,
-      /** The number of reversed returns. No other figure includes them. */
+      /** The number of deleted returns. No other figure includes them. */
       voided: count,
       phones_sold: count,
       rate_pct: z.number().nullable(),

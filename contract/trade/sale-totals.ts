@@ -18,7 +18,7 @@ import type { Sale, SaleLine } from './sales.ts'
 
 export interface SaleSums {
   units: { device_id?: string; price: Rupees; category?: DeviceCategory | null | undefined }[]
-  /** Items and typed lines. If an item has its own tax rate, it also says whether its price includes the tax. */
+  /** Everything except units. An item can have its own tax rate, and `tax_inclusive` says whether its price includes that tax. */
   misc: {
     accessory_id?: string | null | undefined
     description?: string | undefined
@@ -30,7 +30,7 @@ export interface SaleSums {
   discount: Rupees
   /** 0: no tax on the whole bill, even on items with their own rate. */
   tax_rate: number
-  /** Only in an edit: the saved bill that will be replaced, without returned goods. */
+  /** Only in an edit: the saved bill, without returned goods. */
   edited?: EditedSale | undefined
 }
 
@@ -61,14 +61,14 @@ export interface SaleTotals {
   subtotal: Rupees
   /** Never more than the subtotal. */
   discount: Rupees
-  /** Includes the tax that is part of prices, although it doesn't increase the total. */
+  /** Includes the tax that is already part of the prices. */
   tax: Rupees
   total: Rupees
-  /** Units first, then items and typed lines. */
+  /** Units first, then everything else. */
   lines: LineTotals[]
 }
 
-/** The price of a line after its share of the discount. The owner's price limits apply to this price. */
+/** The price of a line minus its share of the discount. It must not be below the lowest price that the owner allows. */
 export const judgedPaisa = ({ amount, discount }: Pick<LineTotals, 'amount' | 'discount'>): Paisa =>
   toPaisa(amount) - toPaisa(discount)
 
@@ -95,13 +95,10 @@ export function saleTotals(sale: SaleSums, shop: Partial<TaxSettings> = {}): Sal
   return keepSums(sale.edited, sumUpLines(lines))
 }
 
-/**
- * If an edit changes no amount, each line keeps its saved amounts. A new calculation could round the discount and the tax
- * differently, because returned goods are no longer on the bill.
- */
+/** If an edit changes no amount, each line keeps its saved amounts. A new calculation could round them differently. */
 function keepSums(edited: EditedSale | undefined, totals: SaleTotals): SaleTotals {
   if (!edited) return totals
-  // Put units before items, as on the new bill. Saved lines can have another order.
+  // Put units first, as on the new bill.
   const unitsFirst = [...edited.lines].sort((one, other) => Number(isOther(one)) - Number(isOther(other)))
   const before = sumUpLines(
     unitsFirst.map(({ line_total: amount, tax_rate: rate, tax_inclusive: inclusive, ...line }) => ({
@@ -124,7 +121,7 @@ export const sumUpLines = (lines: LineTotals[]): SaleTotals => ({
   lines,
 })
 
-/** Whether the tax is added to the prices. If some prices include it, a tax row between subtotal and total would not add up. */
+/** Whether the bill can show the tax as a row between subtotal and total. It can't if some prices include the tax. */
 export const isTaxOnTop = ({ subtotal, discount, tax, total }: Omit<SaleTotals, 'lines'>) =>
   toPaisa(subtotal) - toPaisa(discount) + toPaisa(tax) === toPaisa(total)
 
@@ -153,19 +150,17 @@ function listTaxedLines(sale: SaleSums, shop: Partial<TaxSettings>): TaxedLine[]
 
 const noTax: Tax = { rate: 0, inclusive: false }
 
-/**
- * Finds the tax with which a line of the edited bill was sold. Today's settings of the shop and the item apply only to new lines.
- */
+/** Finds the tax with which a line of the edited bill was sold. Today's tax settings apply only to new lines. */
 function findSoldTax({ misc, tax_rate, edited }: SaleSums, line: Goods): Tax | undefined {
   if (!edited) return
-  // A bill can have several lines of the same item, with different taxes. Match them by their order.
+  // The same item can be on several lines with different taxes. Match these lines by their order.
   const alike: Goods[] = misc.filter((other) => isSame(other, line))
   const alikeBefore = edited.lines.filter((sold) => isSame(line, sold))
   const sold = alikeBefore[alike.indexOf(line)] ?? alikeBefore[0] ?? findRenamed(line, misc, edited)
-  // If the whole bill was sold without tax, its lines get today's tax settings, like new lines.
+  // If the bill was sold without tax, today's tax settings apply to all of its lines.
   if (!sold || !(edited.tax_rate || sold.tax_rate)) return
   if (edited.tax_rate && !tax_rate) return noTax
-  // If the user has changed the bill's tax rate, the new rate also applies to every line that had the old one.
+  // If the user has changed the bill's tax rate, lines that had the old rate get the new one.
   const rate = sold.tax_rate === edited.tax_rate ? tax_rate : sold.tax_rate
   return { rate, inclusive: sold.tax_inclusive }
 }
@@ -179,10 +174,7 @@ const isSame = (line: Goods, sold: Goods) =>
     ? isTyped(sold) && line.description?.trim() === sold.description
     : (line.device_id ?? line.accessory_id) === (sold.device_id ?? sold.accessory_id)
 
-/**
- * If the text of a typed line was corrected, finds the saved line that it replaces. Corrected lines are matched with the
- * remaining saved ones by their order.
- */
+/** Finds the saved line whose description the user has changed. Changed lines are matched with saved ones by their order. */
 function findRenamed(line: Goods, misc: Goods[], { lines }: EditedSale) {
   const left = lines.filter(isTyped)
   const renamed = misc.filter(isTyped).filter((one) => {
@@ -196,8 +188,7 @@ function findRenamed(line: Goods, misc: Goods[], { lines }: EditedSale) {
 /** Splits the discount in proportion to the amounts. The last line gets the rounding difference. */
 function shareDiscount(discount: Rupees, lines: TaxedLine[], gross: Rupees): Rupees[] {
   if (discount <= 0) return lines.map(() => 0)
-  // On a bill without tax, give each line whole rupees of the discount, so that the price of a returned line can be paid back in
-  // cash.
+  // On a bill without tax, each line gets whole rupees of the discount. Nobody can pay back paisa in cash for a returned line.
   if (lines.every(({ rate }) => rate === 0))
     return splitInWholeRupees(
       toPaisa(discount),

@@ -35,7 +35,7 @@ export const SaleDeviceLine = z.object({
 })
 export type SaleDeviceLine = z.input<typeof SaleDeviceLine>
 
-/** Pieces of an item, or without `accessory_id` a typed line that doesn't change the stock. */
+/** Pieces of an item. Without `accessory_id`: something that isn't in stock. */
 const SaleMiscLine = z.object({
   description: text(300),
   qty: pieces.min(1),
@@ -69,7 +69,7 @@ export const SaleRequest = z.object({
   payment: PaymentDetails.nullish(),
   /** The cash that the customer handed over. Default in an edit: the saved amount. */
   cash_tendered: rupees.nullish(),
-  /** The part of the change that pays the customer's old udhaar. */
+  /** The customer gets less change: this part of it pays his old udhaar instead. */
   khata_adjust: rupees.nullish(),
   due_date: day.nullish(),
   installments: InstallmentTerms.nullish(),
@@ -84,7 +84,7 @@ export const SaleLine = record({
   id: z.string(),
   device_id: word,
   accessory_id: word,
-  /** Units have a `device_label`, all other lines a `description`. */
+  /** Units have a `device_label`, everything else has a `description`. */
   device_label: word,
   description: word,
   imei1: word,
@@ -95,7 +95,7 @@ export const SaleLine = record({
   tax_inclusive: z.boolean(),
   /** The line's share of the bill's discount. */
   discount: money,
-  /** What the customer paid for the line, after discount and with tax. A return gives back this amount. */
+  /** What the customer paid for the line, with tax and after the discount. If he returns the goods, he gets back this amount. */
   net_total: money,
   profit: secret(money.nullable()),
   warranty_days: z.number(),
@@ -105,7 +105,6 @@ export const SaleLine = record({
 })
 export type SaleLine = z.output<typeof SaleLine>
 
-/** A row in the list of sales, newest first. */
 export const SaleRow = record({
   id: z.string(),
   no: z.string(),
@@ -127,10 +126,10 @@ export const Sale = SaleRow.extend({
   /** Sent back with an edit, which is refused if the bill has changed since. */
   bill_token: z.string(),
   at: timestamp,
-  /** The user who sold the goods. An edit by another user doesn't change it, but sets `edited_by_name`. */
+  /** The user who sold the goods. `edited_by_name`: the user who edited the bill later. */
   created_by_name: z.string(),
   edited_by_name: word,
-  /** For a late write that another user sent: the user who was signed in on the device. */
+  /** Only for a late write that its maker didn't send himself: the user who was signed in on the device. */
   sent_by_name: word,
   payment: PaymentDetails.nullable(),
   lines: z.array(SaleLine),
@@ -141,10 +140,10 @@ export const Sale = SaleRow.extend({
   /** Everything that the customer has paid for the sale, immediately and later. */
   paid: money,
   returned_total: money,
-  /** What was paid with the sale, without the part for goods that were returned. The edit form begins with this amount. */
+  /** The amount with which the edit form begins: what was paid with the sale, for the goods that weren't returned. */
   paid_for_rest: money,
   due_date: date.nullable(),
-  /** Free money of the customer that covers a part of `due`. The printed bill asks only for the rest. */
+  /** The part of `due` that the customer's free money pays. The printed bill asks only for the rest. */
   held: money,
   cash_tendered: money.nullable(),
   khata_adjust: money,
@@ -158,7 +157,7 @@ export const Sale = SaleRow.extend({
 })
 export type Sale = z.output<typeof Sale>
 
-/** A sale, with the balance of the customer's khata after it. Positive: he owes the shop. 0 for a walk-in customer. */
+/** The khata's balance after the sale. Positive: the customer owes the shop. 0 for a walk-in customer. */
 export const SavedSale = Sale.extend({ party_balance_after: money })
 export type SavedSale = z.output<typeof SavedSale>
 
@@ -174,8 +173,8 @@ export const salesApi = {
       reason,
       bill_token: stateToken,
       /**
-       * The total on the screen, which the server compares with its own. Missing in requests of screens from an earlier release,
-       * which calculate the tax differently.
+       * The total on the screen. If the server calculates another one, it refuses the sale. Screens of older releases don't send
+       * it.
        */
       total: rupees.nullish(),
     }),

@@ -1,7 +1,7 @@
 import { type Day, utcDay } from '../days.ts'
 import type { Paisa } from '../money.ts'
 
-/** The monthly installments for the rest of a bill. */
+/** What is left of a bill after the down payment, paid in monthly installments. */
 export interface Plan {
   rest_paisa: Paisa
   months: number
@@ -14,7 +14,7 @@ export interface Plan {
 export const evenMonthly = (rest: Paisa, months: number): Paisa =>
   Math.ceil(rest / Math.max(1, months) / 100) * 100
 
-/** Checks that the monthly amounts leave something for the last installment. */
+/** Checks that something is left for the last installment. */
 export const isSoundPlan = ({ rest_paisa, months, monthly_paisa }: Omit<Plan, 'due_day' | 'first_due'>) =>
   rest_paisa > 0 && months >= 1 && monthly_paisa > 0 && monthly_paisa * (months - 1) < rest_paisa
 
@@ -25,7 +25,7 @@ export function dueDayAfter(day: Day, months: number, dueDay: number): Day {
   return utcDay(new Date(Date.UTC(year, month - 1 + months, Math.min(dueDay, length))))
 }
 
-/** The day of the month on which installments are due: the chosen one, or else that of the first installment. */
+/** The day of the month on which installments are due. Default: the day of the first installment. */
 export const dueDayOf = (chosen?: number | null, firstDue?: Day | null) =>
   chosen || Number(firstDue?.slice(8)) || 10
 
@@ -39,7 +39,7 @@ export function dueDates(
   return Array.from({ length: months }, (_, index) => (index ? dueDayAfter(first, index, day) : first))
 }
 
-/** All installments of a plan. The last one is the remaining amount. */
+/** All installments of a plan. The last one is whatever is left. */
 export const installmentSchedule = (plan: Plan): { seq: number; due_date: Day; amount_paisa: Paisa }[] =>
   dueDates(plan, plan.first_due).map((due_date, index) => ({
     seq: index + 1,

@@ -27,18 +27,16 @@ export const FbrSubmission = record({
   /** Why the bill could not be sent the last time. Screens translate this text with `translateAuthorityReason`. */
   last_error: z.string(),
   /**
-   * Set if the bill was deleted, edited or returned after it was filed. `filed_tax` is the tax that the authority knows, and
-   * `tax` is the correct one.
+   * Set if the bill was deleted, edited or returned after the tax authority got it. `filed_tax` is the tax that the authority
+   * knows, and `tax` is the correct one.
    */
   to_correct: record({ filed_tax: money, tax: money }).nullable(),
-  /** When and by whom the bill was last corrected in the authority's portal. It isn't sent again after that. */
+  /** When somebody last corrected the bill in the authority's portal, and who. The server doesn't send the bill again. */
   corrected: record({ at: timestamp, by: z.string() }).nullable(),
 })
 export type FbrSubmission = z.output<typeof FbrSubmission>
 
-/**
- * The result of a test whether the shop can reach the tax authority. Screens translate `error` with `translateAuthorityReason`.
- */
+/** Tells whether the shop can reach the tax authority. Screens translate `error` with `translateAuthorityReason`. */
 export const FbrTestResult = record({ ok: z.boolean(), error: z.string() })
 export type FbrTestResult = z.output<typeof FbrTestResult>
 
@@ -47,7 +45,7 @@ const nothing = z.object({}).optional()
 export const taxAuthorityApi = {
   'GET /fbr/settings': { answer: FbrSettings },
   'PUT /fbr/settings': {
-    /** Default for `token`: the stored one. */
+    /** Without `token`, the stored token stays. */
     body: z.object({ enabled: z.boolean(), env, kinds, token: optionalText(2000) }),
     answer: FbrSettings,
   },
@@ -62,7 +60,7 @@ export const taxAuthorityApi = {
         /** The number of filed bills that must be corrected in the authority's portal. */
         to_correct: z.number(),
       }),
-      /** First all bills that need somebody's attention, then the newest others, up to the requested number. */
+      /** Bills that need somebody's attention are first, then the newest others. */
       rows: z.array(FbrSubmission),
     }),
   },

@@ -1,4 +1,4 @@
-/* The fixed values of bills. Don't import schemas here: screens load this file, but not the schema library. */
+/* The fixed values of bills. Don't import schemas here, so that screens don't have to load the schema library. */
 
 export const saleStatuses = ['open', 'partially_paid', 'paid', 'returned', 'void'] as const
 export type SaleStatus = (typeof saleStatuses)[number]
@@ -7,13 +7,13 @@ export type SaleStatus = (typeof saleStatuses)[number]
 export const purchaseKinds = ['supplier', 'walk_in', 'shop', 'trade_in'] as const
 export type PurchaseKind = (typeof purchaseKinds)[number]
 
-/** Sellers with a lasting khata. Others sold only their own phone, and may never come back. */
+/** Sellers from whom the shop buys regularly. All others sold only their own phone. */
 export const dealerKinds: readonly PurchaseKind[] = ['supplier', 'shop']
 
 export const warrantyDays = [0, 7, 30, 90, 180, 365] as const
 export const installmentMonths = [3, 6, 9, 12, 18, 24] as const
 
-/** The lists of installments. `today` shows every customer who must pay today, including those with overdue installments. */
+/** The lists of installments. `today`: every customer who must pay today, also if he is overdue. */
 export const installmentViews = ['today', 'overdue', 'active', 'closed'] as const
 
 /** The kinds of goods between which the tax authority distinguishes. */

@@ -1,8 +1,8 @@
 import { foldDigits } from '../search.ts'
 
 /*
- * Parses amounts as people write them in fields, messages and sheets: 25k, Rs. 1,50,000/-, 1 lakh 50 hazar. Ambiguous amounts are
- * refused: "25.000" can mean 25 or 25,000.
+ * Parses amounts as people write them: 25k, Rs. 1,50,000/-, 1 lakh 50 hazar. Ambiguous amounts are refused: "25.000" can mean 25
+ * or 25,000.
  */
 
 /** The words after a number, with the number of zeros that they stand for. */
@@ -15,23 +15,20 @@ const unit = units.map(([, words]) => words).join('|')
 const currency = 'rs|pkr|rupees?|rupa[yi]|rupiya|₨|روپ[ےہ]|روپیہ'
 const number = String.raw`(?:\d[\d.,]*(?: \d{3}(?!\d))*|\.\d+)`
 const ends = String.raw`(?![\p{L}\d])`
-// Also matches "25000rs" as one word.
+// The currency can follow without a blank: "25000rs".
 const part = String.raw`${number}(?: ?(?:${unit})\.?)?(?:${ends}|(?=(?:${currency})${ends}))`
 /** Matches an amount inside a longer pattern. The text must be in lower case. */
 export const amountPattern = String.raw`(?:(?:${currency})\.? ?)?(${part}(?: (?:and |aur |اور )?${part})*)(?: ?(?:${currency})${ends}\.?)?(?: ?/[-=])?`
 const whole = new RegExp(String.raw`(^|[^\p{L}\d.,])${amountPattern}`, 'gu')
 /** Urdu words for a half more, a quarter more and a quarter less: "sarhe 5 hazar" is 5,500. */
 const parted = 'sa+[rd]h[aeiy]+|sawa|pa?[ou]n[ae]y?|ساڑھے|سوا|پون[ےا]'
-/**
- * Detects another number beside the matched amount. In "do lakh 50 hazar" (250,000) only "50 hazar" matches, so the amount would
- * be wrong.
- */
+/** Finds a number that `amountPattern` has missed. In "do lakh 50 hazar" (250,000), that pattern matches only "50 hazar". */
 const holdsMore = new RegExp(String.raw`\d|(^|\P{L})(${unit}|${parted})${ends}`, 'u')
 const parts = new RegExp(`(${number})(?: ?(${unit})${ends})?`, 'gu')
 
 /**
- * Finds the only amount in a text, and returns it with the other words. Returns undefined if there are several amounts, or an
- * ambiguous one.
+ * Finds the only amount in a text. `rest`: the other words. Returns undefined if the text has several amounts, or an ambiguous
+ * one.
  */
 export function findAmount(text: string, decimals = 2): { amount: number; rest: string } | undefined {
   const line = foldDigits(text.toLowerCase())
@@ -53,7 +50,7 @@ export function parseAmount(text: string, decimals = 2): number | undefined {
   return found?.rest === '' ? found.amount : undefined
 }
 
-/** Adds the parts of amounts like "1 lakh 50 hazar". Each part must be smaller than the unit before it. */
+/** Adds the parts of amounts such as "1 lakh 50 hazar". */
 function sumOfParts(text: string, decimals: number): number | undefined {
   let sum = 0
   let room = Number.POSITIVE_INFINITY
@@ -72,7 +69,7 @@ function sumOfParts(text: string, decimals: number): number | undefined {
   return Number(sum.toFixed(decimals)) === sum ? sum : undefined
 }
 
-/** Returns the digits with a decimal point. Commas separate thousands or lakhs, except before two final digits, as in 149,50. */
+/** Removes the commas between thousands or lakhs. Before two final digits, a comma is a decimal point: 149,50. */
 function bareNumber(written: string): string | undefined {
   const text = written.replaceAll(' ', ',').replace(/[.,]$/, '')
   const isGrouped = /^(\d{1,3}(,\d{3})+|\d\d?(,\d\d)+,\d{3})(\.\d+)?$/.test(text)

@@ -8,8 +8,8 @@ export interface Country {
   example: string
 }
 
-// The countries from which customers usually call, in the order of the phone field's list: code, dialling code, number of digits,
-// example.
+// The countries from which customers usually call, in the order of the phone field's list: country, dialling code, number of
+// digits, example.
 const often = `
 PK 92 10 300 1234567
 AE 971 9 50 123 4567
@@ -82,7 +82,7 @@ export const countries: Country[] = [
 ]
 
 const byIso = new Map(countries.map((country) => [country.iso, country]))
-// If two countries share a dialling code, the first one in the list gets it.
+// Two countries can share a dialling code. It then belongs to the first one in the list.
 const byDial = new Map([...countries].reverse().map((country) => [country.dial, country]))
 
 export const pakistan = countries[0]!

@@ -31,8 +31,8 @@ const weekday =
 const ofMonth = /(\d)(?:st|nd|rd|th)\b|\b(?:ko|tak|tari[kq]h|tareekh|date)\b|(?:کو|تک|تاریخ)(?!\p{L})/gu
 
 /**
- * Parses a text that contains nothing but a day. If the year or month is missing, `near` decides: the first such day on or after
- * `from`, or the last one on or before `until`. Without `near`, the text must have the full date.
+ * Parses a text that contains nothing but a day. If the text has no year or month, returns the first such day from `near.from`
+ * on, or the last one until `near.until`.
  */
 export function parseDay(text: string, near: { from?: Day; until?: Day } = {}): Day | undefined {
   const line = foldDigits(text.toLowerCase()).replace(/\p{Cf}/gu, '')
@@ -40,7 +40,7 @@ export function parseDay(text: string, near: { from?: Day; until?: Day } = {}): 
   if (!/^[\s\d\p{L}/.,،-]+$/u.test(bare)) return
   const parts = bare.match(/\d+|\p{L}+/gu) ?? []
   const named = parts.findIndex((part) => parseMonth(part))
-  // Swap the parts of a text such as "Feb 15", because a month in words can come first.
+  // The month can come first: "Feb 15".
   if (named === 0) parts.splice(0, 2, parts[1] ?? '', parts[0]!)
   const [date = '', month, year] = parts[0]?.length === 4 ? [...parts].reverse() : parts
   if (parts.length > 3 || !/^\d\d?$/.test(date) || !/^((19|20)?\d\d)?$/.test(year ?? '')) return

@@ -5,17 +5,14 @@ import { luhnValid } from '../stock/values.ts'
 const grouped = ['2661', '6261', '861', '4443', '33333']
   .map((sizes) => [...sizes].map((size) => String.raw`\d{${size}}`).join(String.raw`[\s-]+`))
   .join('|')
-// After the label "IMEI", any grouping is accepted. A label can have a number: "IMEI1: …".
+// After the word "IMEI", the digits can be grouped in any way.
 const label = String.raw`imei\s*(?:no\.?|number)?\s*(?:[12](?!\d))?[\s:.=-]*`
 const imei = new RegExp(
   String.raw`${label}(\d(?:[\s-]*\d){14})(?!\d)|(?:^|\D)(\d{15,17}|${grouped})(?!\d)`,
   'gi',
 )
 
-/**
- * Finds the IMEIs in a text, also those written in groups. Numbers beside an IMEI are ignored, such as the 12 of a Redmi 12, or
- * the software version on a box ("…/01").
- */
+/** Finds the IMEIs in a text. Other numbers are ignored, such as the 12 of a Redmi 12. */
 export const findImeis = (text: string): string[] =>
   [...foldDigits(text).matchAll(imei)]
     .map(([, labelled, bare]) => (labelled ?? bare)!.replace(/\D/g, '').slice(0, 15))

@@ -6,16 +6,13 @@ import { type Country, countryByDial, pakistan } from './countries.ts'
  * countries.
  */
 
-// Removes blanks, hyphens, brackets and dots, and the invisible direction marks around numbers that were copied from a phone's
-// contacts.
+// Removes blanks, hyphens, brackets and dots. Numbers that were copied from a phone's contacts also have invisible direction
+// marks.
 const compact = (text: string) =>
   foldDigits(text).replace(/[\s\-().\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '')
 export const withoutZeros = (digits: string) => digits.replace(/^0+/, '')
 
-/**
- * Whether a stored number is a landline. Only a shop's own number may be one: nobody can sign in with it or get WhatsApp messages
- * there.
- */
+/** Nobody can sign in with a landline or get WhatsApp messages there, so only a shop's own number may be one. */
 export const isLandline = (phone: string) => /^0[124-9]\d{7,9}$/.test(phone)
 
 interface PhoneParts {
@@ -47,22 +44,17 @@ export function phoneForApi(text: string): string {
   if (foreign) return `+${foreign.country.dial}${foreign.national}`
   return (
     phone
-      // Replace Pakistan's country code by a 0. This also works for "+92 (0)300", and for "92300" from a spreadsheet cell that
-      // lost the plus sign.
+      // Replace Pakistan's country code by a 0, also in "+92 (0)300". A spreadsheet may have removed the plus sign: "92300".
       .replace(/^(?:\+92|0092|92)?0?(?=3\d{9}$)/, '0')
       .replace(/^(?:\+|00)920?(?=[1-9])/, '0')
   )
 }
 
-/**
- * Whether 13 digits are a foreign mobile number without its plus sign. No identity card number begins like the mobile numbers of
- * these countries.
- */
+/** Whether 13 digits are a foreign mobile number without its plus sign. No CNIC begins with these digits. */
 const isForeignMobile = (digits: string) => /^(234[7-9]|491[5-7]|628|861[3-9]|8801[3-9])/.test(digits)
 
 /**
- * Adds the missing plus sign to foreign mobile numbers in a text, so that they aren't taken for identity card numbers. Expects
- * Latin digits.
+ * Adds the missing plus sign to foreign mobile numbers in a text. Without it, they would look like a CNIC. Expects Latin digits.
  */
 export const withForeignPlus = (text: string) =>
   text.replace(/(^|[^\d+])(\d(?:[\s-]?\d){12})(?!\d)/g, (whole, before, number) =>

@@ -1,8 +1,8 @@
 import type { Day } from '../days.ts'
 
 /*
- * Test data: how people write amounts, days and phone numbers, and the expected result. The tests of fields, messages and sheets
- * all use it. `undefined`: ambiguous, so it must be refused.
+ * Test data: amounts, days and phone numbers as people write them, with the expected result. `undefined`: ambiguous, so it must
+ * be refused.
  */
 
 // biome-ignore format: a table

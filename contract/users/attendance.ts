@@ -7,7 +7,7 @@ import { Role } from './users.ts'
 export const AttendanceStatus = z.enum(['present', 'half', 'leave', 'absent'])
 export type AttendanceStatus = z.output<typeof AttendanceStatus>
 
-/** The attendance of one user on one day. A day that was marked by hand has no times. */
+/** The attendance of one user on one day. `in_at` and `out_at` are `null` if the day was marked by hand. */
 export const AttendanceDay = record({
   id: z.string(),
   day: date,
@@ -31,7 +31,7 @@ export const AttendanceSummaryRow = record({
   half: z.number(),
   leave: z.number(),
   absent: z.number(),
-  /** Days without a record, from the day on which the user was added until today. */
+  /** Days without a record since the user was added. */
   missing: z.number(),
 })
 export type AttendanceSummaryRow = z.output<typeof AttendanceSummaryRow>

@@ -1,11 +1,8 @@
-// Check in this order: Edge's user agent also contains "Chrome" and "Safari", and Chrome's contains "Safari".
+// The order matters: Edge's user agent also contains "Chrome" and "Safari", and Chrome's contains "Safari".
 const browsers = { 'Edg/': 'Edge', 'Chrome/': 'Chrome', 'Safari/': 'Safari', 'Firefox/': 'Firefox' }
 const systems = { Android: 'Android', iPhone: 'iPhone', iPad: 'iPhone', Windows: 'Windows', Mac: 'Mac' }
 
-/**
- * `marks` are texts that a user agent can contain, each with a name. Returns the name of the first one that this user agent
- * contains.
- */
+/** Returns the name of the first text in `marks` that the user agent contains. */
 export const nameIn = (marks: Record<string, string>, agent: string) =>
   Object.entries(marks).find(([mark]) => agent.includes(mark))?.[1]
 

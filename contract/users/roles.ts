@@ -1,6 +1,6 @@
 import type { Role } from './users.ts'
 
-/* Don't import schemas here: screens load this file, but not the schema library. */
+/* Don't import schemas here, so that screens don't have to load the schema library. */
 
 /** The roles that may correct and delete records, and see cost and profit. */
 export const managers: Role[] = ['owner', 'manager']

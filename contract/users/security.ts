@@ -19,14 +19,14 @@ export const LoginSession = record({
   last_seen_at: timestamp,
   ended_at: timestamp.nullable(),
   /**
-   * Why the sign-in ended. `user`: the user signed out. `owner`: the owner ended it. Otherwise the server did, for example after
-   * a new `password`.
+   * `user`: the user signed out. `owner`: the owner ended the sign-in. Anything else: the server ended it, for example after a
+   * new `password`.
    */
   end_reason: z.string().nullable(),
 })
 export type LoginSession = z.output<typeof LoginSession>
 
-/** These rules apply to staff in all branches, but never to the owner. Hours can pass midnight: from 22:00 to 02:00. */
+/** Rules for the sign-ins of the staff, in all branches. The hours can pass midnight: from 22:00 to 02:00. */
 const rules = {
   device_approval: z.boolean(),
   hours_on: z.boolean(),

@@ -25,7 +25,7 @@ export const SignupRequest = z.object({
   phone,
   password,
   locale: z.enum(['en', 'ur']),
-  /** Proves that the user owns the phone number, if the server asks for that. */
+  /** Proves that the phone number belongs to the user. Some servers don't ask for it. */
   otp_token: token.nullish(),
 })
 export type SignupRequest = z.input<typeof SignupRequest>
@@ -37,7 +37,7 @@ export type CodeDelivery = z.output<typeof CodeDelivery>
 const CodeCheck = z.object({ phone, purpose, code: z.string().trim().min(4).max(6) })
 const PasswordReset = z.object({ phone, otp_token: token, password })
 const ForgottenPassword = z.object({ phone })
-/** Who was asked to set a new password: the provider, the shop's owner, or nobody because the number is unknown. */
+/** Who was asked to set a new password: the provider or the shop's owner. `none`: no user has this number. */
 const PasswordRequest = record({ to: z.enum(['admin', 'owner', 'none']) })
 export type PasswordRequest = z.output<typeof PasswordRequest>
 
@@ -57,7 +57,7 @@ const PasskeyLogin = z.object({ credential, token })
 // The path may be very long: for the stickers of 500 phones, it contains all of their ids.
 const LinkRequest = z.object({ path: z.string().startsWith('/api/v1/').max(24_000) })
 
-/** The options for the browser's WebAuthn call, and the token with which the result is sent back. */
+/** The options for the browser's WebAuthn call. `token` is sent back with the result. */
 const ceremony = <Options>() => record({ options: z.custom<Options>(), token: z.string() })
 
 export const signingInApi = {

@@ -13,13 +13,12 @@ export const StaffUser = record({
 })
 export type StaffUser = z.output<typeof StaffUser>
 
-/** `kept_login`: the person already works in another branch, so he keeps his name, role and password. */
+/** The person already works in another branch, so he keeps his name, role and password. */
 const AddedUser = StaffUser.extend({ kept_login: z.literal(true).optional() })
 
-/** A shop has exactly one owner, who created it, so `owner` can't be chosen. */
+/** `owner` is missing: a shop's only owner is the user who created it. */
 const staffRole = z.enum(['manager', 'salesman', 'technician'])
 
-/** A new member of the staff. */
 export const StaffRequest = z.object({
   name: text(120, 2),
   phone,

@@ -53,14 +53,14 @@ export const SignInAnswer = record({
 })
 export type SignInAnswer = z.output<typeof SignInAnswer>
 
-/** Records that a password or PIN was changed, and by whom. It never contains the value. */
+/** Tells who changed a password or PIN, and when. It never contains the password or PIN. */
 export const CredentialEvent = record({
   id: z.string(),
   kind: z.enum(['password', 'pin']),
   action: z.enum(['set', 'changed', 'removed', 'reset']),
   user_name: z.string(),
   role: Role,
-  /** `code`: the user himself, with a one-time code. */
+  /** `code`: the user himself, after he got a one-time code. */
   by_kind: z.enum(['self', 'owner', 'super_admin', 'code']),
   by_name: z.string().nullable(),
   at: timestamp,

@@ -1,17 +1,14 @@
 /*
- * All texts of the system speak of phones and IMEIs, because most shops sell phones. For a shop that sells none, this file
- * replaces those words: "Laptops sold", "No item in stock".
+ * All texts of the system speak of phones, because most shops sell phones. For a shop that sells none, this file replaces those
+ * words: "Laptops sold", "No item in stock".
  *
- * Use it only on the system's own texts, and before values are filled in: a customer called Phone Bazaar keeps his name.
+ * Use it before values are filled into a text. Otherwise a customer called Phone Bazaar gets another name.
  */
 
 /** The goods of a shop that sells no phones. */
 export type OtherGoods = 'laptops' | 'items'
 
-/**
- * Returns what a shop without phones sells: laptops, or only items. `modules` are the shop's trade lines. Returns undefined for a
- * shop that sells phones.
- */
+/** Returns what a shop without phones sells: laptops, or only items. Returns undefined for a shop that sells phones. */
 export const otherGoods = (modules: string[] | null): OtherGoods | undefined =>
   !modules?.includes('no_mobiles') ? undefined : modules.includes('laptops') ? 'laptops' : 'items'
 
@@ -24,10 +21,7 @@ const nouns: Record<OtherGoods, Noun> = {
   items: { latin: ['item', 'items'], urdu: ['آئٹم', 'آئٹمز'] },
 }
 
-/**
- * Mentions of PTA, which are removed from texts such as "Not as told (PTA / condition)" or "colour, PTA, battery", because PTA
- * registers only phones.
- */
+/** PTA registers only phones, so these words are removed from texts such as "Not as told (PTA / condition)". */
 const ofPta = / \([^()]*\bPTA\b[^()]*\)|[,،] PTA\b(?: status| اسٹیٹس)?/g
 
 /** Keeps "Mobiles" in the name of a shop, such as "Karachi Mobiles" in an example. */
@@ -37,13 +31,12 @@ const capital = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
 
 function inLatin(text: string, { latin: [one, many] }: Noun): string {
   const renamed = text
-    // First shorten lists such as "phones, tablets, watches and laptops" to "phones".
+    // Shorten lists such as "phones, tablets, watches and laptops" to "phones", which is replaced below.
     .replace(
       /\b(phone|mobile)(s?)(?:, tablets?, (?:(?:smart )?watch(?:es)?|ghari(?:yan)?))?(?:,| and| aur) laptops?\b/gi,
       '$1$2',
     )
-    // Don't replace "phone" where it means a phone number or a call: after "name", before "number" or "kar", and in two more
-    // phrases. Placeholders in braces also stay.
+    // Don't replace "phone" where it means a phone number or a call.
     .replace(
       /(\{|\bname,? (?:or )?|\bsupplier |\bgive the customer's )?\b(phone|mobile)(s?)\b(?! (?:number|no\b|kar(?:e|ein|na)?\b))/gi,
       (whole, called, word: string, plural, at: number, all: string) => {
@@ -97,8 +90,8 @@ export function adaptToGoods<T extends Texts>(texts: T, goods: OtherGoods | unde
 }
 
 /**
- * Adapts a text beside a number of units. If the shop now sells only accessories, the text stays unchanged, because the units
- * that it still has are phones.
+ * Adapts a text beside a number of units. A shop that now sells only accessories can still have phones, so its text stays
+ * unchanged.
  */
 export const adaptDeviceCount = <T extends Texts>(texts: T, goods: OtherGoods | undefined): T =>
   goods === 'items' ? texts : adaptToGoods(texts, goods)

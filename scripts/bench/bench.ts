@@ -29,8 +29,8 @@ import {
 import { newImei, stretchDays } from './trade.ts'
 
 /**
- * `npm run bench`: measures how fast a shop with five years of trade answers, and writes `docs/benchmark.md`. That page explains
- * how to measure only a part.
+ * `npm run bench`: measures how fast the server is in a shop with five years of trade, and writes the results to
+ * `docs/benchmark.md`.
  */
 
 const { values: options, positionals: wanted } = parseArgs({
@@ -42,7 +42,7 @@ const { values: options, positionals: wanted } = parseArgs({
     statements: { type: 'boolean' },
   },
 })
-/** No till should wait longer than this many milliseconds, whatever else the server does. */
+/** No till should wait longer than this many milliseconds. */
 const maxWait = 300
 
 const stretches = { large: 130, small: 13 }
@@ -62,7 +62,7 @@ const running = new Map<string, Shop>()
 const bothShops = lazily(() => openBoth('fill', [stretches.large, stretches.small], openCounter))
 const bothDesks = lazily(() => openBoth('fill-khatas', [10_000, 1_000], openDesk))
 
-/** The parts of the benchmark. Reads come first, because the later writes change the shops. */
+/** The parts of the benchmark. `writes` comes after the parts that only read, because it changes the shops. */
 const parts: Record<string, () => Promise<void>> = {
   money: () => timeEach(bothShops, measures.money),
   stock: () => timeEach(bothShops, measures.stock),
@@ -120,8 +120,8 @@ function lazily<Thing>(make: () => Thing): () => Thing {
 }
 
 /**
- * Fills a large and a small shop with a script, and starts a server for each. With `--keep`, a shop that was filled earlier today
- * is copied instead.
+ * Fills a large and a small shop, and starts a server for each. With `--keep`, uses copies of shops that were filled earlier
+ * today.
  */
 function openBoth<Place>(
   script: string,
@@ -147,8 +147,8 @@ function openBoth<Place>(
 }
 
 /**
- * Returns the folder in which `--keep` saves a filled shop. The name of the folder contains today's date and the number of
- * migrations, so that an outdated shop is never used. Deletes the folders of outdated shops.
+ * Returns the folder in which `--keep` saves a filled shop. Its name contains today's date and the number of migrations, because
+ * an older shop can't be used.
  */
 async function keptFolder(folder: string, name: string) {
   const { length: steps } = await readdir(new URL('../../server/migrations', import.meta.url))
@@ -252,8 +252,8 @@ async function sellBeside(
 }
 
 /**
- * Measures imports into a large shop and into one without goods. The second case matters, because most shops import on their
- * first day, when the database has no statistics about its tables yet.
+ * Measures imports into a large shop and into one without goods. Most shops import on their first day, when the database has no
+ * statistics about its tables yet.
  */
 async function timeImport() {
   const random = createSeededRandom('sheet')
@@ -296,10 +296,7 @@ async function takeIn(shop: Shop, path: string, sheet: FormData, rows = 2_000) {
   if (counts.ok + counts.warn !== rows) throw new Error(`Not all rows were taken: ${JSON.stringify(counts)}`)
 }
 
-/**
- * Opens a till with enough phones to sell for a while. Phones are added only when few are left, because no real shop has
- * thousands on its shelf.
- */
+/** Opens a till with enough phones to sell for a while. */
 async function openTill(shop: Shop, random: SeededRandom) {
   const till = await openCounter(shop)
   if (till.countShelf() >= 600) return till

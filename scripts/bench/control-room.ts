@@ -9,10 +9,7 @@ export const controlRoomPages = {
   'the usage view (2 requests)': ['/admin/business/overview', '/admin/business/shops'],
 }
 
-/**
- * Fills the database of a provider who has 5,000 customers. Every tenth customer has a branch. Each has three users who have
- * signed in twenty times.
- */
+/** Fills the database of a provider with 5,000 customers. Every tenth customer has a branch. */
 export async function startControlRoom(settings: { DATABASE_URL: string; DATA_DIR: string }) {
   const database = await openDatabase(settings)
   const provider = { name: 'Support', phone: '03912345600', password_hash: await hashSecret(password) }

@@ -14,7 +14,7 @@ import { newPhone, onePiece } from './trade.ts'
 
 export type Counter = Awaited<ReturnType<typeof openCounter>>
 
-/** Reads the records of a filled shop in advance, so that measured requests don't have to look for them. */
+/** Reads the shop's records before anything is measured, so that the measured requests can use their ids. */
 export async function openCounter(shop: Shop) {
   const random = createSeededRandom('counter')
   const units = await shop.read<Device[]>('/devices?limit=1000')
@@ -40,7 +40,7 @@ export async function openCounter(shop: Shop) {
     countShelf: () => shelf.length,
     /** Sells a phone and two items, partly on udhaar. */
     sell() {
-      // Sell the newest phones first, because the older ones are needed for the import of sales.
+      // Sell the newest phones. The import of sales needs the older ones.
       const unit = shelf.shift()
       if (!unit) throw new Error('The shelf is empty')
       return shop.ask('/sales', {

@@ -22,7 +22,7 @@ await database.transaction(async (tx) => {
     insert into party (shop_id, name, phone, city, kinds)
     select ${shop}, 'Customer ' || n, '0' || 3120000000 + n * 7919, 'Lahore', array['customer']
     from generate_series(1, ${people}::int) n`)
-  // Distribute the payments unevenly, because some people deal with a shop every day, and most only now and then.
+  // Some people get many payments, most get few, as in a real shop.
   await tx.run(sql`
     with known as (select array_agg(id order by phone) as ids from party)
     insert into payment (shop_id, no, party_id, direction, is_lending, amount_paisa, day, at, method, cash_account_id, user_id,

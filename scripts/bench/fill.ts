@@ -13,8 +13,8 @@ import { password } from './shop.ts'
 import { openTrade, stretchDays } from './trade.ts'
 
 /**
- * Fills a folder with a shop that has traded for some years. Two weeks and today are simulated with requests to the server. SQL
- * copies the two weeks again and again, until yesterday.
+ * Fills a folder with a shop that has traded for some years. Only two weeks and today are simulated with requests. SQL copies the
+ * two weeks until the years are full.
  *
  * This script runs in a process of its own, because it changes the clock.
  */

@@ -30,10 +30,7 @@ export const openParty = ({ open }: Shop, id: string) =>
 export const savePayment = ({ ask, someone }: Pick<Desk, 'ask' | 'someone'>) =>
   ask('/payments', { party_id: someone(), direction: 'in', amount: 1_250 })
 
-/**
- * The targets were measured when the server knew only khatas, before goods and bills were added. These requests must not get
- * slower.
- */
+/** The targets are the times that these requests took before the server had goods and bills. They must not get slower. */
 // biome-ignore format: a table
 export const khataMeasures: Measure<Desk>[] = [
   { name: 'a payment is saved', target: 10.5, work: savePayment },

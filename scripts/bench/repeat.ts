@@ -12,21 +12,17 @@ const permanentTables =
   'business shop app_user cash_account expense_category brand model storage colour party item'.split(' ')
 
 /**
- * Saves which records exist before the first two weeks of trade are simulated. The copies of these weeks use the same dealers,
- * users, accounts and models.
+ * Saves which records exist before the two weeks are simulated. They aren't copied: the copied weeks use the same dealers, users
+ * and accounts.
  */
 export const savePermanentIds = (tx: Transaction) =>
   tx.script(
     `create temp table lasting as ${permanentTables.map((table) => `select id from ${table}`).join(' union ')}`,
   )
 
-/**
- * Copies the simulated weeks of trade `copies` times, one after the other, each copy with its own ids, numbers and IMEIs. The
- * database must contain only one shop that trades. Ids inside JSON stay unchanged, so a copied bill can be read, but not undone.
- */
+/** Copies the simulated weeks of trade `copies` times, one after the other. Each copy has its own ids, numbers and IMEIs. */
 export async function repeatStretch(tx: Transaction, days: number, copies: number) {
-  // Switch off the triggers, which would run for every row. The sums that they calculate are copied instead, and the books are
-  // checked afterwards.
+  // Switch off the triggers, which would run for every row. The sums that they calculate are copied, too.
   await tx.script('set local session_replication_role = replica')
   const numbered = ['purchase', 'sale', 'bill_return', 'repair_job', 'payment', 'expense']
   const series = await tx.list<{ prefix: string; last: number }>(sql`
@@ -62,7 +58,7 @@ export async function repeatStretch(tx: Transaction, days: number, copies: numbe
     const marks = columns
       .filter(({ type }) => type === 'uuid')
       .map(({ name }) => `"${name}" in (select id from lasting) as "${name} lasts"`)
-    // Insert the rows in the order in which they were written, so that they are stored on the disk as in a real shop.
+    // Insert the rows in the order in which they were written, so that they are in the same order on the disk as in a real shop.
     await tx.script(`
       with stretch as materialized (
         select *, ${marks} from ${table} ${permanentTables.includes(table) ? 'where id not in (select id from lasting)' : ''}
@@ -77,7 +73,7 @@ export async function repeatStretch(tx: Transaction, days: number, copies: numbe
     update cash_account set balance_paisa = balance_paisa * ${copies + 1}`)
 }
 
-/** Creates a UUID from a text. Two of its digits mark it as a random one, because requests with other ids are refused. */
+/** Creates a UUID from a text. The server refuses ids that aren't random UUIDs, and two digits mark a UUID as random. */
 const uuidOf = (text: string) =>
   `overlay(overlay(md5(${text}) placing '4' from 13) placing '8' from 17)::uuid`
 

@@ -7,7 +7,7 @@ const today = shopDay(new Date())
 const daysOf = (date_from: Day, days: number) =>
   `date_from=${date_from}&date_to=${addDays(date_from, days - 1)}`
 
-/** A month is always 30 days, whatever the date. */
+/** A month is always 30 days. */
 export const periodsOf = (age: number) => ({
   month: daysOf(addDays(today, -29), 30),
   year: daysOf(addDays(today, -364), 365),

@@ -17,7 +17,7 @@ export const forkScript = (file: string, given: string[], options: ForkOptions =
 
 export type Shop = Awaited<ReturnType<typeof startShop>>
 
-/** Starts a server and signs in. The server ends at the latest when this process ends. */
+/** Starts a server and signs in. */
 export async function startShop(settings: Record<string, string>, phone = ownerPhone) {
   const server = forkScript('watched-server.ts', [], {
     env: { ...settings, HOST: '127.0.0.1', PORT: '0' },

@@ -1,7 +1,7 @@
 import { sumOf } from '../../contract/money.ts'
 import type { Shop } from './shop.ts'
 
-/** A median in milliseconds, and the part of it that the database took. */
+/** A median in milliseconds. `database`: how much of it the database took. */
 export interface Time {
   all: number
   database?: number
@@ -13,7 +13,7 @@ export interface Row {
   small?: Time | undefined
   /** The maximum in the large shop, in milliseconds. */
   target?: number | undefined
-  /** The request must not take much longer in a shop with ten times the history. */
+  /** In a shop with ten times the history, the request must take hardly longer. */
   isFlat?: boolean | undefined
 }
 
@@ -35,8 +35,8 @@ export async function timeOnce(work: () => Promise<unknown>) {
 
 interface Runs {
   /**
-   * The number of runs that aren't measured. The first run reads from the disk, and from the sixth run on, PostgreSQL may use
-   * another query plan.
+   * The first runs aren't measured. The very first reads from the disk, and after five runs PostgreSQL may use another query
+   * plan.
    */
   warmUps: number
   /** The maximum number of measured runs. After three runs, measuring also ends when `seconds` have passed. */
@@ -44,7 +44,7 @@ interface Runs {
   seconds: number
 }
 
-/** Measures the same work in each shop. The shops take turns, so that other load on the machine affects all of them equally. */
+/** Measures the same work in each shop. The shops take turns, so that other programs slow down all of them equally. */
 export async function time<Place extends Shop>(
   shops: Place[],
   work: (shop: Place) => Promise<unknown>,

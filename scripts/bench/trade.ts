@@ -143,14 +143,14 @@ export async function openTrade(staff: Staff) {
   }
 
   /**
-   * Simulates two weeks with 154 phones, 308 sales, 77 new people, 77 repairs and 23 new items. At the end, nearly everything is
-   * sold, repaired and paid, so that copies of the two weeks can follow each other.
+   * Simulates two weeks of trade. At the end, nearly everything is sold, repaired and paid, so that copies of these weeks can
+   * follow each other.
    */
   async function simulateStretch(first: Day, goTo: (moment: Date) => void) {
     const novelties = await several(23, addItem)
     const customers: Party[] = []
     const promised: (() => Promise<unknown>)[][] = Array.from({ length: stretchDays }, () => [])
-    // Buy enough for the two weeks: one piece of each staple (an item that always sells) is sold every day.
+    // Buy enough staples (items that always sell) for the two weeks.
     await buyItems(staples, stretchDays)
     await buyItems(novelties, 24)
     let pieces = 0

@@ -6,7 +6,7 @@ import pg from 'pg'
  */
 
 export interface Spent {
-  /** Milliseconds in which at least one statement was running. */
+  /** How long at least one statement was running, in milliseconds. */
   database: number
   /** The milliseconds for each SQL text. */
   statements: [text: string, milliseconds: number][]
@@ -15,8 +15,7 @@ export interface Spent {
 }
 
 let database = 0
-// Add up the times by SQL text. A list of every single statement would grow during a long import, and count as the server's
-// memory.
+// Save one sum for each SQL text. A list of all statements would need much memory, and the memory is measured, too.
 const statements = new Map<string, number>()
 let underWay = 0
 let since = 0

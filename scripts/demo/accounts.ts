@@ -20,7 +20,7 @@ const move = (colleague: Colleague, from: CashAccount, to: CashAccount, amount: 
     note,
   } satisfies TransferRequest)
 
-/** Makes sure that the drawer has enough cash for a payment. Missing cash is fetched from the bank. */
+/** Makes sure that the drawer has enough cash for a payment, if necessary with money from the bank. */
 export async function ensureCash(colleague: Colleague, amount: number) {
   const { drawer, bank } = await readMoney(colleague)
   const missing = amount + 10_000 - drawer.balance

@@ -1,7 +1,7 @@
 /**
- * Sets another date for this process, for the server and for the embedded database. So half a year of records can be made with
- * ordinary requests. A separate PostgreSQL server keeps its own clock: the records still count on their own days, but seem to
- * have been entered today.
+ * Sets another date for this process, so that half a year of records can be made with ordinary requests.
+ *
+ * A separate PostgreSQL server has its own clock. With it, all records seem to have been entered today.
  */
 export function fakeClock(start: Date) {
   const RealDate = Date
@@ -12,10 +12,7 @@ export function fakeClock(start: Date) {
     get: (date, name) => (name === 'now' ? now : Reflect.get(date, name)),
   })
   return {
-    /**
-     * Sets the clock forward to this time, from which it runs on. The clock never goes back, so that later records have later
-     * timestamps.
-     */
+    /** Sets the clock forward to this time. It never goes back, so that later records have later timestamps. */
     goTo(moment: Date) {
       ahead += Math.max(0, moment.getTime() - now())
     },

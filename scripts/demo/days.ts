@@ -9,8 +9,8 @@ export type Subject = (staff: Staff) => Promise<(day: ShopDay) => void>
 
 export interface ShopDay {
   /**
-   * Counts the days on which the shop is open, from 0. Sundays aren't counted: an event for every 14th day could otherwise always
-   * fall on a Sunday.
+   * Counts the days on which the shop is open, from 0. Sundays don't count: a repeated event could otherwise fall only on
+   * Sundays, when the shop is closed.
    */
   number: number
   date: Day
@@ -21,7 +21,7 @@ export interface ShopDay {
   isToday: boolean
   /** Whether a monthly event happens today: on its date, or on the next day on which the shop is open. */
   isDue(dayOfMonth: number): boolean
-  /** Whether an event happens today that repeats every `every` open days, beginning with day number `first`. */
+  /** True on the day with the number `first`, and again after every `every` open days. */
   recurs(first: number, every: number): boolean
   /** Plans something for an hour of this day. 14.5 is half past two. */
   at(hour: number, what: () => Promise<unknown>): void
@@ -35,8 +35,8 @@ export const momentOf = (date: Day, hour: number) =>
   new Date(Date.parse(`${date}T00:00:00+05:00`) + hour * 3_600_000)
 
 /**
- * Returns the days from `first` until now on which the shop is open. It is closed on Sundays, but never today, so that the demo
- * always shows today's trade.
+ * Returns the days from `first` until today, without Sundays. Today is included even if it is a Sunday, so that the demo always
+ * shows today's trade.
  */
 export function* openDays(first: Day, now: Date, today: Day) {
   let number = 0

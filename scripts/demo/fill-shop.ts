@@ -18,7 +18,7 @@ const subjects: Subject[] = [accounts, attendance, expenses, trade, khatas, lend
 interface Options {
   /** For how many days the shop has traded. */
   days: number
-  /** Starts the server. At this time, the clock already shows the shop's first day, so the database begins on that day, too. */
+  /** Starts the server. The clock already shows the shop's first day. */
   openApp: () => Promise<FastifyInstance>
   onMonth?: (name: string) => unknown
 }

@@ -26,7 +26,7 @@ const remarks = [
   'Baqi tankhwah par',
 ]
 
-/** Khatas from the old paper register. Each is entered when the party first comes to the shop, and is paid off from then on. */
+/** Khatas from the old paper register. A party's khata is entered on his first visit, and he pays it off from then on. */
 export const khatas: Subject = async ({ owner, manager, salesmen }) => {
   const random = createSeededRandom('khatas')
   const customers = customerKhatas(random)
@@ -76,7 +76,7 @@ export const khatas: Subject = async ({ owner, manager, salesmen }) => {
     const { id, unallocated } = await book(party.id, slipped ? amount * 10 : amount)
     const correction: PaymentCorrection = { amount, notes, reason: 'Ek zero zyada lag gaya' }
     if (slipped) await manager.put(`/payments/${id}`, correction)
-    // If a part of the payment was left over, the khata is paid.
+    // If the payment was higher than the debt, the rest became an advance, and the khata is paid.
     khata.open = unallocated && !slipped ? 0 : open - amount
     khata.payments++
   }

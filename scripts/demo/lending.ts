@@ -52,8 +52,7 @@ export const lending: Subject = async ({ owner, manager }) => {
 
   const lend = async (day: ShopDay, kind: PartyKind, direction: Direction) => {
     const parties = await owner.get<Party[]>(`/parties?kind=${kind}`)
-    // Sort by name, so that the demo is the same every time. The server sorts parties with the same timestamp by their random
-    // ids.
+    // Sort by name, so that the demo is the same every time. The server's order depends on random ids.
     const free = parties
       .filter((party) => !loans.some((loan) => loan.open && loan.party.id === party.id))
       .sort((a, b) => (a.name < b.name ? -1 : 1))
@@ -70,7 +69,7 @@ export const lending: Subject = async ({ owner, manager }) => {
   }
   const giveBack = async (loan: Loan) => {
     const { party, direction, open } = loan
-    // If both sides owe each other, the loan can be settled with the other debt instead of cash.
+    // If both shops owe each other money, they can offset the debts instead of paying in cash.
     const owesToo = direction === 'out' ? party.kinds.includes('supplier') : party.kinds.includes('shop')
     if (owesToo && random.chance(0.5)) {
       const { total } = await owner.post<SettleResult>(`/payments/settle/${party.id}`)

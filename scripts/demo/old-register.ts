@@ -9,7 +9,7 @@ export interface OldKhata {
   habit: Habit
 }
 
-/** How a party pays off an old debt: every `days` days, a part of it (`share`). */
+/** How a party pays off an old debt: every `days` days he pays a `share` of it. */
 export interface Habit {
   days: number
   share: number

@@ -18,10 +18,7 @@ const phones = [
 
 const customers = ['Zain Abbas', 'Nadia Pervez', 'Faisal Jutt', 'Master Ilyas', 'Hina Tariq', 'Shoaib Akram']
 
-/**
- * The faults that phones have. With `part`, the shop's technician repairs the phone with a part from the stock. Without it, the
- * phone goes to a lab.
- */
+/** The faults that phones have. `part`: the shop's technician replaces this part. Without `part`, the phone goes to a lab. */
 const faults: { fault: string; work: number; part?: [name: string, cost: number, price: number] }[] = [
   { fault: 'screen', work: 800, part: ['Display panel', 2_400, 3_500] },
   { fault: 'battery', work: 400, part: ['Battery 5000mAh', 1_100, 1_800] },
@@ -31,7 +28,7 @@ const faults: { fault: string; work: number; part?: [name: string, cost: number,
   { fault: 'network', work: 2_500 },
 ]
 
-/** Repairs by the shop's technician and by two labs. Each repair advances by one step on each day on which the shop is open. */
+/** Repairs by the shop's technician and by two labs. Each repair makes one step a day. */
 export const repairs: Subject = async ({ manager, salesmen, technician }) => {
   const random = createSeededRandom('repairs')
   const addParty = (name: string, phone: string, kind: string) =>

@@ -1,6 +1,6 @@
 /**
- * Random values that are the same in every run. Sales, repairs, expenses and so on have a generator each, so that a change in one
- * of them doesn't change the others.
+ * Random values that are the same in every run. Each part of the demo has its own generator, so that a change in one part doesn't
+ * change the others.
  */
 export interface SeededRandom {
   /** Returns `true` with this probability: 0.25 is every fourth time. */

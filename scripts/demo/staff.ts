@@ -46,7 +46,7 @@ const team: Omit<StaffRequest, 'password' | 'pin'>[] = [
   { name: 'Ustad Rafaqat', phone: '03912345605', role: 'technician' },
 ]
 
-/** Creates new secrets for every demo shop, so that strangers don't know the password of a server that they can reach. */
+/** Strangers may be able to reach a demo server, so every demo shop gets a new password and PIN. */
 export const newSecrets = () => ({
   password: `hall-road-${randomInt(100_000, 1_000_000)}`,
   pin: String(randomInt(1000, 10_000)),

@@ -123,7 +123,7 @@ export async function takeScreenshots(browser: Browser, shop: DemoShop, isWanted
 
 /** Shows a whole printed page on the phone's screen, reduced to fit. */
 async function showPaper({ page, go, ask, language }: Visit, path: string) {
-  // Open a page of the shop first, because the fonts are loaded from the same server.
+  // Open a page of the shop first: the fonts can be loaded only from its server.
   await go('/printer-guide')
   await page.setContent(await ask(`${path}&lang=${language}`), { waitUntil: 'networkidle' })
   await page.evaluate(({ width }) => {

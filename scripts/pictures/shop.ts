@@ -11,10 +11,7 @@ import { readEnvironment } from '../../server/core/environment.ts'
 
 export type DemoShop = Awaited<ReturnType<typeof openDemoShop>>
 
-/**
- * Starts a server with a copy of the demo shop, and finds the records that the pictures show. Changes are lost, because the copy
- * is deleted at the end.
- */
+/** Starts a server with a copy of the demo shop, and finds the records that the pictures show. */
 export async function openDemoShop() {
   const { data, password } = await todaysDemo()
   const folder = await mkdtemp(join(tmpdir(), 'veltora-pictures-'))
@@ -68,7 +65,7 @@ export async function openDemoShop() {
     bill: await first<{ id: string; public_token: string }>(
       sql`select id, public_token from sale where id = ${bill.id}`,
     ),
-    // Add a tablet, because the demo shop has none. Add the phone that is sold in the video, because it may be out of stock.
+    // The demo shop has no tablet, and the phone that is sold in the video may be out of stock. So add both.
     tablet: await enterUnit('iPad Air', 'tablet', {
       serial: 'DMPX4K7QL2',
       ram_gb: 8,

@@ -49,12 +49,10 @@ async function play({ page, say, button, phone, lab }: Visit) {
   await tap(page.locator('main [data-help]').first(), 8)
 }
 
-/**
- * Records the video. Chromium sends each frame of the screen to a second page, which draws it on a canvas and records the canvas.
- */
+/** Records the video. Chromium sends each frame of the screen to a second page, which draws it on a canvas and records that. */
 export async function recordVideo(browser: Browser, shop: DemoShop) {
   const visit = await openVisit(browser, shop, 'en')
-  // Open these screens before recording, so that their lists are cached, as on a phone that is in use.
+  // Open these screens first, so that their lists are cached, as on a phone that is in use.
   await visit.go('/sale/new')
   await visit.go('/')
   const studio = await browser.newPage()
@@ -65,8 +63,8 @@ export async function recordVideo(browser: Browser, shop: DemoShop) {
       mimeType: 'video/webm;codecs=vp9',
       videoBitsPerSecond: 350_000,
     })
-    // Redraw the canvas constantly. Otherwise it produces no frames while the screen doesn't change, and that time is missing in
-    // the video.
+    // A canvas is only recorded while something is drawn. Redraw it constantly, or the video would skip the time between two
+    // changes.
     setInterval(() => paint.drawImage(canvas, 0, 0), 200)
     return { paint, recorder }
   }, phoneSize)

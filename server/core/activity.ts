@@ -3,18 +3,14 @@ import { shopDay } from '../../contract/days.ts'
 import { sql, type Transaction } from './database/database.ts'
 import type { Asker } from './http/requests.ts'
 
-/**
- * Saves an entry in the activity log, which shows the owner who did what. Every write must call this function. If a late write is
- * sent by another user than its maker, both get an entry.
- */
+/** Saves an entry in the activity log, which shows the owner who did what. Every write must call this function. */
 export async function logActivity(
   tx: Transaction,
   asker: Pick<Asker, 'shop' | 'user'> & Partial<Asker>,
   { action, entity, paper, ref, amount_paisa, before_paisa, renamed, day, of_user }: Activity,
 ) {
   asker.hasLogged = true
-  // If a new record has an earlier day than today, save that day in the entry, because the record changes figures that the owner
-  // has already seen. Bills from a spreadsheet don't need this: their import has an entry of its own.
+  // A new record with an earlier day changes figures that the owner has already seen. So its entry contains that day.
   const countsOn = day ?? (asker.madeAt && asker.day)
   const isDatedBack = action === 'create' && countsOn && countsOn < shopDay(new Date()) && !asker.tellsNobody
   const leave = (user: string, did: ActivityAction, other = of_user) =>
@@ -28,8 +24,8 @@ export async function logActivity(
 }
 
 /**
- * Returns the user columns of a saved document. An edited document stays with the user who made its first version, and
- * `edited_by` is the user who edited it.
+ * Returns the user columns of a saved document. `user_id`: the user who made the first version. `edited_by`: the user who edited
+ * it.
  */
 export const madeBy = (asker: Asker, replaces: { user_id: string } | undefined | null) => ({
   user_id: replaces?.user_id ?? asker.user.id,

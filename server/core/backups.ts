@@ -9,8 +9,9 @@ import { reservedForBooks } from './machine.ts'
 
 /*
  * Copies the data folder every night, into a folder named after the day. To restore a backup, put it in the place of the data
- * folder. The data is also copied before a new release changes it. All this is only for the embedded database: a PostgreSQL
- * server has its own backup tools.
+ * folder.
+ *
+ * All this is only for the embedded database: a PostgreSQL server has its own backup tools.
  */
 
 type Folders = Pick<Environment, 'DATA_DIR'> & Partial<Pick<Environment, 'BACKUP_DIR'>>
@@ -24,8 +25,8 @@ const nightHour = 4 * 60 * minute
  */
 export function startBackups(database: Database, environment: Environment): () => void {
   const ending = new AbortController()
-  // Count the minutes instead of comparing timestamps: if the clock jumps ahead by mistake, the next backup must not wait until
-  // the real time has caught up.
+  // Count minutes instead of comparing timestamps. If the PC's clock was ahead for a while, the next backup would otherwise be
+  // far in the future.
   let minutesLeft = 10
   let isAtIt = false
   setInterval(async () => {
@@ -38,9 +39,7 @@ export function startBackups(database: Database, environment: Environment): () =
   return () => ending.abort()
 }
 
-/**
- * Makes tonight's backup, unless it exists already. Returns false if that fails: the owner then sees a notice on his home screen.
- */
+/** Makes tonight's backup, unless it exists already. Returns false if that fails. The owner then sees a notice. */
 export async function backUp(
   database: Database,
   { DATA_DIR, BACKUP_DIR = `${DATA_DIR}-backups` }: Folders,
@@ -58,8 +57,7 @@ export async function backUp(
     await database.transaction((tx) => tx.run(sql`delete from missing_backup`))
     return true
   } catch (error) {
-    // Report no error if the server is being stopped, because Ctrl-C also interrupts the copying. The next start makes the
-    // backup.
+    // Ctrl-C also interrupts the copying. That is no error: the backup is made after the next start.
     if (ending?.aborted) return false
     console.error(
       `There is no backup of ${day} in ${BACKUP_DIR}: ${tellReason(error)}. The one before is untouched.`,
@@ -75,8 +73,10 @@ export async function backUp(
 }
 
 /**
- * Copies the data before a new release changes it. Last night's backup isn't enough: whoever returns to the old release must not
- * lose this morning's sales. `step` is the first migration that will run (`migrations.ts`).
+ * Copies the data before a new release changes it. The shop can then return to the old release without losing this morning's
+ * sales.
+ *
+ * `step`: the first migration that will run (`migrations.ts`).
  */
 export async function copyBeforeUpdate(
   database: Database,
@@ -89,7 +89,7 @@ export async function copyBeforeUpdate(
   console.log(`This release changes how the data is kept. First it is copied to ${join(BACKUP_DIR, name)} …`)
   try {
     const made = await openFolder(BACKUP_DIR)
-    // Replace the copy of an earlier update that failed. That update changed nothing, so the data is newer than its copy.
+    // If this update has failed before, it has left a copy. Replace that copy, because it is older than the data.
     for (const old of made) if (old.endsWith(before)) await remove(BACKUP_DIR, old)
     const last = made.findLast((old) => !old.endsWith(before))
     await database.withoutCheckpoints(() => makeCopy(DATA_DIR, BACKUP_DIR, name, last))
@@ -125,7 +125,7 @@ const unfinished = '.unfinished'
 
 /** Creates the backup folder if necessary, and returns the names of its complete backups, oldest first. */
 async function openFolder(folder: string): Promise<string[]> {
-  // Don't create the parent folder if it is missing: the backup disk isn't connected then.
+  // If the parent folder is missing, the backup disk isn't connected. Then fail, instead of creating the folder on another disk.
   await mkdir(folder, { mode: 0o700 }).catch((error) => {
     if (error.code !== 'EEXIST') throw error
   })
@@ -148,8 +148,8 @@ async function remove(folder: string, name: string) {
 }
 
 /**
- * Returns the backups to delete. All others stay: the last seven nights, the first night of each of the last four months, and the
- * last two copies from before an update.
+ * Returns the backups to delete. It keeps the last seven nights, the first night of each of the last four months, and the last
+ * two copies from before an update.
  */
 export function listOutdated(copies: string[]): string[] {
   const days = copies.filter((name) => !name.includes('-before-')).sort()

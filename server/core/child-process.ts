@@ -4,11 +4,10 @@ import { fork } from 'node:child_process'
 export class ChildLimitExceeded extends Error {}
 
 /**
- * Runs a script in a child process and returns its result. A file that a user has uploaded can take all memory: in a thread, that
- * would end the whole server.
+ * Runs a script in a child process and returns its result. If a user's file needs too much memory, only this process ends, not
+ * the server.
  *
- * The script must be plain JavaScript, because the child process doesn't load TypeScript. It passes its result to `answer`
- * (`child-process.mjs`).
+ * The script must be plain JavaScript, and passes its result to `answer` (`child-process.mjs`).
  */
 export function runInChildProcess<Answer>(
   script: URL,
@@ -34,15 +33,15 @@ export function runInChildProcess<Answer>(
       answer = message as { is: Answer }
       child.kill('SIGKILL')
     })
-    // Keep both listeners until the end: an `error` event without a listener would end the server.
+    // An `error` event without a listener would end the server.
     child.on('error', reject)
-    // `close` comes when the child's memory is free. Only then may the next child start.
+    // The `close` event comes when the child's memory is free.
     child.on('close', (code) => {
       if (answer) return resolve(answer.is)
-      // Exit code 1 means an error in the script itself. With any other code, the process has exceeded its limits.
+      // Exit code 1: an error in the script. Any other code: the process was ended, because it exceeded its limits.
       reject(code === 1 ? new Error(`${script.pathname}: ${lastWords}`) : new ChildLimitExceeded())
     })
-    // Ignore an error while sending: if the process has already ended, the listeners above report that.
+    // Ignore an error while sending. It means that the process has ended, which the listeners above report.
     child.send(given, () => {})
   })
 }

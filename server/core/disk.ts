@@ -1,9 +1,6 @@
 import { Refusal } from './http/refusal.ts'
 
-/**
- * Whether an error means that a disk or quota is full. Node, PostgreSQL and the embedded database's file system report this
- * differently.
- */
+/** Whether an error means that the disk is full. Node, PostgreSQL and the embedded database report this differently. */
 export function isDiskFull(error: unknown): boolean {
   const { code, errno } = (error ?? {}) as { code?: string; errno?: number }
   return ['ENOSPC', 'EDQUOT', '53100'].includes(code ?? '') || (!code && (errno === 51 || errno === 19))

@@ -2,8 +2,8 @@ import { foldDigits } from '../../contract/search.ts'
 import { type Sql, sql, type Transaction } from './database/database.ts'
 
 /**
- * Returns the next number for a kind of document, such as PAY-000123. It must run in the document's own transaction, so that no
- * number is skipped or used twice. If the prefix changes, the count continues.
+ * Returns the next number for a kind of document, such as PAY-000123. Call it in the transaction that saves the document, so that
+ * no number is skipped or used twice.
  */
 export async function nextNumber(
   tx: Transaction,

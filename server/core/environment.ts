@@ -18,8 +18,7 @@ const flag = z.enum(['yes', 'no']).transform((value) => value === 'yes')
 
 const host = z.string().regex(/^[\w.-]+$/, 'must be a name such as shop.example, without https://')
 
-// Requires https for external services, because one-time codes and customers' phone numbers are sent to them. Plain http is
-// allowed on this machine.
+// External services get personal data, so their URLs must use https. Plain http is allowed on this machine.
 const isPrivate = (url: string) => /^(https:\/\/|http:\/\/(localhost|127\.0\.0\.1)[:/])/.test(url)
 
 function namesSender(url: string) {
@@ -39,7 +38,7 @@ const Settings = z.object({
     .string()
     .transform((folder) => resolve(folder))
     .optional(),
-  /** Lets a new release change the data without copying it first. */
+  /** If there is no space for a copy: lets a new release change the data without copying it first. */
   UPDATE_WITHOUT_COPY: flag.default(false),
   DATABASE_URL: z.url({ protocol: /^postgres(ql)?$/ }).optional(),
   PUBLIC_URL: z
@@ -79,7 +78,7 @@ const Settings = z.object({
   VITE_PROVIDER_REPAIR_SITE: host.optional(),
   /** When the website last changed, for its sitemap. */
   SITE_UPDATED: z.iso.date().default('2026-12-28'),
-  /** The URL of the tax authority's Digital Invoicing service. Shops can't change it, because their tokens are sent there. */
+  /** The URL of the tax authority's service for bills. Shops can't change it, because their tokens are sent there. */
   FBR_URL: z
     .url()
     .refine(isPrivate, 'must begin with https://')
@@ -91,7 +90,7 @@ const Settings = z.object({
   AI_MODEL: z.string().optional(),
   /** Questions and photos per shop and day. 0 switches the assistant off. */
   AI_DAILY_LIMIT: z.coerce.number().int().min(0).default(200),
-  /** Trusts the machine's clock, even if saved entries have a later time. */
+  /** Allows writes even if saved entries have a later time than the machine's clock. */
   TRUST_CLOCK: flag.default(false),
   /** For tests: throws an error if an answer doesn't match the contract. */
   CHECK_ANSWERS: flag.default(false),

@@ -4,15 +4,15 @@ import { request as secureRequest } from 'node:https'
 /* Calls other companies' services, which can be slow, unreachable, or return anything. */
 
 /**
- * The result of a call. `unreachable`: nothing was sent, so the call can be repeated. `unclear`: the request was sent, but nobody
- * knows whether it had an effect.
+ * `unreachable`: nothing was sent, so the call can be repeated. `unclear`: the request was sent, but nobody knows whether it had
+ * an effect.
  */
 export type Reply =
   { is: 'answered'; status: number; body: string } | { is: 'unreachable' | 'unclear'; cause: string }
 
 const mostCharacters = 1_000_000
 
-/** Sends a POST request with JSON. Never throws. Doesn't use `fetch`, which can't tell whether a connection was ever made. */
+/** Sends a POST request with JSON. Never throws. Doesn't use `fetch`, which can't tell `unreachable` and `unclear` apart. */
 export function postJson(
   address: string,
   token: string | undefined,
@@ -37,7 +37,7 @@ export function postJson(
             if (text.length > mostCharacters) throw new Error('Too long')
           }
         } catch {
-          // Ignore an incomplete body, and use only the status.
+          // If the body is incomplete, use only the status.
           text = ''
         }
         settle({ is: 'answered', status: answer.statusCode ?? 0, body: text })

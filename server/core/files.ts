@@ -25,7 +25,7 @@ export function createFileStore(folder: string): FileStore {
       if (!ending) throw new Refusal('no_picture')
       const path = `${randomBytes(16).toString('hex')}.${ending}`
       await mkdir(join(folder, shop), { recursive: true, mode: 0o700 })
-      // Flush the file to the disk before a record refers to it, because shops have power cuts.
+      // Write the file to the disk before a record refers to it, because shops have power cuts.
       const file = join(folder, shop, path)
       await writeFile(file, bytes, { flag: 'wx', mode: 0o600, flush: true }).catch(async (error) => {
         // Delete an incomplete file: it would use the last space on a full disk.
@@ -59,7 +59,8 @@ export function createFileStore(folder: string): FileStore {
 const types = { jpg: 'image/jpeg', png: 'image/png', webp: 'image/webp' } as const
 
 /**
- * Returns the type of a path that this server has generated, and undefined for any other. So a path can't lead out of the folder.
+ * Returns a file's type from its path. Returns undefined for a path that this server hasn't generated, because it could lead out
+ * of the folder.
  */
 function readType(path: string) {
   const [, ending] = /^[0-9a-f]{32}\.(jpg|png|webp)$/.exec(path) ?? []

@@ -2,37 +2,39 @@ import { randomUUID } from 'node:crypto'
 import { type Database, emptySql, sql, type Transaction } from './database/database.ts'
 
 /*
- * Work that is done later: a bill for the tax authority, a shop's evening report. A job is a database row. It is saved in the
- * same transaction as the bill or setting that needs it, so neither can exist without the other.
+ * Work that is done later, such as a shop's evening report. A job is a database row. It is saved in the same transaction as the
+ * bill or setting that needs it.
  */
 
 export interface JobName {
   shop: string
   kind: string
-  /** What the job is about: the id of a bill, a day. A shop has only one job per kind and key, however often it is added. */
+  /** What the job is about: the id of a bill, or a day. A shop has only one job per kind and key. */
   key: string
 }
 
 export interface Job extends JobName {
   /** 1 for the first try. */
   tries: number
-  /** If this try fails, the job is given up. */
+  /** There is no further try if this one fails. */
   isLastTry: boolean
-  /** The server stopped during the last try. Whatever that try sent may have arrived. */
+  /** The server stopped during the last try. An external service may have got the message of that try. */
   wasCutOff: boolean
-  /** Pass this signal to the call of an external service. It ends the call long before another server would take over the job. */
+  /** Pass this signal to the call of an external service. It ends a call that takes too long. */
   signal: AbortSignal
 }
 
 /**
- * Does a job. It runs outside a transaction, and opens its own before and after it calls an external service. If it writes to the
- * ledger, it must call `lockBusiness` first. If it throws, the job is tried again later.
+ * Does a job. It opens its own transactions, none of them while it waits for an external service. If it throws, the job is tried
+ * again later.
+ *
+ * Before it writes to the ledger, it must call `lockBusiness`.
  */
 export type JobWorker = (database: Database, job: Job) => Promise<void>
 
 /**
- * Adds a job, for now or for a later time, and returns whether it was added. If the job exists already, nothing changes. With
- * `again`, an existing job is done again, unless a server is working on it.
+ * Adds a job, unless it exists already, and returns whether it was added. With `again`, an existing job is done again, unless it
+ * is running.
  */
 export const addJob = async (tx: Transaction, { shop, kind, key }: JobName, when: When = {}) =>
   (await addJobs(tx, shop, kind, [key], when)) > 0
@@ -62,13 +64,10 @@ export const cancelJob = (tx: Transaction, { shop, kind, key }: JobName) =>
 const minute = 60_000
 /** After this time another server takes over an unfinished job. */
 const claimLasts = 10 * minute
-/** Try for about a week, because a shop may be offline that long. The pauses between tries grow from one minute to an hour. */
+/** Try for about a week, because a shop may be offline that long. The pauses between tries grow to an hour. */
 const mostTries = 180
 const pauseAfter = (tries: number) => Math.min(2 ** (tries - 1), 60) * minute
-/**
- * How many jobs of one kind run at the same time. Each kind has its own limit, so that a gateway which hangs doesn't delay other
- * kinds.
- */
+/** How many jobs of one kind run at the same time. A kind whose service hangs doesn't delay the others. */
 const sideBySide = 4
 
 export interface JobRunner {
@@ -80,7 +79,7 @@ export interface JobRunner {
   runDue(now?: Date): Promise<void>
 }
 
-/** Creates the job runner of a server. Several servers can share a database, because each job is claimed before it starts. */
+/** Creates the job runner of a server. Several servers can share a database: each job is claimed by one of them. */
 export function createJobRunner(
   database: Database,
   workers: Record<string, JobWorker>,
@@ -121,9 +120,7 @@ export function createJobRunner(
   }
 }
 
-/**
- * Does one job immediately, because a user is waiting, unless it is finished or already running. An error is saved with the job.
- */
+/** Does one job immediately, because a user is waiting. Does nothing if the job is finished or running. */
 export const runJob = (database: Database, worker: JobWorker, only: JobName) =>
   doNext(database, { [only.kind]: worker }, { only })
 
@@ -156,7 +153,7 @@ async function doNext(
   return true
 }
 
-/** Claims the job that has been due the longest. If this server never finishes it, the job becomes due again. */
+/** Claims the job that has been due the longest. If this server stops before the job is done, it becomes due again. */
 const claimJob = (tx: Transaction, kinds: string[], claim: string, now: Date, only?: JobName) =>
   tx.find<Omit<Job, 'isLastTry' | 'signal'>>(sql`
     with next as (

@@ -9,32 +9,26 @@ import type { Asker } from './http/requests.ts'
 const anHour = 3_600_000
 
 /**
- * The disk space that must stay free. PostgreSQL, and the server with it, ends if there is no space for the next 16 MB of its
- * log. Writes are refused before that happens, so the shop can still read.
+ * The disk space that must stay free. On a full disk, PostgreSQL would end, and the server with it. So writes are refused before
+ * that.
  */
 export const reservedForBooks = 64 * 1024 * 1024
 
 export type CheckMachine = (tx: Transaction, business: string) => Promise<void>
 
-/**
- * The owner confirms that the clock is right, although saved entries have a later time. This allows writes again. If the clock is
- * set back once more later, writes are refused again.
- */
+/** The owner confirms that the clock is right, although saved entries have a later time. This allows writes again. */
 export const trustClock = (tx: Transaction, { business, at }: Pick<Asker, 'business' | 'at'>) =>
   tx.run(sql`
     update business set clock_trusted_at = ${at}, clock_trusted_until = (
-      -- Allow one more day, because a running server remembers the latest time of its clock, which can be later than the last
-      -- entry.
+      -- A running server also remembers the latest time of its clock, which can be later than the last entry. So allow one more
+      -- day.
       select max(latest.at) + interval '1 day' from shop, lateral (
         select at from activity where shop_id = shop.id order by at desc limit 1
       ) latest
     )
     where id = ${business}`)
 
-/**
- * Creates the check that refuses writes while this machine's clock has fallen back, or its disk is full. If the clock is right
- * and a saved entry has a wrong time, the owner confirms it (`trustClock`).
- */
+/** Creates the check that refuses writes while this machine's clock is behind the last saved entry, or its disk is full. */
 export async function createMachineCheck(
   database: Database,
   { TRUST_CLOCK, DATABASE_URL, DATA_DIR }: Environment,
@@ -71,8 +65,8 @@ export async function createMachineCheck(
       const [now, last] = [Date.now(), newest].map((at) => formatTimestamp(new Date(at)))
       throw new Refusal('clock_behind', { now: now!, last: last! })
     }
-    // Compare with the clock only from the first request on: at the start, a PC's clock can be hours ahead until the network
-    // corrects it.
+    // Remember the time only from the first write on: at the start, a PC's clock can be hours ahead until the network corrects
+    // it.
     newest = Math.max(newest, Date.now())
     if (DATABASE_URL) return
     const { bavail, bsize } = statfsSync(DATA_DIR)

@@ -19,26 +19,21 @@ export interface NewMessage {
   for_owner?: boolean
   /** The message contains what this user paid for goods, so no other salesman may read it. */
   buyer?: string
-  /**
-   * The party to whom the message is sent. If his number is corrected, the message goes to the new one. If his khata changes,
-   * `cancelOutdatedMessages` corrects or deletes the message.
-   */
+  /** The party to whom the message is sent. If his number is corrected before that, the message goes to the new one. */
   party?: string
   /**
-   * The part of the body that is about the recipient's khata. If the khata changes before the message is sent, only this part is
-   * removed. If there is no such part, the whole message is deleted.
+   * The part of the body about the recipient's khata. It is removed if the khata changes before the message is sent. Without such
+   * a part, the whole message is deleted then.
    */
   khata_words?: string
 }
 
-/**
- * SQL for messages about money that is due. Reminders of khatas and len-den belong to a party, those of installments to a plan.
- */
+/** SQL for messages about money that is due. */
 export const isReminder = sql`topic in ('khata_reminder', 'lending_reminder', 'installment_reminder')`
 
 /**
- * Saves messages. If a server can send them, each gets a job (`settings/sending.ts`). Otherwise users send them by hand through
- * their links. A message that still waits is replaced by a new one about the same record.
+ * Saves messages. Each gets a job if a server can send it (`settings/sending.ts`). Otherwise a user sends it by hand. An unsent
+ * message about the same record is replaced.
  */
 export async function writeMessages(
   tx: Transaction,
@@ -82,8 +77,8 @@ export async function writeMessages(
 }
 
 /**
- * SQL that is true for a channel (WhatsApp or e-mail) through which a server can send messages now. Such a server confirms this
- * every few minutes.
+ * SQL for whether a server can send messages through this channel (WhatsApp or e-mail). Such a server updates `declared_at` every
+ * few minutes.
  */
 const isOpen = sql`declared_at > now() - interval '10 minutes'`
 
@@ -95,10 +90,7 @@ export const listChannels = async (tx: Transaction) =>
     )
   ).map((row) => row.channel)
 
-/**
- * Returns the recipient fields for a message to the owner, one set for each channel (WhatsApp, e-mail) by which he wants to get
- * such messages.
- */
+/** Returns the recipient fields of a message to the owner: once for WhatsApp and once for e-mail, if he wants both. */
 export function ownerRecipients(
   wishes: NotificationSettings,
   by: Record<NotificationMessage['channel'], boolean>,
@@ -118,8 +110,8 @@ export const cancelMessages = (tx: Transaction, shop: string, topic: string, abo
     delete from message where shop_id = ${shop} and topic = ${topic} and about_id = ${about} and status <> 'sent'`)
 
 /**
- * Corrects or deletes unsent messages about a khata, its len-den or its installments, after these have changed. `recount` calls
- * this function for all changes of money. Code that changes only a due date or cancels a plan must call it itself.
+ * Corrects or deletes unsent messages about a khata that has changed. `recount` calls this function after every change of money.
+ * Other code must call it after a change of a due date or a plan.
  */
 export const cancelOutdatedMessages = (tx: Transaction, shop: string, party: string) =>
   tx.run(sql`
@@ -147,22 +139,17 @@ export async function updateRecipients(
 }
 
 /**
- * Deletes messages. If a message was sent without getting an answer, it may have arrived: mark it as sent instead, so that the
- * next reminder doesn't come too early.
+ * Deletes messages. If the service gave no answer to a message, the message may have arrived, so it is marked as sent instead.
  */
 const takeBack = (which: Sql) => sql`
   left_already as (update message set status = 'sent', error = null where ${which} and sent_at is not null)
   delete from message where ${which} and sent_at is null`
 
-/**
- * SQL for messages that aren't too old to be sent. A bill or report can be sent for a day. A reminder can be sent for an hour, so
- * that it doesn't arrive at night. The next day brings a new reminder.
- */
+/** SQL for messages that aren't too old to be sent. A reminder is too old after an hour, so that it doesn't arrive at night. */
 export const isStillRelevant = sql`(message.created_at > now() - case when ${isReminder} then interval '1 hour' else interval '1 day' end)`
 
 /**
- * Creates the missing jobs of messages that were saved while no server could send them. Deletes reminders from earlier days,
- * because their due dates are out of date.
+ * Creates the missing jobs of messages that were saved while no server could send them. Deletes reminders from earlier days.
  *
  * Runs at every start and every few minutes.
  */
@@ -171,10 +158,10 @@ export async function processMessages(tx: Transaction, channels: string[]) {
     insert into later_job (shop_id, kind, key, due_at)
     select shop_id, channel, id, now() from message
     where status = 'queued' and channel = any(${channels}) and ${isStillRelevant}
-      -- Ignore messages whose time is more than a day in the future: they were saved while the clock was ahead.
+      -- Ignore messages from the future: they were saved while the clock was ahead.
       and created_at between now() - interval '1 day' and now() + interval '1 day'
     on conflict do nothing`)
-  // Skip rows that a till has locked, and delete only a limited number, so that no till has to wait.
+  // Skip rows that a till has locked, and delete at most a thousand rows, so that no till has to wait.
   await tx.run(sql`
     with old as (
       select shop_id, id from message

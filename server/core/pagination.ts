@@ -20,7 +20,7 @@ export async function nextPageSql(
   const columns = [...orderedBy, 'id'].map((column) => `${table}.${column}`)
   const place = rawSql(columns.join(', '))
   const last = sql`select ${place} from ${rawSql(table)} where shop_id = ${shop} and id = ${before}`
-  // The next page begins after this row. If the row was deleted, refuse the request: otherwise the list would seem to end here.
+  // If the row `before` was deleted, refuse the request. Otherwise the list would seem to end here.
   if (before && !(await tx.find(last))) throw new Refusal('not_found')
   return sql`${rawSql(table)}.shop_id = ${shop} ${before ? sql`and (${place}) < (${last})` : emptySql}
     order by ${rawSql(columns.map((column) => `${column} desc`).join(', '))} limit ${rawSql(String(pageSize))}`
@@ -31,8 +31,8 @@ export const splitIntoChunks = <One>(all: One[], most: number): One[][] =>
   Array.from({ length: Math.ceil(all.length / most) }, (_, part) => all.slice(part * most, (part + 1) * most))
 
 /**
- * Reads all rows of a long list for an export. `which` selects their ids, and `read` loads the rows of some ids in the same
- * order. Tills can work between the chunks.
+ * Reads all rows of a long list for an export. `which` selects their ids, and `read` loads some of them at a time, so that tills
+ * can work in between.
  */
 export async function listInChunks<Row>(
   tx: Transaction,

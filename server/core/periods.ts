@@ -22,10 +22,7 @@ export const splitPeriod = (period: Period, days: number): Period[] =>
     return { date_from: addDays(date_to, 1 - length), date_to }
   })
 
-/**
- * Reads sums over a long period in parts, the latest first, so that tills can work in between. Each statement has a fixed cost,
- * so the parts get longer while reading is fast.
- */
+/** Reads sums over a long period in parts, so that tills can work in between. After a fast part, the next one is longer. */
 export async function readInChunks<Part>(
   period: Period,
   read: (stretch: Period) => Promise<Part>,
@@ -60,21 +57,18 @@ export async function listMonthByMonth<Row>(
   return rows
 }
 
-/**
- * SQL for a column within a period, whose ends may be open: `within(period, 'sale.day')`. The column name must never come from a
- * request.
- */
+/** SQL for a column within a period: `within(period, 'sale.day')`. The column name must never come from a request. */
 export const within = (
   { date_from = '-infinity', date_to = 'infinity' }: { [Name in keyof Period]?: Day | undefined },
   column = 'day',
 ) => sql`${rawSql(column)} between ${date_from} and ${date_to}`
 
-/** Reads the period of a query. Default for the last day: today. Default for the first day: the first of that month. */
+/** Reads the period of a query. Default: from the first of the month until today. */
 export function readPeriod({ day: today }: Pick<Asker, 'day'>, query: PeriodQuery): Period {
   const date_to = query.date_to ?? today
   const period = { date_from: query.date_from ?? firstOfMonth(date_to), date_to }
   if (period.date_from > date_to) throw new Refusal('invalid_period')
-  // Refuse more than a hundred years: a typing error in the year would otherwise produce a chart of ten thousand months.
+  // Refuse more than a hundred years. After a typing error in the year, a chart could have ten thousand months.
   if (countDays(period) > 36_600) throw new Refusal('period_too_long')
   return period
 }

@@ -13,7 +13,7 @@ export async function readShopSettings(tx: Transaction, shop: string): Promise<S
   const settings = { ...defaultSettings, ...saved, ...own }
   return {
     ...settings,
-    // Add defaults inside nested settings, too, because some fields are newer than the saved object.
+    // Some nested settings are newer than the saved object, so add defaults there, too.
     audit_prefs: { ...defaultSettings.audit_prefs, ...saved.audit_prefs },
     bank_details: { ...defaultSettings.bank_details, ...saved.bank_details },
     device_prefs: { ...defaultSettings.device_prefs, ...saved.device_prefs },

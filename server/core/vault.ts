@@ -4,15 +4,15 @@ import { link, mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 
 /*
- * Encrypts secrets that the server must be able to read again, such as a shop's token for the tax authority. The key is in the
- * data folder and never in the database, so a dump of the database reveals nothing.
+ * Encrypts secrets that the server must be able to read again, such as a shop's token for the tax authority. The key is never in
+ * the database, so a dump of the database reveals nothing.
  */
 
 const keyFile = (folder: string) => join(folder, 'secret.key')
 
 /**
- * Creates the key at the first start. The file gets its name only when it is complete, so that neither a power cut nor a second
- * server leaves an incomplete key.
+ * Creates the key at the first start. The file gets its final name only when it is complete, so that a power cut leaves no
+ * incomplete key.
  */
 export async function createVaultKey(folder: string) {
   if (existsSync(keyFile(folder))) return
@@ -22,14 +22,14 @@ export async function createVaultKey(folder: string) {
   try {
     await link(draft, keyFile(folder))
   } catch {
-    // If the key file still doesn't exist, the disk doesn't support hard links: write the file directly.
+    // On a disk without hard links, the key file still doesn't exist. So write it directly.
     if (!existsSync(keyFile(folder)))
       await writeFile(keyFile(folder), await readFile(draft), { mode: 0o600, flush: true, flag: 'wx' })
   }
   await rm(draft)
 }
 
-/** Encrypts a secret for one owner: if it is copied into another shop's row, it can't be decrypted there. */
+/** Encrypts a secret for one `owner`. In another shop's row, it can't be decrypted. */
 export async function encryptSecret(folder: string, owner: string, secret: string): Promise<string> {
   const start = randomBytes(12)
   const cipher = createCipheriv('aes-256-gcm', await readFile(keyFile(folder)), start).setAAD(
@@ -40,7 +40,8 @@ export async function encryptSecret(folder: string, owner: string, secret: strin
 }
 
 /**
- * Decrypts a secret. Returns null if it was encrypted with another key, because the database was moved without its data folder.
+ * Decrypts a secret. Returns null if it was encrypted with another key. That happens if the database was moved without its data
+ * folder.
  */
 export async function decryptSecret(
   folder: string,

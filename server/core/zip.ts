@@ -10,10 +10,7 @@ export interface Entry {
 }
 type Pieces<One> = Iterable<One> | AsyncIterable<One>
 
-/**
- * Creates a zip archive in pieces, which can be sent while the rest is still being read. Node compresses in its own threads, so
- * other requests aren't delayed.
- */
+/** Creates a zip archive in pieces, which are sent while the rest is still being read. */
 export async function* zip(entries: Pieces<Entry>): AsyncGenerator<Uint8Array> {
   const ready: Uint8Array[] = []
   const archive = new Zip((error, bytes) => {

@@ -15,8 +15,7 @@ export const stickerCodes = defineRoutes((on) => {
   on.patch('/barcodes/settings', { who: owner }, saveSettings)
   on.get('/barcodes/test-label', { who: owner }, printTestLabel)
 
-  // Answers the button "Barcodes for old stock". The result is always 0, because every unit and item gets its barcode when it is
-  // created.
+  // Every unit and item gets its barcode when it is created. So the button "Barcodes for old stock" never creates any.
   on.post('/barcodes/backfill', { who: owner, quiet: true }, async () => ({ devices: 0, items: 0 }))
 
   on.post(
@@ -62,8 +61,8 @@ async function findNextBarcode(tx: Transaction, asker: Asker, settings: OwnBarco
 }
 
 /**
- * Prints a test label. If a unit or item in stock has a barcode of this type, the label shows that barcode, so that scanning the
- * label finds something.
+ * Prints a test label. It shows the barcode of a unit or item in stock, if there is one of this type, so that scanning it finds
+ * something.
  */
 async function printTestLabel(tx: Transaction, asker: Asker, query: RequestTo<'GET /barcodes/test-label'>) {
   const paper = await createPaper(tx, asker, query)

@@ -9,8 +9,8 @@ import { isReminder } from '../core/messages.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
 
 /*
- * Messages that are sent once a day. Each is a job that also schedules the job of the next day. Its key is the day, and a
- * finished job stays saved, so no message is sent twice on a day.
+ * Messages that are sent once a day. Each is a job whose key is the day, so no message is sent twice on a day. It also schedules
+ * the job of the next day.
  */
 
 /** The time of day at which each message is sent. `false`: switched off. */
@@ -22,8 +22,8 @@ const times = {
 type Daily = keyof typeof times
 
 /**
- * Schedules today's and tomorrow's daily messages. If the user has changed the time of a message (`before` are the old settings),
- * its jobs are replaced. If the new time has already passed today, the message is sent from tomorrow on.
+ * Schedules today's and tomorrow's daily messages. If the time of a message has changed since the old settings (`before`), its
+ * jobs are replaced.
  */
 export async function scheduleDaily(
   tx: Transaction,
@@ -46,8 +46,8 @@ export async function scheduleDaily(
 const daily = Object.keys(times)
 
 /**
- * Repairs the schedule after this computer's clock was ahead and was corrected. Jobs that are due too far in the future run now.
- * Daily messages are scheduled again, including those that were sent too early. Runs at every start and every few minutes.
+ * While this computer's clock is ahead, jobs get a time that is too late, and daily messages are sent too early. This function
+ * corrects both. It runs at every start and every few minutes.
  */
 export async function rescheduleJobs(database: Database, checkMachine: CheckMachine) {
   const now = new Date()
@@ -55,8 +55,7 @@ export async function rescheduleJobs(database: Database, checkMachine: CheckMach
   const tomorrow = addDays(today, 1)
   const inTwoHours = new Date(+now + 2 * 3_600_000)
   const isTooFar = sql`due_at > ${inTwoHours} and claim is null and (kind <> all(${daily}) or key > ${tomorrow})`
-  // Find shops whose message for today was sent too early, because the clock was ahead. Their job for today is finished, but
-  // tomorrow's job is due in more than 24 hours, so today's time hasn't come yet.
+  // Find daily messages that were sent too early. Today's job is finished, although tomorrow's is due in more than 24 hours.
   const ranTooEarly = sql`key = ${tomorrow} and kind = any(${daily}) and due_at > ${new Date(+now + 24 * 3_600_000)} and exists (
     select from later_job past
     where past.shop_id = job.shop_id and past.kind = job.kind and past.key = ${today} and past.due_at is null)`
@@ -74,7 +73,7 @@ export async function rescheduleJobs(database: Database, checkMachine: CheckMach
       await tx.run(sql`
         delete from message
         where shop_id = ${shop} and status <> 'sent' and created_at > ${inTwoHours} and (${isReminder} or topic like 'night_report %')`)
-      // Also delete the finished jobs of these days: they ran too early, while the clock was ahead.
+      // Delete finished jobs, too: they ran too early.
       const settings = await readNotificationSettings(tx, shop)
       for (const kind of daily as Daily[]) {
         const time = times[kind](settings)
@@ -84,8 +83,7 @@ export async function rescheduleJobs(database: Database, checkMachine: CheckMach
       }
       await scheduleDaily(tx, shop, settings, settings)
     })
-    // If `checkMachine` refuses, the clock is behind now. The jobs are then right, and only seem to be due too late. Leave them
-    // unchanged.
+    // If `checkMachine` refuses, the clock is behind, and the jobs only seem to be due too late. Leave them unchanged.
     await planned.catch((error) => {
       if (!(error instanceof Refusal)) throw error
     })
@@ -93,8 +91,8 @@ export async function rescheduleJobs(database: Database, checkMachine: CheckMach
 }
 
 /**
- * Creates the worker for a daily message. It schedules the next day and then calls `write`, except for businesses that the
- * provider has deleted. `write` can run twice for a day if the server stops right after it.
+ * Creates the worker for a daily message. It schedules the next day and then calls `write`. If the server stops right after that,
+ * `write` runs again.
  */
 export const dailyWorker =
   (
@@ -110,7 +108,7 @@ export const dailyWorker =
       const settings = await readNotificationSettings(tx, shop)
       const time = times[kind](settings)
       if (!time) return
-      // After a week without power, continue with today instead of sending every missed day.
+      // After a week without power, send only today's message, not those of every missed day.
       const next = [addDays(day, 1), shopDay(new Date())].sort()[1]!
       await addJob(tx, { shop, kind, key: next }, { at: shopMoment(next, time) })
       if (!is_closed) await write(tx, shop, day, settings)

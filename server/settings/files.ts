@@ -12,8 +12,8 @@ export const storedFiles = (files: FileStore) =>
       path: await files.keepPicture(shop, file.bytes),
     }))
 
-    // Search the other branches, too: the papers of a phone go with it to another branch, but their pictures stay in the first
-    // one. Only somebody who may read the record knows the random path of its picture.
+    // Search the other branches, too. After a phone was sent to another branch, the pictures of its ID check are still in the
+    // first one. The path is random, so only users who may read the ID check know it.
     on.get('/files/*', { who: shopStaff, ownTransactions: true }, async (database, asker, { '*': path }) => {
       const found =
         (await files.find([asker.shop], path)) ??

@@ -13,8 +13,8 @@ export const readBarcodeSettings = (tx: Transaction, shop: string) =>
     where shop.id = ${shop}`)
 
 /**
- * Returns the shop's code for a number, such as VQ000123, and the text of its printed barcode. The two are the same, except for
- * EAN-13, which contains only digits.
+ * Returns the shop's code for a number, such as VQ000123, and the text of its printed barcode. An EAN-13 barcode contains only
+ * digits, so the two can differ.
  */
 export function codesOf({ type, prefix }: Pick<OwnBarcodes, 'type' | 'prefix'>, number: number) {
   const code = prefix + String(number).padStart(6, '0')
@@ -25,7 +25,7 @@ export function codesOf({ type, prefix }: Pick<OwnBarcodes, 'type' | 'prefix'>, 
   return { code, barcode: digits + ((10 - (sum % 10)) % 10) }
 }
 
-/** Reserves the next barcodes of the business. Numbers whose code was already typed by hand are skipped. */
+/** Reserves the next barcodes of the business. Codes that a user has already typed for other goods are skipped. */
 export async function allocateBarcodes(tx: Transaction, asker: Asker, settings: OwnBarcodes, count: number) {
   const reserved: ReturnType<typeof codesOf>[] = []
   let last = Math.max(settings.seq, settings.start_number - 1)

@@ -24,8 +24,8 @@ type Channel = Outgoing['channel']
 type Send = (message: Outgoing) => Promise<Sending>
 
 /**
- * The maximum number of WhatsApp messages, and also of e-mails, that the server sends for a shop in a day. The WhatsApp number
- * and the mail account belong to the provider, so no shop may write to strangers without a limit. A busy shop sends about 1,000.
+ * How many WhatsApp messages, and how many e-mails, a shop can send in a day. The limit protects the provider's accounts, from
+ * which they are sent. A busy shop sends about 1,000.
  */
 const maxDaily = 2000
 
@@ -37,10 +37,7 @@ function createChannels(environment: Environment): Partial<Record<Channel, Send>
   }
 }
 
-/**
- * Saves which channels this server can send by: messages of these channels get a job, all others a link for sending by hand. Runs
- * at every start and every few minutes.
- */
+/** Saves through which channels this server can send messages. Runs at every start and every few minutes. */
 export const declareChannels = (database: Database, environment: Environment) =>
   database.transaction(async (tx) => {
     const channels = Object.keys(createChannels(environment))
@@ -87,10 +84,10 @@ const messageWorker =
       : await send(message)
     if (sending.is !== 'refused') await database.transaction((tx) => countMessage(tx, shop, message.channel))
     if (sending.is === 'taken') {
-      // Save the text that was really sent: the message may have been rewritten meanwhile, because the khata changed.
+      // Save the text that was really sent. The saved message may have changed meanwhile.
       await saveOutcome(sql`status = 'sent', sent_at = now(), error = null, body = ${message.body}`)
     } else if (sending.is === 'unclear') {
-      // Tell the shop instead of sending again: a customer must not get a message twice.
+      // The message may have arrived. Don't send it again: a customer must not get it twice.
       await saveOutcome(sql`status = 'failed', sent_at = now(), error = ${failureText('unclear')}`)
       logServiceFailure(`Sending by ${message.channel}`, shop, sending.cause)
     } else {
@@ -108,7 +105,7 @@ async function countMessage(tx: Transaction, shop: string, channel: Channel) {
     on conflict (shop_id, channel) do update set sent = tally.sent + 1`)
 }
 
-// The user doesn't see the service's own answer, because it names the provider's accounts. Only the server's log contains it.
+// These texts replace the service's own answer, which names the provider's accounts. Only the server's log contains that answer.
 const failures = {
   whatsapp: {
     en: 'The WhatsApp service did not take this message. It is tried again, unless you send it yourself and mark it sent.',
@@ -140,8 +137,7 @@ function createMailSender({ protocol, hostname, port, username, password, search
     host: hostname,
     port: Number(port) || (secure ? 465 : 587),
     secure,
-    // Require encryption: the connection carries the password and the shops' figures. Only a mail server on this machine works
-    // without it.
+    // Require encryption, because the password is sent over this connection. A mail server on this machine doesn't need it.
     requireTLS: !isLocal,
     ignoreTLS: isLocal,
     ...(user && { auth: { user, pass: decodeURIComponent(password) } }),

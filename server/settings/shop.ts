@@ -20,7 +20,7 @@ export const shopSettings = (files: FileStore) =>
       await saveSettings(tx, asker, settings)
       await tx.run(sql`
         update shop set name = coalesce(${name ?? null}, name),
-          -- Null does not clear the Urdu name: the settings page sends null when it does not show the field.
+          -- The settings page sends null if it doesn't show this field. So null leaves the Urdu name unchanged.
           name_ur = coalesce(${name_ur ?? null}, name_ur),
           city = case when ${city !== undefined} then ${city ?? null} else city end,
           valued_before = coalesce(valued_before, ${before.item_prefs.valuation})
@@ -52,7 +52,7 @@ export const shopSettings = (files: FileStore) =>
 const isOnFbr = (tx: Transaction, shop: string) =>
   tx.find(sql`select 1 from fbr_setting where shop_id = ${shop} and enabled`)
 
-/** Merges the changes into the saved settings: a field that is absent from them stays as it is. */
+/** Saves the changes. Missing fields keep their values. */
 async function saveSettings(tx: Transaction, asker: Asker, changes: Partial<ShopSettings>) {
   await tx.run(
     sql`update shop set settings = settings || ${JSON.stringify(changes)}::jsonb where id = ${asker.shop}`,

@@ -4,8 +4,8 @@ import { cleanups } from './cleanups.ts'
 
 vi.setConfig(testTimeouts(60))
 
-// Test files that run in the same worker share their loaded modules, which saves half of the time. Everything else must be reset
-// or closed here, before the next file starts.
+// Test files that run in the same worker share their loaded modules, which saves half of the time. So reset or close everything
+// else before the next file starts.
 afterAll(async () => {
   vi.useRealTimers()
   vi.restoreAllMocks()

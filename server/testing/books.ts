@@ -19,7 +19,7 @@ export async function checkBooks(shop: string) {
       left join journal_line on journal_line.shop_id = account.shop_id and cash_account_id = account.id
       where account.shop_id = ${shop} group by account.shop_id, account.id
       having balance_paisa <> coalesce(sum(debit_paisa - credit_paisa), 0)`)
-    // A deleted money account must get no new documents. Entries that undo or edit older documents are allowed.
+    // A deleted money account must get no new documents. Undoing or editing older documents is allowed.
     const deleted = await tx.list(sql`
       select account.name, document_no from cash_account account
       join journal_line line on line.shop_id = account.shop_id and cash_account_id = account.id
@@ -64,8 +64,8 @@ export async function checkBooks(shop: string) {
       having allocated_paisa <> coalesce(sum(later.amount_paisa) filter (where not is_cover), 0)
         or open_paisa + coalesce(sum(later.amount_paisa), 0) > case when voided_at is null then payment.amount_paisa else 0 end
         or bool_or(debt.party_id <> payment.party_id)`)
-    // A khata's balance must equal the open amounts of its documents and the money that pays none of them. Either lent or
-    // borrowed money may be open, but not both.
+    // A khata's balance must be the sum of its open documents and its free money. The party can't owe len-den and be owed len-den
+    // at the same time.
     const parts = await tx.list(sql`
       with part as (
         select party_id, case direction when 'in' then 1 else -1 end * (due_paisa - credit_paisa) as paisa, null as loan
@@ -83,8 +83,7 @@ export async function checkBooks(shop: string) {
     const unspent = await tx.list(sql`
       select party_id, direction from debt where shop_id = ${shop} group by 1, 2
       having sum(credit_paisa) > 0 and sum(due_paisa) > 0`)
-    // The account `suspense` contains the money of open repairs: for each customer's phone, his advance minus what labs have
-    // charged.
+    // The account `suspense` has the money of open repairs: what customers have paid in advance, minus what labs have charged.
     const unmatched = await tx.list(sql`
       with booked as (
         select document_id as id, sum(credit_paisa - debit_paisa) as paisa from journal_line line

@@ -9,7 +9,7 @@ import { type TestShop, testApp } from './shop.ts'
 
 export type DocumentType = 'invoice' | 'purchase' | 'repair' | 'lab'
 
-/** Creates a bill, repair or lab's charge without its goods: only the amount on the khata, and the debt. */
+/** Creates a document without its goods: only the amount on the khata, and the debt. */
 export async function addDocument(
   shop: TestShop,
   type: DocumentType,

@@ -19,8 +19,8 @@ interface Gateway {
 }
 
 /**
- * Starts a substitute for the provider's message gateway, which runs until the tests of the file are over. `gone`: it accepts no
- * message. `slow`: it accepts a message, but never answers. `bad line`: the connection breaks before it can answer.
+ * Starts a substitute for the provider's message gateway. `gone`: it accepts no message. `slow`: it accepts a message, but never
+ * answers. `bad line`: the connection breaks before it can answer.
  */
 export async function startGateway() {
   const gateway: Gateway = { state: 'well', texts: [], url: '' }

@@ -17,10 +17,7 @@ declare module 'vitest' {
   }
 }
 
-/**
- * Creates the database once for all test files. Each file starts with a copy of it, which takes a tenth of the time. The database
- * gets small buffers, because every start fills them, and PostgreSQL's usual 128 MB would take too long.
- */
+/** Creates the database once for all test files. Each file starts with a copy of it, which takes a tenth of the time. */
 export default async function prepare(project: TestProject) {
   if (process.env.TEST_DATABASE_URL) {
     const model = await createTemplateDatabase(process.env.TEST_DATABASE_URL)

@@ -1,8 +1,7 @@
 import { randomInt } from 'node:crypto'
 
 /**
- * Random numbers that can be repeated. The seed is printed: `SEED=123 npx vitest run …` runs a failed test again with the same
- * numbers.
+ * Random numbers that can be repeated. `SEED=123 npx vitest run …` runs a test again with the same numbers. The seed is printed.
  */
 export function createSeededRandom(seed = randomInt(1_000_000)) {
   let state = Number(process.env.SEED ?? seed)

@@ -12,7 +12,7 @@ const reportsWithVoided = [
   ...['/invoices', '/payments', '/expenses', '/repairs/report', '/reports/general-ledger'],
   ...['/exports/sales', '/exports/purchases', '/exports/expenses', '/exports/general-ledger'],
 ]
-/** These figures also change if a deed is undone. For example, undoing a transfer creates a second transfer. */
+/** Undoing a deed also changes these figures. For example, undoing a transfer creates a second transfer. */
 const figuresWithVoided = ['recent', 'voided', 'transfers', 'transferred', 'items_low', 'items_out']
 
 /** The URLs of all reports that accept a day, except for the reports above. */
@@ -43,8 +43,8 @@ export async function readReports(user: TestUser, days: Day[]) {
 }
 
 /**
- * Compares the reports before some deeds with the reports after the deeds were undone. `undone` names the deeds in the error
- * message.
+ * Checks that the reports are the same as before some deeds, after these were undone. `undone`: the names of the deeds, for the
+ * error message.
  */
 export function expectSame(now: Map<string, unknown>, before: Map<string, unknown>, undone: string) {
   for (const [report, said] of before)

@@ -3,7 +3,7 @@ import { createUploadForm, type TestShop } from './shop.ts'
 
 export const csv = (...lines: string[]) => Buffer.from(lines.join('\r\n'))
 
-/** Uploads a sheet to a bulk route, such as `preview/people`. */
+/** Uploads a spreadsheet to a bulk route, such as `preview/people`. */
 export async function uploadSheet(
   { owner }: Pick<TestShop, 'owner'>,
   path: string,

@@ -30,10 +30,7 @@ import { copyTemplateDatabase } from './postgres.ts'
 export interface TestShop {
   id: string
   owner: TestUser
-  /**
-   * Adds a user to the shop and signs him in. His PIN differs from the owner's, so the server must refuse it wherever it asks for
-   * the owner's PIN.
-   */
+  /** Adds a user to the shop and signs him in. His PIN isn't the owner's. */
   hire(role: Role): Promise<TestUser>
   /** Adds another shop to the same business, and returns it with the same owner signed in. */
   openBranch(name?: string): Promise<Pick<TestShop, 'id' | 'owner'>>
@@ -64,8 +61,8 @@ export const testApp = () => {
 }
 
 /**
- * Starts the app on a data folder, as `npm start` does, and stops the previous one. Users that a test has created send their next
- * requests to the new app. This also works if the folder was restored from a backup.
+ * Starts the app on a data folder, as `npm start` does, and stops the previous one. The test's users send their next requests to
+ * the new app.
  */
 export async function openTestApp(settings: { DATA_DIR: string } & Record<string, string>) {
   await closeTestApp()
@@ -123,10 +120,7 @@ async function copyDatabase() {
   return { pool, close: () => pool.end().then(() => lite.close()) }
 }
 
-/**
- * Returns a `DATABASE_URL` for servers that a test starts itself. It leads to an empty schema on `TEST_DATABASE_URL`, which is
- * dropped after the test.
- */
+/** Returns a `DATABASE_URL` for servers that a test starts itself. Its database is empty, and is deleted after the test. */
 export async function createEmptySchema() {
   const url = process.env.TEST_DATABASE_URL
   const schema = `own_${randomUUID().replaceAll('-', '')}`
@@ -165,7 +159,7 @@ export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
       password_hash: 'none',
       locale: 'en',
     })
-    // Move the shop's first day back, because late writes can't count before that day.
+    // Late writes can't count before the shop's first day. So move that day back.
     await tx.run(sql`update shop set created_at = now() - interval '1 year' where id = ${opened.shop}`)
     return { ...opened, token: await createSignIn(tx, opened.user) }
   })
@@ -183,7 +177,7 @@ export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
         return { id, owner: createTestUser(id, user, token) }
       }),
     async hire(role) {
-      // Two salesmen have different names, so that a mix-up shows.
+      // Two salesmen have different names, so that a test notices if they are mixed up.
       hired.push(role)
       const count = hired.filter((other) => other === role).length
       const name = count > 1 ? `${role} ${count}` : role

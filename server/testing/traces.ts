@@ -3,10 +3,7 @@ import type { SecurityKind } from '../../contract/reports/audit-staff.ts'
 
 export type Write = Exclude<keyof Api, `GET ${string}`>
 
-/**
- * Where the owner can see a write. `security`: the kinds of records in the security list. `hisaab`: the place in the day's
- * hisaab. `none`: the reason why he needn't see it.
- */
+/** Where the owner can see a write: in the security list, or in the day's hisaab. `none`: why he needn't see it. */
 type Trace = { security: SecurityKind[]; hisaab?: string } | { hisaab: string } | { none: string }
 
 const harmless = { none: 'moves no price, cost, identity, stock or money' }

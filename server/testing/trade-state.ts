@@ -3,10 +3,7 @@ import { checkBooks } from './books.ts'
 import { readLedger } from './goods.ts'
 import { type TestShop, testApp } from './shop.ts'
 
-/**
- * Reads everything that a bill or a return changes. Tests compare the state before a bill with the state after it was undone.
- * Also checks the books.
- */
+/** Reads everything that a bill or a return changes. Tests check that it is the same again after the bill was undone. */
 export async function readTradeState(shop: string) {
   await checkBooks(shop)
   const { database } = await testApp()
@@ -39,8 +36,7 @@ export async function readTradeState(shop: string) {
 }
 
 /**
- * Reads the figures of a bill, and all other figures of the shop that it affects. Document numbers and the names of editors are
- * left out, because every edit changes them.
+ * Reads the figures of a bill, and all other figures of the shop that it affects. Fields that every edit changes are left out.
  */
 export async function readFigures({ id, owner }: TestShop, kind: 'sale' | 'purchase', bill: string) {
   const get = async (path: string) => (await owner.get(path)).body

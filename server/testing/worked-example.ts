@@ -15,7 +15,7 @@ export async function travelTo(day: string, clock = '10:00') {
   onTestFinished(() => void vi.useRealTimers())
 }
 
-/** Sets the clock to a day of a shop's history that all tests of a file share. The caller must reset the clock. */
+/** Sets the clock to a day. The caller must reset the clock. */
 export async function setClock(day: string, clock = '10:00') {
   const { database } = await testApp()
   await database.transaction((tx) => tx.run(sql`update sign_in_token set expires_at = 'infinity'`))

@@ -2,12 +2,9 @@ import { type Database, sql, type Transaction } from '../core/database/database.
 import { Refusal } from '../core/http/refusal.ts'
 
 interface Limit {
-  /** Whose attempts are counted together, for example those from one phone number or one network address. */
+  /** Attempts with the same `of` are counted together. It contains a phone number or a network address, for example. */
   of: string
-  /**
-   * The number of attempts without a wait. After each further attempt the wait doubles: one minute, two, four, up to
-   * `longestWait`.
-   */
+  /** The number of attempts without a wait. Then the user waits for a minute, and after each further attempt twice as long. */
   free: number
   /** In minutes. Default: an hour. */
   longestWait?: number
@@ -16,9 +13,10 @@ interface Limit {
 }
 
 /**
- * Counts an attempt before it is made. Refuses it if the user must still wait because of earlier ones. The count is committed
- * immediately, so a refusal later in the request doesn't remove it, and parallel attempts can't avoid it. Returns the ids that
- * `deleteAttempts` needs.
+ * Counts an attempt before it is made, and refuses it if the user must still wait. The count is committed immediately, so that a
+ * refusal later in the request doesn't remove it.
+ *
+ * Returns the ids that `deleteAttempts` needs.
  */
 export const countAttempt = (database: Database, limits: Limit[]): Promise<string[]> =>
   database.transaction(async (tx) => {
@@ -45,8 +43,8 @@ async function countOneAttempt(
 }
 
 /**
- * Deletes attempts that must not count, for example because the password was right: those with the ids in `counted`, and all
- * attempts of `of` (a phone number, for example).
+ * Deletes attempts that must not count, for example because the password was right. `of`: all attempts of this phone number are
+ * deleted, too.
  */
 export const deleteAttempts = (tx: Transaction, counted: string[], of?: string) =>
   tx.run(sql`delete from attempt where id = any(${counted}) or counted_for = ${of ?? null}`)

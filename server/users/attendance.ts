@@ -26,10 +26,7 @@ const hours = sql`round(extract(epoch from out_at - in_at) / 3600, 1)`
 const selectDays = sql`
   select id, day, moment(in_at) as in_at, moment(out_at) as out_at, ${hours} as hours, note, status from attendance`
 
-/**
- * Finds the working day on which the user has checked in. After midnight, this is still yesterday. A second tap must not check
- * him in for the new day, even if he has already checked out.
- */
+/** Finds the working day on which the user has checked in. After midnight, this can still be yesterday. */
 function findOwnDay(tx: Transaction, { shop, user, at, day }: Asker) {
   return tx.find<AttendanceDay & { in_at: string }>(sql`
     ${selectDays}
@@ -40,7 +37,7 @@ function findOwnDay(tx: Transaction, { shop, user, at, day }: Asker) {
 
 async function checkIn(tx: Transaction, asker: Asker) {
   if (await findOwnDay(tx, asker)) throw new Refusal('already_checked_in')
-  // A user who was marked as absent and comes later is present. A half day was decided by the owner, so it stays.
+  // A user who was marked as absent and comes later is present. If the owner has marked a half day, that stays.
   await tx.run(sql`
     insert into attendance (shop_id, user_id, day, status, in_at)
     values (${asker.shop}, ${asker.user.id}, ${asker.day}, 'present', ${asker.at})
@@ -59,7 +56,7 @@ async function checkOut(tx: Transaction, asker: Asker) {
   await logActivity(tx, asker, { action: 'check_out', entity: 'attendance', ref: asker.user.name })
 }
 
-/** The days and hours of each user in a period. Former staff are included if they worked in it. */
+/** The days and hours of each user in a period, including former staff. */
 function sumDays(tx: Transaction, { shop, day }: Asker, query: RequestTo<'GET /attendance/summary'>) {
   const period = readPeriod({ day }, query)
   return tx.list<AttendanceSummaryRow>(sql`

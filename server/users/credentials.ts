@@ -60,16 +60,13 @@ export const credentials = defineRoutes((on) => {
   })
 })
 
-/**
- * Refuses a request to the provider if this server has none. Most shops that run their own server have no provider, so nobody
- * would ever answer.
- */
+/** Refuses a request to the provider if this server has none: nobody would ever answer it. */
 export async function refuseWithoutProvider(tx: Transaction) {
   if (!(await tx.find(sql`select id from app_user where is_superuser and is_active limit 1`)))
     throw new Refusal('nobody_reads_requests')
 }
 
-/** Requests a new password: a staff member's request goes to his owner, an owner's to the provider. */
+/** Requests a new password. Staff ask their owner, and an owner asks the provider. */
 async function askForPassword(tx: Transaction, phone: string): Promise<PasswordRequest> {
   const user = await tx.find<{
     id: string
@@ -127,7 +124,7 @@ interface ChangedBy {
 const isUser = (id: string) => sql`id = ${id}`
 const isOther = (signIn: string | undefined) => sql`id is distinct from ${signIn ?? null}::uuid`
 
-/** Replaces a password, ends the user's sign-ins except `keepSignIn`, and closes his request for a new password. */
+/** Replaces a password and ends the user's sign-ins, except `keepSignIn`. */
 export async function setPassword(
   tx: Transaction,
   userId: string,
@@ -145,7 +142,7 @@ export async function setPassword(
   await resetGuesses(tx, userId)
 }
 
-/** Replaces a PIN, and ends the sign-ins that used the old one: somebody else may have known it. */
+/** Replaces a PIN, and ends the sign-ins that used the old one, because somebody else may have known it. */
 export async function setPin(
   tx: Transaction,
   userId: string,

@@ -64,7 +64,7 @@ export const fingerprint = (environment: Environment) =>
         userName: user.phone,
         userDisplayName: user.name,
         excludeCredentials: known,
-        // The browser must find the passkey without a typed phone number, and ask for the finger or the screen lock each time.
+        // The user doesn't type his phone number, so the browser must find the passkey by itself.
         authenticatorSelection: { residentKey: 'required', userVerification: 'required' },
       })
       return { options, token: await saveChallenge(tx, options.challenge, user.id) }
@@ -79,7 +79,7 @@ export const fingerprint = (environment: Environment) =>
       }).catch(unverified)
       if (!challenge || !registrationInfo) return new Refusal('fingerprint_unconfirmed')
       const { id, publicKey, counter } = registrationInfo.credential
-      // The browser stores this id, so that it can delete the key when the user switches the fingerprint off.
+      // The browser stores this id. It needs the id to delete the key when the user switches the fingerprint off.
       return tx.one<{ id: string }>(sql`
           insert into fingerprint_key (user_id, kind, name, credential_id, public_key, counter)
           values (${user.id}, 'passkey', ${request.name}, ${id}, ${Buffer.from(publicKey).toString('base64url')}, ${counter})
@@ -114,7 +114,7 @@ export const fingerprint = (environment: Environment) =>
     })
   })
 
-// The result if a passkey doesn't match, for example because it belongs to another site. The library throws an error then.
+// The library throws an error if a passkey doesn't match. This result replaces the error.
 const unverified = () => ({ verified: false, registrationInfo: undefined, authenticationInfo: undefined })
 
 /** The site that a passkey must belong to: `PUBLIC_URL` if it is set, otherwise the host of this request. */
@@ -136,8 +136,8 @@ async function saveChallenge(tx: Transaction, challenge: string, userId: string 
 }
 
 /**
- * Deletes a challenge and returns it, because it is valid only once. The caller must return its refusals instead of throwing
- * them: throwing would roll back the deletion.
+ * Deletes a challenge and returns it: it is valid only once. The caller must not throw its refusals, because that would roll back
+ * the deletion.
  */
 async function consumeChallenge(
   tx: Transaction,

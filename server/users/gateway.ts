@@ -2,9 +2,7 @@ import type { Environment } from '../core/environment.ts'
 import { postJson } from '../core/external-services.ts'
 import { internationalDigits } from '../core/messages.ts'
 
-/**
- * The result of sending a message. Only a `refused` message may be sent again automatically: an `unclear` one may have arrived.
- */
+/** The result of sending a message. An `unclear` message may have arrived, so it must not be sent again automatically. */
 export type Sending = { is: 'taken' } | { is: 'refused' | 'unclear'; cause: string }
 
 /** Sends a text to a phone number, by WhatsApp or SMS. */
@@ -25,7 +23,7 @@ export function createGateway({ MESSAGE_GATEWAY_URL, MESSAGE_GATEWAY_TOKEN }: En
       return { is: reply.is === 'unreachable' ? 'refused' : 'unclear', cause: reply.cause }
     const { status } = reply
     if (status >= 200 && status < 300) return { is: 'taken' }
-    // A proxy answers 504 if the gateway was too slow: the gateway may still have sent the message.
+    // A proxy answers 504 if the gateway was too slow. The gateway may have sent the message.
     return { is: status === 504 ? 'unclear' : 'refused', cause: `It answered ${status}` }
   }
 }

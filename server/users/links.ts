@@ -4,13 +4,12 @@ import { defineRoutes, shopStaff } from '../core/http/requests.ts'
 import { hashToken, newToken } from './secrets.ts'
 
 /**
- * Links by which the Android app opens a document in the phone's browser, where the user isn't signed in. A link has the rights
- * of the user who created it, for one URL in one shop, and expires after ten minutes. The gate accepts links only for documents
- * and files.
+ * Links by which the Android app opens a document in the phone's browser, where the user isn't signed in. A link works for one
+ * URL, and expires after ten minutes.
  */
 export const links = defineRoutes((on) => {
   on.post('/auth/link', { who: shopStaff, quiet: true }, async (tx, asker, { path }) => {
-    // Parse the URL as the browser will: two dots, a second slash or a backslash can lead to another place than it seems.
+    // Parse the URL as the browser will. With two dots or a second slash in it, a path can lead to another place than it seems.
     const { origin, pathname, search, searchParams } = new URL(path, 'http://here')
     if (origin !== 'http://here' || !pathname.startsWith('/api/v1/') || searchParams.has('link'))
       throw new Refusal('unknown_address')

@@ -7,9 +7,10 @@ import { endSignIns } from './sessions.ts'
 import { resetGuesses } from './verify-user.ts'
 
 /**
- * Changes the phone number with which an owner signs in. Only somebody at the server's command line can do this, and no screen
- * may offer it: whoever receives codes at the number can open the shop. The owner is signed out everywhere, but his password and
- * PIN stay.
+ * Changes the phone number with which an owner signs in. No screen may offer this, because whoever receives codes at the number
+ * can open the shop.
+ *
+ * The owner is signed out everywhere, but his password and PIN stay.
  */
 export async function changeOwnersNumber(tx: Transaction, from: string, to: string) {
   const owner = await tx.find<SignedIn['user'] & { business: string }>(sql`

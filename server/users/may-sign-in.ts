@@ -9,8 +9,8 @@ import { hashToken } from './secrets.ts'
 export type SignInMethod = 'password' | 'pin' | 'fingerprint' | 'passkey' | 'signup' | 'reset' | 'resumed'
 
 /**
- * Returns a refusal if the user may not sign in now, although his password, PIN or key was right. The owner's rules for hours,
- * devices and fingerprints don't apply to himself.
+ * Returns a refusal if the user may not sign in now, although his password, PIN or key was right. The owner himself may always
+ * sign in.
  */
 export async function findSignInRefusal(
   tx: Transaction,
@@ -33,9 +33,8 @@ export async function findSignInRefusal(
 }
 
 /**
- * Whether the user must sign in with his password before his PIN works on this device. This is so if the password is newer than
- * the PIN: somebody who knew the old password may have set the PIN. A device that has stayed signed in since then doesn't need
- * the password.
+ * Whether the user must sign in with his password before his PIN works on this device. This is so after a change of the password:
+ * somebody who knew the old one may have set the PIN.
  */
 async function needsPasswordFirst(tx: Transaction, userId: string, device: string | null) {
   const { needs } = await tx.one<{ needs: boolean }>(sql`
@@ -97,8 +96,7 @@ function findHoursRefusal({ hours_on, hours_from, hours_to }: RulesForUser) {
 }
 
 /**
- * Whether a time of day is within these hours. They can include midnight, such as 22:00 to 02:00. Two equal times mean the whole
- * day.
+ * Whether a time of day is within these hours, which can include midnight: 22:00 to 02:00. Two equal times mean the whole day.
  */
 export function isWithinHours(time: string, from: string, to: string): boolean {
   if (from === to) return true
@@ -106,8 +104,7 @@ export function isWithinHours(time: string, from: string, to: string): boolean {
 }
 
 /**
- * Refuses a device that the owner hasn't approved. He approves a device once, for all of his staff. An unknown device is saved,
- * so that he can decide.
+ * Refuses a device that the owner hasn't approved. An unknown device is saved, so that he can approve it for all of his staff.
  */
 async function findDeviceRefusal(
   tx: Transaction,

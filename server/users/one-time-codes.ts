@@ -12,10 +12,7 @@ import { hashSecret, hashToken, newToken, verifySecret } from './secrets.ts'
 type Purpose = 'signup' | 'reset'
 const publicRoute = { who: anonymous, quiet: true, ownTransactions: true } as const
 
-/**
- * One-time codes prove that a phone number is the user's. He types in the code that he received there, and gets a token with
- * which he can sign up or set a new password.
- */
+/** One-time codes prove that a phone number is the user's. With the right code, he can sign up or set a new password. */
 export const oneTimeCodes = (environment: Environment) =>
   defineRoutes((on) => {
     const send = createGateway(environment)

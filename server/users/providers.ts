@@ -3,8 +3,8 @@ import { Refusal } from '../core/http/refusal.ts'
 import { setPassword } from './credentials.ts'
 
 /**
- * Creates an account for the provider's staff, which opens the provider's own screens instead of a shop. An existing account gets
- * the new name and password. Only somebody at the server's command line can do this: there is no built-in account.
+ * Creates an account for the provider's staff, or gives an existing one this name and password. Only the server's command line
+ * calls this function: there is no built-in account.
  */
 export async function saveProvider(
   tx: Transaction,

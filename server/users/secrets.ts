@@ -15,7 +15,7 @@ export async function hashSecret(secret: string): Promise<string> {
 }
 
 /**
- * Compares a password or PIN with its hash. Without a stored hash this takes just as long: the response time must not reveal who
+ * Compares a password or PIN with its hash. Without a hash, this takes just as long, so that the response time doesn't reveal who
  * has an account.
  */
 export async function verifySecret(secret: string, stored: string | null | undefined): Promise<boolean> {

@@ -37,10 +37,7 @@ export const security = defineRoutes((on) => {
 
 const hasValidToken = sql`exists (select from sign_in_token where sign_in_id = sign_in.id and expires_at > now())`
 
-/**
- * Lists all open sign-ins, and those that ended in the last `days`. Open ones are listed even if they weren't used for months:
- * the owner may have to sign out a forgotten phone.
- */
+/** Lists all open sign-ins, and those that ended in the last `days`. */
 function listSignIns(
   tx: Transaction,
   { shop, day, signInId }: Asker,
@@ -87,8 +84,8 @@ async function saveRules(tx: Transaction, asker: Asker, rules: RequestTo<'PUT /s
 }
 
 /**
- * Approves, rejects or revokes a device. A revoked device is deleted, so it needs a new approval. Rejecting and revoking also
- * sign out the staff on that device.
+ * Approves, rejects or revokes a device. Rejecting and revoking also sign out the staff on that device. A revoked device needs a
+ * new approval.
  */
 async function decideDevice(
   tx: Transaction,

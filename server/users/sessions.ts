@@ -9,8 +9,8 @@ import { isAdmitted, readMe } from './me.ts'
 import { hashToken, newToken } from './secrets.ts'
 
 /**
- * Signs in a user who has proved who he is. Every way to sign in calls this function, so the rules of the business always apply.
- * Return its refusal instead of throwing it: a new device that waits for the owner's approval must stay saved.
+ * Signs in a user whose password, PIN or key was right. Return the refusal instead of throwing it: a new device must stay saved
+ * until the owner approves it.
  */
 export async function signIn(
   tx: Transaction,
@@ -29,16 +29,14 @@ export async function signIn(
   return { tokens: await issueTokens(tx, id), me: await readMe(tx, userId) }
 }
 
-/**
- * Ends the provider's visits to shops. He can open a shop again only through `enterShop`, which logs each visit for the owner.
- */
+/** Ends the provider's visits to shops. */
 export const endVisits = (tx: Transaction, filter: Sql) =>
   tx.run(
     sql`delete from shop_member using app_user where app_user.id = user_id and is_superuser and ${filter}`,
   )
 
-// How long an access token is valid. Staff who are signed in can still work for this long after the sign-in hours that the owner
-// has set.
+// How long an access token is valid. After the working hours that the owner has set, staff can still work until their token
+// expires.
 const accessMinutes = 30
 const refreshDays = 90
 
@@ -55,14 +53,15 @@ async function issueTokens(tx: Transaction, signInId: string, replaces?: string)
 }
 
 /**
- * Deletes the old refresh token when the device uses a new token for the first time. The device has then received the new tokens.
+ * Deletes the old refresh token when the device uses a new token. Only then is it sure that the device has received the new
+ * tokens.
  */
 const deleteReplacedToken = (tx: Transaction, replaced: string) =>
   tx.run(sql`
     delete from sign_in_token
     where hash = (select hash from sign_in_token where hash = ${replaced} for update skip locked)`)
 
-/** Exchanges a refresh token for new tokens. It must come from the device that signed in, and the sign-in must still be open. */
+/** Exchanges a refresh token for new tokens. Another device than the one that signed in gets none. */
 export async function refreshTokens(
   tx: Transaction,
   { browser }: Pick<Visitor, 'browser'>,
@@ -84,8 +83,7 @@ export async function refreshTokens(
     return refusal
   }
   if (found.replaces) await deleteReplacedToken(tx, found.replaces)
-  // Keep the old token for a day, or until a new one is used. Two tabs may send the same token, and a phone that lost the answer
-  // has no other.
+  // Keep the old token for a day. If the device didn't receive the answer, it has no other token.
   await tx.run(
     sql`update sign_in_token set expires_at = least(expires_at, now() + interval '1 day') where hash = ${hash}`,
   )
@@ -94,8 +92,8 @@ export async function refreshTokens(
 }
 
 /**
- * Ends the sign-ins of these users (`app_user`): all, or those that match `only`. Their next request is refused, and they get no
- * new tokens. All fingerprint keys and passkeys of these users are deleted, because a key would sign the same phone in again.
+ * Ends the sign-ins of these users: all, or those that match `only`. Also deletes their fingerprint keys and passkeys, which
+ * would sign the same phone in again.
  */
 export async function endSignIns(
   tx: Transaction,
@@ -124,10 +122,7 @@ interface KnownUser {
   replaced: string | null
 }
 
-/**
- * Finds the user of an access token or link. The role comes from the database each time, so a change applies from the next
- * request on.
- */
+/** Finds the user of an access token or link. His role is read each time, so a change applies immediately. */
 export const identify: Identify = async (tx, { token, shop, opens }) => {
   const known = await tx.find<KnownUser>(sql`
     select sign_in.id as sign_in, app_user.id, app_user.name, app_user.phone, app_user.role, app_user.is_superuser,

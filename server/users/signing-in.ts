@@ -50,7 +50,7 @@ export const signingIn = (environment: Environment) =>
     )
 
     on.post('/auth/logout', { who: anonymous, quiet: true, endsSession: true }, async (tx, { token }) => {
-      // Accept an expired access token, too: it still identifies the sign-in.
+      // An expired access token can also sign out.
       await tx.run(sql`
         update sign_in set ended_at = now(), end_reason = 'user'
         where ended_at is null and id = (

@@ -21,7 +21,7 @@ export const staff = defineRoutes((on) => {
   )
 })
 
-/** SQL for the staff of a shop in `app_user`. A provider can open the shop during his visit, but is not staff. */
+/** SQL for the staff of a shop in `app_user`. The provider isn't staff, even while he visits the shop. */
 export const staffOf = (shop: string) =>
   sql`app_user.id in (select user_id from shop_member where shop_id = ${shop}) and not app_user.is_superuser`
 
@@ -61,7 +61,7 @@ async function changeStaff(
     sql`update app_user set role = ${changed.role}, is_active = ${changed.is_active} where id = ${id}`,
   )
   if (newHash) await setPassword(tx, id, newHash, changedBy(asker))
-  // End the sign-ins: otherwise they would work again once he is enabled, on phones that he may no longer have.
+  // If he is enabled again later, his old sign-ins must not work: he may no longer have those phones.
   if (is_active === false) await endSignIns(tx, sql`id = ${id}`, 'owner')
   const action = newHash ? 'new_password' : role ? 'new_role' : is_active ? 'enable' : 'disable'
   await logActivity(tx, asker, { action, entity: 'user', ref: user.name })

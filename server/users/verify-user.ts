@@ -10,7 +10,7 @@ const limits = {
   pin: { hours: 30 * 24, longestWait: 12 * 60 },
 }
 
-/** A password or PIN that was right, and the hash with which it was compared. */
+/** A password or PIN that was right. `hash`: the saved hash with which it was compared. */
 interface VerifiedSecret {
   user: string
   kind: 'password' | 'pin'
@@ -19,7 +19,7 @@ interface VerifiedSecret {
 
 /**
  * Returns the user of a verified password or PIN, unless it was changed since. Call this function in the transaction that signs
- * the user in. It locks the user's row, so that a change of the password waits, and then also ends the new sign-in.
+ * the user in. It locks the user's row, so that a new password also ends this sign-in.
  */
 export async function readVerifiedUser(
   tx: Transaction,
@@ -33,13 +33,13 @@ export async function readVerifiedUser(
 }
 
 /**
- * Finds the user with this phone number and password or PIN. After ten wrong ones he has to wait, and the refusal says how long.
+ * Finds the user with this phone number and password or PIN. After ten wrong ones he has to wait.
  *
- * A device on which this user has signed in before has its own count: somebody who guesses an owner's password elsewhere doesn't
- * lock the owner out of his shop. PINs have a separate count, so the password still works while PINs have to wait.
+ * A device on which the user has signed in before has its own count. So nobody can lock an owner out of his shop by guessing
+ * elsewhere.
  *
- * A PIN works only on a device on which its user has signed in by another method before: four digits must not open the shop on an
- * unknown phone. The refusal there reveals neither whether the PIN is right nor whether the number has an account.
+ * A PIN works only on a device on which the user has signed in by another method. On other devices, the refusal reveals neither
+ * whether the PIN is right nor whether the number has an account.
  */
 export async function verifyUser(
   database: Database,

@@ -9,7 +9,7 @@ import type { ShopDay } from '../days.ts'
 import type { Counter } from './counter.ts'
 import { listPhones, phonesPerModel } from './wares.ts'
 
-/** Buys missing phones and accessories from the dealer, and pays what was left open last time. */
+/** Buys missing phones and accessories from the dealer, and pays the rest of his older bills. */
 export async function restock({ manager, wares, dealer, random }: Counter, day: ShopDay) {
   const inStock = await manager.get<Device[]>('/devices?status=in_stock')
   const devices = wares.models.flatMap((model) => {
@@ -49,10 +49,7 @@ export async function restock({ manager, wares, dealer, random }: Counter, day: 
       })
 }
 
-/**
- * Buys a used phone from a customer. The demo has no photos for the ID check, so the check is skipped with a reason, or stays
- * open.
- */
+/** Buys a used phone from a customer. The demo has no photos for the ID check, so the check is skipped, or stays pending. */
 export async function buyFromHand({ manager, salesmen, wares, regulars, random }: Counter) {
   const [salesman, seller] = [random.pick(salesmen), random.pick(regulars)]
   const line = wares.newPhone(random.pick(wares.models.slice(0, -1)), { fromHand: true })
@@ -72,7 +69,7 @@ export async function buyFromHand({ manager, salesmen, wares, regulars, random }
   if (random.chance(0.9)) await salesman.post(`${check}/override`, { reason: 'Purana gahak hai' })
 }
 
-/** Returns a new phone that doesn't switch on. */
+/** Gives a faulty new phone back to the dealer. */
 export async function returnToDealer({ manager, dealer }: Counter) {
   const phone = (await listPhones(manager, `&supplier_id=${dealer.id}`)).at(-1)
   if (!phone) return

@@ -17,10 +17,7 @@ export const lineOf = ({ id, asking_price, accessories }: Device, price = asking
   accessories_given: accessories.map(({ kind }) => kind),
 })
 
-/**
- * Sells a phone with accessories, or only accessories. The manager serves customers who bargain, because he may always
- * lower a price.
- */
+/** Sells a phone with accessories, or only accessories. Customers who bargain are served by the manager, who may lower prices. */
 export async function sell(counter: Counter, day: ShopDay, withPhone: boolean) {
   const { manager, salesmen, wares, regulars, random } = counter
   const onShelf = (await manager.get<ItemRow[]>('/accessories?sale_only=true')).filter(({ qty }) => qty > 0)

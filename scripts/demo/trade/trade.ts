@@ -15,9 +15,7 @@ import {
 import { collectDues, deleteMistake, exchange, sell, sellOnInstallments, takeBack } from './selling.ts'
 import { enterWares } from './wares.ts'
 
-/**
- * Events that don't happen every day, each with its hour, the number of days until the next one, and the day of the first one.
- */
+/** Events that don't happen every day. `every`: the number of days between two of them. `first`: the day of the first one. */
 const events: [
   what: (counter: Counter, day: ShopDay) => Promise<unknown>,
   hour: number,

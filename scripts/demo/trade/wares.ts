@@ -38,8 +38,8 @@ const shelf: [name: string, kind: string, brand: string, cost: number, price: nu
 export type Wares = Awaited<ReturnType<typeof enterWares>>
 
 /**
- * Lists the phones that can be sold to anybody, the oldest first. Phones of one delivery are sorted by IMEI, and not by their
- * random ids, so that the demo is the same every time.
+ * Lists the phones that can be sold to anybody, the oldest first. Phones with the same timestamp are sorted by IMEI, so that the
+ * demo is the same every time.
  */
 export async function listPhones(colleague: Colleague, filter = ''): Promise<Device[]> {
   const phones = await colleague.get<Device[]>(`/devices?sellable=true${filter}`)
@@ -114,10 +114,7 @@ export async function enterWares(manager: Colleague, random: SeededRandom) {
     models,
     items,
     newPhone,
-    /**
-     * Picks a phone that can be sold to anybody. Of two random phones it takes the cheaper one, so that some expensive phones
-     * stay unsold for long.
-     */
+    /** Picks the cheaper one of two random phones, so that some expensive phones stay unsold for long. */
     async pickPhone(): Promise<Device> {
       const ready = await listPhones(manager)
       const [one, other] = [random.pick(ready), random.pick(ready)]

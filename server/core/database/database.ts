@@ -7,8 +7,7 @@ export { empty as emptySql } from 'sql-template-tag'
 export { joinSql, rawSql, type Sql, sql }
 
 /**
- * The queries that code inside a transaction can make. A function that receives a transaction passes it on and never opens
- * another one.
+ * The queries that code inside a transaction can make. Pass it on to other functions, which must not open another transaction.
  */
 export interface Transaction {
   /** Returns all rows. */
@@ -31,14 +30,13 @@ export interface Database {
   /**
    * Runs reads that all see the data of the same moment.
    *
-   * On the embedded database, a long read pauses so that tills can save. If a till has saved something meanwhile, `work` runs
-   * again from the beginning. So `work` may write an activity entry only as its last step. With `overMoments`, `work` continues
-   * instead, and its figures can belong to different moments.
+   * On the embedded database, a long read pauses so that tills can save. If they do, `work` runs again from the beginning. So it
+   * must not write anything before its last step.
+   *
+   * With `overMoments`, `work` isn't run again, and its figures can belong to different moments.
    */
   snapshot<Result>(work: (tx: Transaction) => Promise<Result>, overMoments?: boolean): Promise<Result>
-  /**
-   * Prevents checkpoints during the work, so that the database files can be copied. Only the embedded database has this function.
-   */
+  /** Prevents checkpoints during the work, so that the database files can be copied. Missing on a PostgreSQL server. */
   withoutCheckpoints?<Result>(work: () => Promise<Result>): Promise<Result>
   close(): Promise<void>
 }
@@ -61,8 +59,8 @@ const worthRepeating = new Set([
   '23503',
 ])
 
-// Names a statement, so that PostgreSQL plans it only once per connection. Limits the number of names, because filters produce
-// many different statements.
+// PostgreSQL plans a statement with a name only once per connection. The number of names is limited, because filters produce many
+// different statements.
 const statementNames = new Map<string, string>()
 function nameStatement(text: string): string | undefined {
   const known = statementNames.get(text)
@@ -79,7 +77,7 @@ class WentAway extends Error {}
 const readMoment = async (client: pg.PoolClient) =>
   (await client.query<{ moment: string }>('select pg_current_snapshot()::text as moment')).rows[0]!.moment
 
-/** Thrown if something was saved while a long read let other requests run. The read then starts again. */
+/** Something was saved while a long read paused, so the read must start again. */
 class HasMoved extends Error {}
 
 /** How long a read can block the embedded database while others wait, in milliseconds. */
@@ -87,8 +85,8 @@ const longestTurn = 50
 /** The maximum number of times that a read starts again because something was saved meanwhile. */
 const mostMoves = 2
 /**
- * How long the last try of a read may block other requests, in milliseconds. After this time, the read lets them run and then
- * continues, although its figures can belong to different moments.
+ * How long the last try of a read may block other requests, in milliseconds. After a pause, this try continues instead of
+ * starting again.
  */
 const lastTryTurn = 120
 
@@ -98,13 +96,13 @@ const longestAbsence = 10_000
 const ignore = () => {}
 
 /**
- * Lets the server read new requests. Call it between long statements: the embedded database runs in this process, so the server
- * would otherwise not notice a new sale.
+ * Lets the server read new requests. The embedded database runs in the same process, so the server can't do that during a
+ * statement.
  */
 export const pauseForRequests = () => wait(2)
 
 export function wrapPool(pool: pg.Pool, report: (error: unknown) => void): Database {
-  // Handle the error of an idle connection, for example when the database restarts. Otherwise it would end the whole process.
+  // Without this listener, the error of an idle connection would end the whole process, for example when the database restarts.
   pool.on('error', ({ message }) => report(`A connection to the database broke: ${message}`))
 
   // True for the embedded database, which has a single connection.
@@ -126,18 +124,18 @@ export function wrapPool(pool: pg.Pool, report: (error: unknown) => void): Datab
     const client = await pool.connect().catch((cause) => {
       throw new WentAway('', { cause })
     })
-    // Ignore errors of the connection while it is in use: without a listener, they would end the whole process. The next
-    // statement fails anyway and reports the problem.
+    // Without a listener, an error of the connection would end the whole process. The next statement fails anyway and reports the
+    // problem.
     client.on('error', ignore)
-    // Let the server receive new requests first. The embedded database runs in the same thread, so busy tills would otherwise
-    // keep the server from noticing other requests.
+    // Let the server read new requests first. The embedded database runs in the same thread, so busy tills would otherwise
+    // prevent that.
     await letOthersCome()
     return client
   }
 
   function release(client: pg.PoolClient, broken?: Error) {
     client.off('error', ignore)
-    // Close a connection that can't roll back, instead of giving it to the next request.
+    // A connection that can't roll back is closed, so that no other request gets it.
     client.release(broken)
   }
 
@@ -152,8 +150,8 @@ export function wrapPool(pool: pg.Pool, report: (error: unknown) => void): Datab
     let turn = firstTurn
 
     /**
-     * Pauses a long read between two statements, so that waiting requests can run. The embedded database has a single connection,
-     * so nobody else can save anything while a transaction is open. If something was saved meanwhile, the read starts again.
+     * Pauses a long read between two statements. The embedded database has only one connection, so the read ends its transaction
+     * while other requests run. If they save something, the read starts again.
      */
     async function letOthersIn() {
       await pauseForRequests()
@@ -161,8 +159,7 @@ export function wrapPool(pool: pg.Pool, report: (error: unknown) => void): Datab
         await client.query('commit')
         const moment = await readMoment(client)
         release(client)
-        // Let the other requests run a little longer: a sale needs two or three transactions, and begins the next one only after
-        // the last has ended.
+        // A sale needs two or three transactions, with short breaks. Wait a little longer, so that it can finish.
         const until = performance.now() + longestTurn
         do await wait(2)
         while (!pool.idleCount && performance.now() < until)
@@ -254,8 +251,8 @@ export function wrapPool(pool: pg.Pool, report: (error: unknown) => void): Datab
 }
 
 /**
- * Returns thousands of rows as a single JSON text, which the embedded database delivers three times as fast. Timestamps arrive as
- * text, so the query must format them with `moment()`.
+ * Returns thousands of rows as a single JSON text, which is three times as fast on the embedded database. In JSON, a timestamp is
+ * text, so format it with `moment()`.
  */
 export async function listAsJson<Row extends object>(tx: Transaction, query: Sql): Promise<Row[]> {
   const { rows } = await tx.one<{ rows: Row[] | null }>(sql`select json_agg(row) as rows from (${query}) row`)
@@ -263,8 +260,8 @@ export async function listAsJson<Row extends object>(tx: Transaction, query: Sql
 }
 
 /**
- * Returns the rows as JSON texts for a `JsonAnswer`, without parsing them. Each text has up to 250 rows, because a single text of
- * many megabytes would be copied in memory again and again.
+ * Returns the rows as JSON texts for a `JsonAnswer`, without parsing them. Each text has up to 250 rows, because very long texts
+ * need much memory.
  */
 export async function listJsonChunks(tx: Transaction, query: Sql): Promise<string[]> {
   const lists = await tx.list<{ text: string }>(sql`

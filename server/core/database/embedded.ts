@@ -77,8 +77,8 @@ async function refuseForeignFiles(files: string) {
 }
 
 /**
- * Creates the database in a temporary folder, and moves it to its place when it is complete and on the disk. So a first start
- * that is interrupted leaves nothing that looks like a database.
+ * Creates the database in a temporary folder, and moves it to its place when it is complete. So an interrupted start leaves no
+ * half-made database.
  */
 async function makeDatabase(files: string) {
   const draft = `${files}.new`
@@ -124,14 +124,13 @@ async function openFiles(files: string): Promise<PGlite> {
     fs: disk,
     startParams: [
       ...PGlite.defaultStartParams.filter((flag) => flag !== '-F'),
-      // Use fsync: PGlite passes no other sync method on to the disk. With PostgreSQL's default no commit would ever be on the
-      // disk.
+      // Use fsync: PGlite ignores all other sync methods, so commits would never reach the disk.
       ...['-c', 'wal_sync_method=fsync'],
       ...['-c', 'max_wal_size=128MB'],
       // Use little memory, because the shop's PC also runs the browser. The operating system caches the rest of the files.
       ...['-c', 'shared_buffers=64MB'],
-      // Tell PostgreSQL's planner that an index lookup costs hardly more than a sequential read. Otherwise a month's report would
-      // read the rows of all years.
+      // An index lookup costs hardly more than a sequential read. If PostgreSQL doesn't know that, a month's report reads the
+      // rows of all years.
       ...['-c', 'random_page_cost=1.1'],
     ],
   }).catch((error) => {
@@ -139,8 +138,7 @@ async function openFiles(files: string): Promise<PGlite> {
     throw new StartRefusal(cannotOpen(files, disk.lastWords || error.message))
   })
   disk.isOpen = true
-  // Replace PGlite's function for saving the files in browsers. It does nothing for files on a disk, but would be called four
-  // times per statement.
+  // PGlite calls this function four times per statement, but needs it only in browsers.
   database.syncToFs = async () => {}
   return database
 }
@@ -153,7 +151,7 @@ const cannotOpen = (files: string, reason: string) =>
 type PostgresMod = Parameters<NodeFS['init']>[1]
 const inputOutputError = 29
 
-// Makes sure that fsync reaches the disk. PGlite starts PostgreSQL without fsync, and its own Node file system ignores fsync.
+// Writes the database to the disk when PostgreSQL asks for it (fsync). PGlite's own file system ignores these requests.
 class DurableFiles extends NodeFS {
   isOpen = false
   lastWords = ''
@@ -176,7 +174,7 @@ class DurableFiles extends NodeFS {
 
   /**
    * Ends the server when PostgreSQL gives up because the disk is full or broken. PGlite would continue, and hang at the next
-   * query. Everything that was confirmed before is saved.
+   * query.
    */
   private giveUp() {
     console.error(
@@ -188,8 +186,8 @@ class DurableFiles extends NodeFS {
   }
 }
 
-// Flushes a file, and returns an error number if that fails. PGlite would swallow an exception, and the commit would be confirmed
-// as saved.
+// Writes a file to the disk. Returns an error number instead of throwing: PGlite ignores exceptions, and would confirm a commit
+// that isn't saved.
 function toDisk(file: number): number {
   try {
     fdatasyncSync(file)

@@ -10,18 +10,18 @@ import { StartRefusal } from '../environment.ts'
 /**
  * Makes sure that only this process uses the folder. Returns a function that releases the lock.
  *
- * The lock is a local socket on which the process listens. However the process ends (a power cut, `kill -9`), the socket stops
- * answering, so a dead process never looks alive.
+ * The lock is a local socket on which the process listens. When the process ends, even by a power cut, the socket no longer
+ * answers.
  */
 export async function lockFolder(folder: string): Promise<() => Promise<void>> {
-  // On Windows, lock the folder with a named pipe, because it disappears when its process ends.
+  // On Windows, the lock is a named pipe, which disappears when its process ends.
   if (process.platform === 'win32') {
     const name = createHash('sha256').update(folder.toLowerCase()).digest('hex')
     return listen(`\\\\.\\pipe\\veltora-${name}`).catch((error) => {
       throw error.code === 'EADDRINUSE' ? folderInUse(folder) : cannotWrite(folder, error)
     })
   }
-  // Refuse long paths: the system silently cuts off the path of a socket after about a hundred characters.
+  // Refuse long paths: the system would silently cut them off after about a hundred characters.
   const beside = relative(process.cwd(), folder) || '.'
   const place = beside.length < folder.length ? beside : folder
   if (Buffer.byteLength(place) > 85) {
@@ -30,7 +30,7 @@ export async function lockFolder(folder: string): Promise<() => Promise<void>> {
     )
   }
   for (let tries = 1; ; tries++) {
-    // Create this server's lock before looking for others. If two servers start at the same time, at least one of them sees the
+    // Create the lock first, then look for other locks. If two servers start at the same time, at least one of them sees the
     // other.
     const mine = `lock-${randomBytes(4).toString('hex')}`
     const unlock = await listen(join(place, mine)).catch((error) => {
@@ -40,7 +40,7 @@ export async function lockFolder(folder: string): Promise<() => Promise<void>> {
     const living = await Promise.all(others.map((name) => isAnswered(join(place, name))))
     if (!living.includes(true)) return unlock
     await unlock()
-    // If two servers started at the same time, both give up their lock once and try again after a random time.
+    // If two servers started at the same time, both may give up. So try again after a random time.
     if (tries === 3) throw folderInUse(folder)
     await wait(Math.random() * 200)
   }

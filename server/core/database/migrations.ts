@@ -7,9 +7,10 @@ import { type Database, sql, type Transaction } from './database.ts'
 const folder = new URL('../../migrations/', import.meta.url)
 
 /**
- * Runs all migrations that this database hasn't had yet, in one transaction. If that is interrupted or fails, nothing has
- * changed, and the old release can continue with the data. `beforeChange` runs first if there is data. `docs/server.md` has the
- * rules for migrations.
+ * Runs all missing migrations in one transaction: if one fails, nothing has changed. `beforeChange` runs first if the database
+ * has data.
+ *
+ * `docs/server.md` has the rules for migrations.
  */
 export async function migrate(database: Database, beforeChange?: (step: string) => Promise<void>) {
   const [first, hasData] = await database.transaction(async (tx) => {
@@ -82,11 +83,9 @@ const ours = sql`pg_class where relkind = 'r' and relnamespace = current_schema(
 /**
  * Locks all tables before the first change, so that a migration and a till can never wait for each other.
  *
- * `sign_in_token` comes first: every request reads it at the beginning, so once it is locked, running requests finish and no new
- * ones start.
+ * Every request reads `sign_in_token` first. This table is locked before the others, so that no new request starts.
  *
- * Gives up after five seconds, because waiting requests fail after ten. The caller then waits for long transactions, and tries
- * again.
+ * Gives up after five seconds. The caller then waits for long transactions, and tries again.
  */
 async function takeTables(tx: Transaction) {
   const tables = await tx.list<{ name: string }>(
@@ -103,10 +102,7 @@ type Failure = Error & { code?: string }
 /** Whether the error is a lock timeout or a deadlock. */
 const isHeldUp = ({ code }: Failure) => code === '55P03' || code === '40P01'
 
-/**
- * Waits until all running transactions have ended. A till's transaction takes a moment, but a dump of the database can take
- * minutes.
- */
+/** Waits until all running transactions have ended. A dump of the database can take minutes. */
 async function waitForLongest(database: Database) {
   const list = () =>
     database.transaction((tx) =>
@@ -129,8 +125,8 @@ async function waitForLongest(database: Database) {
 }
 
 /**
- * Ends the connections of other servers that wait for a locked table. After the migration, their transactions would see rewritten
- * tables as empty. Nothing is lost: these transactions haven't changed anything yet, and the servers reconnect and retry.
+ * Ends the connections of other servers that wait for a locked table: they would see the changed tables as empty. These servers
+ * then connect again and retry.
  */
 async function sendOthersAway(tx: Transaction) {
   await tx.run(sql`
@@ -139,10 +135,7 @@ async function sendOthersAway(tx: Transaction) {
       and pid not in (select pid from pg_locks where locktype = 'advisory' and not granted)`)
 }
 
-/**
- * Lets only one server at a time run migrations, if several start at once. This has no timeout, because years of data can take a
- * while.
- */
+/** If several servers start at the same time, only one of them runs the migrations. The others wait as long as it takes. */
 export async function waitForOtherStarts(tx: Transaction) {
   await tx.run(sql`set local lock_timeout = 0`)
   await tx.run(sql`select pg_advisory_xact_lock(4600)`)

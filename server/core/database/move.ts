@@ -1,17 +1,17 @@
 import { type Database, joinSql, rawSql, sql, type Transaction } from './database.ts'
 
 /**
- * Copies all rows from one database to another of the same release, in one transaction: if that is interrupted, the target is
- * unchanged. Rows are transferred as JSON, which supports all types that our tables use.
+ * Copies all rows from one database to another of the same release, in one transaction: if the copy fails, the target is
+ * unchanged.
  */
 export async function copyRows(from: Database, to: Database): Promise<number> {
-  // Use a normal transaction for the source: `snapshot` could end it between two statements, and the cursor below would be lost.
+  // Don't use `snapshot` for the source: it can end the transaction between two statements, and with it the cursor below.
   return from.transaction((source) =>
     to.transaction(async (target) => {
       const giveKeysBack = await takeKeys(target)
       const tables = await listTables(source)
       let count = 0
-      // Disable the triggers that add up totals, because the copied rows already contain the totals.
+      // Disable the triggers that add up totals. The copied rows already contain the totals.
       for (const { name } of tables)
         await target.script(`alter table ${name} disable trigger user; truncate ${name}`)
       for (const table of tables) count += await copyTable(source, target, table)
@@ -30,8 +30,7 @@ interface Table {
   counter: string | null
 }
 
-// Don't copy the list of missing backups. A PostgreSQL server doesn't make these backups, so the owner's notice about them would
-// never disappear.
+// This table isn't copied. The new server makes no such backups, so the notice about missing backups would never disappear.
 const leftOut = 'missing_backup'
 
 const listTables = (tx: Transaction) =>
@@ -67,10 +66,7 @@ async function copyTable(source: Transaction, target: Transaction, { name, colum
   return count
 }
 
-/**
- * Removes the foreign keys during the copy, because tables refer to each other in circles. Adding them again checks all
- * references.
- */
+/** Removes the foreign keys during the copy. Tables refer to each other in circles, so no order of copying would satisfy them. */
 async function takeKeys(tx: Transaction) {
   const keys = await tx.list<{ table: string; name: string; definition: string }>(sql`
     select conrelid::regclass::text as table, quote_ident(conname) as name, pg_get_constraintdef(oid) as definition

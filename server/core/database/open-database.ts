@@ -32,8 +32,7 @@ async function connect(connectionString: string) {
     // A request that waits longer than this for a lock or a connection gets an error.
     lock_timeout: 10_000,
     connectionTimeoutMillis: 10_000,
-    // PostgreSQL ends a transaction that does nothing for this long, for example because its server hangs. Otherwise its locks
-    // would block the shop on all other servers.
+    // A server that hangs keeps its locks. PostgreSQL ends its transaction after this time, so that other servers can continue.
     idle_in_transaction_session_timeout: 15_000,
   })
   await pool.query('select 1').catch((error) => {

@@ -26,16 +26,18 @@ export async function runUpkeep(pool: pg.Pool) {
     await waitForQuiet(pool)
     await pool.query(statement)
   }
-  // Write a checkpoint after 32 MB of changes. PostgreSQL must repeat all later changes when it starts after a power cut.
+  // After a power cut, PostgreSQL repeats all changes since the last checkpoint. Write one after 32 MB of changes, so that this
+  // doesn't take long.
   const { rows: grown } = await pool.query(`
     select from pg_control_checkpoint() where pg_wal_lsn_diff(pg_current_wal_lsn(), redo_lsn) > 32 * 1024 * 1024`)
   if (grown.length) await inTurn('checkpoint')
 
   // Update PostgreSQL's counters first. Otherwise the query below would miss the changes of the last second.
   await pool.query('select pg_stat_force_next_flush()')
-  // Find the tables that need a vacuum. Tables without deletions need it, too: index-only scans work only for rows that a vacuum
-  // has seen. New tables are included after a few rows, because PostgreSQL plans queries as if these tables were empty. For large
-  // tables, cleaning the indexes takes half a second, so this part is done only at night.
+  // Find the tables that need a vacuum, including tables without deletions: index-only scans work only for rows that a vacuum has
+  // seen.
+  //
+  // Cleaning the indexes of a large table takes half a second, so that is done only at night.
   const isNight = shopClock(new Date()) < businessDayEnds
   const { rows: changed } = await pool.query<{ id: number; name: string; columns: string[]; waits: boolean }>(
     `
@@ -49,12 +51,11 @@ export async function runUpkeep(pool: pg.Pool) {
       > case when reltuples < 0 then 50 else 500 + reltuples / 10 end`,
     [isNight],
   )
-  // Analyze a large table in parts, so that the tills can work in between. Each part looks at few enough rows to be done in 150
-  // ms.
+  // Analyze few rows, and only some columns at a time. A till then has to wait at most 150 ms.
   await pool.query('set default_statistics_target = 50')
   for (const { id, name, columns, waits } of changed) {
     await inTurn(`vacuum ${waits ? '(index_cleanup off) ' : ''}${name}`)
-    // Reset PostgreSQL's count of changed rows, because analyzing only some columns doesn't reset it.
+    // Analyzing only some columns doesn't reset PostgreSQL's count of changed rows.
     await pool.query('select pg_stat_reset_single_table_counters($1)', [id])
     // JSON columns are left out: no query searches in them, and they would take longest.
     for (const part of splitIntoChunks(columns, 3)) await inTurn(`analyze ${name} (${part})`)
@@ -62,7 +63,7 @@ export async function runUpkeep(pool: pg.Pool) {
 }
 
 /**
- * Waits until the database has been idle for a moment, at most two seconds. A sale needs several transactions, and should not be
+ * Waits until the database has been idle for a moment, at most two seconds. A sale needs several transactions, and must not be
  * delayed between them.
  */
 async function waitForQuiet(pool: pg.Pool) {

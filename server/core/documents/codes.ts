@@ -33,8 +33,9 @@ function squareCode(text: string, roomMm: number): Html | undefined {
 }
 
 /**
- * Draws a barcode as wide as possible. Each bar is a whole number of printer dots wide, because rounded bars can't be scanned. If
- * there is no room for that, the text is printed instead.
+ * Draws a barcode as wide as possible. If there is no room for it, the text is printed instead.
+ *
+ * Each bar is a whole number of printer dots wide, because rounded bars can't be scanned.
  */
 export function barcode(
   text: string,
@@ -53,7 +54,7 @@ export function barcode(
     if (at % 2 === 0) bars += `M${left} 0h${width}v1h-${width}z`
     left += width
   }
-  // Don't use a viewBox: browsers round the size of the picture to whole pixels, and would stretch the bars.
+  // Don't use a viewBox: browsers would stretch the bars to whole pixels.
   const [unit, height] = [dots * dotPixels, (heightMm / dotMm) * dotPixels]
   return html`<svg xmlns="http://www.w3.org/2000/svg" class="bars" width="${Math.ceil(length * unit) + 1}" height="${Math.floor(height)}"><path shape-rendering="crispEdges" transform="translate(0.3) scale(${unit.toFixed(6)} ${Math.ceil(height)})" d="${bars}"/></svg>`
 }

@@ -12,7 +12,7 @@ interface Values {
   text: Text
   /** An IMEI or document number: read from left to right, never wrapped, and stored as text in a workbook. */
   code: string
-  /** A phone number. Its heading keeps the word "phone", which other headings replace in a shop that sells no phones. */
+  /** A phone number. Its heading keeps the word "phone" even in a shop that sells no phones. */
   call: string
   count: number
   /** 12.5 means 12.5 %. */
@@ -35,7 +35,7 @@ const cellOf = <K extends keyof Values>(kind: K, value: ValueOf<K>): Cell =>
   kind === 'rupees' && value != null ? toPaisa(value as Rupees) : value
 
 export interface Marks extends Secrecy {
-  /** True if the figure is a number of phones. A shop that sells only accessories doesn't see such a figure if it is 0. */
+  /** The figure is a number of phones. A shop that sells only accessories doesn't see it if it is 0. */
   ofPhones?: boolean
 }
 export const ofPhones = { ofPhones: true } as const
@@ -50,7 +50,7 @@ export interface Column<Row> extends Heading {
   total?: 'sum' | ((rows: Row[]) => Cell)
 }
 
-/** Describes a column. `total` is printed below the column and below each group: the sum, or a value calculated from the rows. */
+/** Describes a column. `total`: the sum, or another value calculated from the rows. It is printed below the column. */
 export const column = <Row, K extends keyof Values>(
   kind: K,
   en: string,
@@ -82,8 +82,8 @@ export const figure = <K extends keyof Values>(
 ): Figure => ({ kind: kindOf(kind), name: { en, ur }, value: cellOf(kind, value), ...more })
 
 /**
- * A `gone` row is struck through, because its record was voided or cancelled. One of its cells must also say so: a CSV file has
- * no formatting.
+ * `gone`: the record was voided or cancelled, so its row is struck through. A cell must also say so, because a CSV file has no
+ * formatting.
  */
 type RowLook = 'gone' | 'strong'
 
@@ -99,9 +99,7 @@ export interface Table extends Secrecy {
   is: 'table'
   title?: Words
   columns: Heading[]
-  /**
-   * The rows. They are generated while the table is written, because creating the rows of years at once would block the tills.
-   */
+  /** The rows are generated while the table is written. Creating the rows of several years in one step would block the tills. */
   lines: Iterable<Line>
 }
 
@@ -228,8 +226,8 @@ export function filterVisible<Part extends Block | Section>(
 }
 
 /**
- * Replaces the word "phone" in a heading by the goods that the shop sells. The word stays in headings of phone numbers, and of
- * phones that the shop sold earlier.
+ * In a shop that sells no phones, replaces the word "phone" in a heading. It stays if the column has phone numbers, or counts old
+ * phones.
  */
 const inShopsWords = <One extends Heading>(paper: Paper, one: One): One =>
   one.kind === 'call' || countsFormerPhones(paper, one)
@@ -252,7 +250,7 @@ export function filterColumns({ columns, lines }: Table, kept: boolean[]): Pick<
   function* keepLines(): Generator<Line> {
     for (const { cells, ...line } of lines) {
       const shown = { ...line, cells: keep(cells) }
-      // Leave out a total line if only secret columns had a total.
+      // A total line can be empty now, because its totals were secret.
       if (!isTotal(shown) || !shown.cells.every(isEmpty)) yield shown
     }
   }

@@ -5,10 +5,7 @@ import { FileAnswer } from '../http/answers.ts'
 import { Refusal } from '../http/refusal.ts'
 import { anonymous, defineRoutes } from '../http/requests.ts'
 
-/**
- * Serves the fonts of printed pages. They don't come from another server, because the shop may be offline, and nobody else should
- * learn what it prints.
- */
+/** Serves the fonts of printed pages. They don't come from another server, so that a shop can print without internet. */
 export const documentFonts = defineRoutes((on) => {
   const door = { who: anonymous, ownTransactions: true } as const
   on.get('/documents/fonts.css', door, async () => new FileAnswer('text/css; charset=utf-8', fontFaces))
@@ -28,8 +25,7 @@ const arabic = 'U+0600-06FF, U+0750-077F, U+200C-200E, U+FB50-FDFF, U+FE70-FEFC'
 const inter = packageFile('@fontsource-variable/inter', 'inter-latin-wght-normal.woff2')
 const nastaliq = (weight: number) =>
   packageFile('@fontsource/noto-nastaliq-urdu', `noto-nastaliq-urdu-arabic-${weight}-normal.woff2`)
-// Override the line heights of the fonts. Nastaliq stacks its letters and needs twice the height, while an English address on a
-// receipt should not waste paper.
+// The line heights. Nastaliq stacks its letters, and needs much more height than English text.
 const latinFace = { family: 'Inter', above: 105, below: 30, signs: latin }
 const urduFace = { family: 'Noto Nastaliq Urdu', above: 150, below: 60, signs: arabic }
 const fonts = [

@@ -2,7 +2,7 @@ import { partLongWord } from '../../../contract/words/urdu.ts'
 
 /** Safe markup, which is inserted into a page without escaping. Only `html` creates it. */
 export class Html {
-  /** A long table consists of several pieces, because joining a thousand pages again at every step would block the tills. */
+  /** A long table has several pieces. Joining them into one text again and again would block the tills. */
   readonly pieces: string[]
 
   constructor(...pieces: string[]) {
@@ -17,7 +17,7 @@ const signs: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', 
 /** Escapes text for HTML and XML, also inside attributes. */
 export const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (sign) => signs[sign]!)
 
-/** Template tag for HTML. It escapes every text value, because outsiders type names and notes. */
+/** Template tag for HTML. It escapes every text value, because a customer's name could contain a script. */
 export function html(parts: TemplateStringsArray, ...values: Value[]): Html {
   const pieces: string[] = []
   let text = ''

@@ -6,7 +6,7 @@ import { type Html, html, ltr } from './html.ts'
 import type { Paper, Text } from './paper.ts'
 import { cellText, measureTable, pageWidths, renderTable, renderValue } from './tables.ts'
 
-/* Building blocks for pages that aren't lists: bills, receipts, repair slips. All of them fit a roll of 80 mm and an A4 sheet. */
+/* Building blocks for bills, receipts and repair slips. All of them fit on a receipt roll (80 mm) and on A4 paper. */
 
 export interface Person {
   name: Text
@@ -49,7 +49,7 @@ export function renderFigures(paper: Paper, look: string, shown: Figure[]): Html
   return html`<dl class="${look}">${shown.map(write)}</dl>`
 }
 
-/** The lines of a bill. On a roll, the first column gets a line of its own if the columns don't fit side by side. */
+/** The lines of a bill. If the columns don't fit on a roll, the first one is printed above the others. */
 export function lineTable(paper: Paper, wanted: Table): Html {
   const [shown] = filterVisible(paper, [wanted])
   if (!shown) return html``
@@ -60,8 +60,7 @@ export function lineTable(paper: Paper, wanted: Table): Html {
     return html`${title}${runWithoutPause(renderTable(paper, whole, isRoll ? pageWidths.thermal : pageWidths.a4, 12))}`
   const stacked: Table = {
     ...shown,
-    // The texts of the first column are now printed above their rows, so the column is empty. Make it a `code` column, because an
-    // empty `text` column would be left out.
+    // The first column is empty now, and an empty `text` column would be left out. So make it a `code` column.
     columns: shown.columns.map((column, at) => (at ? column : { ...column, kind: 'code' })),
     lines: [...shown.lines].flatMap((line): Line[] => {
       const [first, ...rest] = line.cells
@@ -76,10 +75,7 @@ export function lineTable(paper: Paper, wanted: Table): Html {
   return html`${title}${runWithoutPause(renderTable(paper, measured, pageWidths.thermal, 12))}`
 }
 
-/**
- * A placeholder for a stored picture. `printPage` inserts the picture after the transaction, and leaves it out if the file is
- * missing.
- */
+/** A placeholder for a stored picture, which `printPage` inserts later. */
 export const storedPicture = (path: string | null | undefined, heightMm: number) =>
   path && html`<img data-stored="${path}" style="max-height:${heightMm}mm" alt="">`
 

@@ -1,8 +1,7 @@
 import { pageWidths } from './tables.ts'
 
-// The CSS of printed pages. When a device makes a PDF, it cuts long pages where a horizontal strip is white. So tables have no
-// vertical lines and no background, and each row has some white space at the top. Use `px` and `em`, but not `rem`, which has
-// another size on the device.
+// The CSS of printed pages. A device that makes a PDF cuts long pages where a horizontal strip is white. So tables have no
+// vertical lines and no background. Don't use `rem`, which has another size on the device.
 export const pageStyle = `
 * { box-sizing: border-box; margin: 0 }
 body { background: #fff; color: #111; font: 12px Inter, 'Noto Nastaliq Urdu', sans-serif; -webkit-print-color-adjust: exact }

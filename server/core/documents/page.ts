@@ -15,7 +15,7 @@ export interface Page {
   subtitle?: string | undefined
   body: Html
   landscape?: boolean
-  /** Prints "3 / 18" at the foot of each page, so that a missing page of a filed report is noticed. */
+  /** Prints "3 / 18" at the foot of each page, so that somebody notices if a page is missing. */
   numbered?: boolean
   /** For papers that a customer takes home: adds the shop's terms, bank account and greeting. */
   forCustomer?: boolean
@@ -23,7 +23,7 @@ export interface Page {
   branches?: string[]
   /** The content of the QR code at the foot of the page. */
   qr?: string
-  /** For papers whose fields the user chooses: leaves out the shop's name or the print date. */
+  /** Leaves out the shop's name or the print date, if the user doesn't want them. */
   without?: { shop: boolean; date: boolean }
   /** Printed below the QR code: why somebody should scan it. */
   qrSays?: Text | undefined
@@ -35,7 +35,7 @@ export const printPage = (paper: Paper, page: Page) =>
 
 export async function renderPage(paper: Paper, page: Page, files: FileStore): Promise<FileAnswer> {
   const size = paper.format === 'thermal' ? 'thermal' : page.landscape ? 'landscape' : 'a4'
-  // Print the bill's number and the page count on each sheet, because the customer signs only the last one.
+  // The customer signs only the last page. So print the bill's number and the page count on each one.
   const whose = page.forCustomer && size === 'a4' && joined([shopName(paper), page.subtitle])
   const sheet = {
     thermal: 'margin: 0',
@@ -60,15 +60,15 @@ const inTheMargin = `font: 10px Inter, 'Noto Nastaliq Urdu', sans-serif; color: 
 const pageNumber = `@bottom-center { content: counter(page) ' / ' counter(pages); direction: ltr; ${inTheMargin} }`
 
 /**
- * Builds the CSS for the text at the foot of each page. Escape everything except letters and digits, because users typed the
- * text, and it must not end the CSS string.
+ * Returns the CSS that prints a text at the foot of each page. Users typed the text, so escape everything that could end the CSS
+ * string.
  */
 const pageName = (text: string) =>
   `@bottom-left { content: '${text.replace(/[^\p{L}\p{M}\d .·-]/gu, (sign) => `\\${sign.codePointAt(0)!.toString(16)} `)}'; ${inTheMargin} }`
 
 /**
- * Builds the complete HTML page, with its pictures inside, because a device that turns the page into a PDF loads only the fonts.
- * `size` tells the device the page size, `whose` is the text below each page.
+ * Builds the complete HTML page. It contains its pictures, because a device that makes a PDF of it loads only the fonts. `whose`:
+ * the text at the foot of each page.
  */
 export const renderDocument = (
   { lang }: Paper,
@@ -108,8 +108,7 @@ const policy = [
   "form-action 'none'",
 ].join('; ')
 
-// Finds the pictures that `storedPicture` has put into a page. Typed text can't contain this tag, because its brackets are
-// escaped.
+// Finds the placeholders of `storedPicture`. Users can't type this tag, because brackets in their texts are escaped.
 const stored = /<img data-stored="([^"]*)"([^>]*)>/g
 
 async function embedPictures({ pieces }: Html, shops: string[], files: FileStore): Promise<Html> {

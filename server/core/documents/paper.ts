@@ -25,10 +25,7 @@ export interface Paper {
   /** What the shop sells, if it sells no phones. */
   goods?: OtherGoods | undefined
   say(text: Text): string
-  /**
-   * Formats an amount with its currency, without a line break between them. For sentences: tables have the currency in the
-   * heading.
-   */
+  /** Formats an amount with its currency, for sentences. In tables, the heading has the currency. */
   money(paisa: Paisa): string
   /** Like `money`, but for an amount in rupees. */
   rupees(amount: Rupees): string
@@ -59,7 +56,7 @@ export async function createPaper(
 export const bothNames = (name: string, urdu: string | null): Words => ({ en: name, ur: urdu || name })
 
 export interface Secrecy {
-  /** The part contains cost or profit. Salesmen and technicians see neither the part nor anything inside it. */
+  /** The part contains cost or profit, so salesmen and technicians don't see it. */
   secret?: boolean
   /** Why everybody may see something that sounds like cost or profit. */
   noSecret?: string
@@ -68,8 +65,8 @@ export interface Secrecy {
 const soundsSecret = /\b(cost|profit|margin|cogs|stock value)/i
 
 /**
- * Whether the reader may see a part. Throws an error if its name sounds like cost or profit, but it has neither mark, so that the
- * developer adds one.
+ * Whether the reader may see a part. Throws an error if its name sounds like cost or profit, but the part is neither marked as
+ * `secret` nor as `noSecret`.
  */
 export function canShow(paper: Paper, name: Text | undefined, { secret, noSecret }: Secrecy): boolean {
   if (secret === undefined && !noSecret && typeof name === 'object' && soundsSecret.test(name.en))

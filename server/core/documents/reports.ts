@@ -16,7 +16,7 @@ export interface Report extends Secrecy {
   /** The file name without its extension. */
   file: string
   title: Words
-  /** `date_from` and `date_to`: the period, which may be open on either side. `as_of`: the day whose state the report shows. */
+  /** The period, which may have no first or last day. `as_of`: the report shows the state at the end of this day. */
   period?: { date_from?: Day | undefined; date_to?: Day | undefined } | { as_of: Day }
   person?: Person
   /** Lines below the title: the active filters, or the account that the report is about. */
@@ -89,7 +89,7 @@ async function layOut(paper: Paper, report: Report, shown: Shown): Promise<Page>
   const tables = new Map<Block, MeasuredTable>()
   for (const block of shown.parts.flatMap((part) => (part.is === 'section' ? part.blocks : part)))
     if (block.is === 'table') tables.set(block, await runInTimeSlices(measureTable(paper, block)))
-  // Print in landscape only if many lines would wrap otherwise, because a landscape page has a third fewer lines.
+  // A landscape page has a third fewer lines. So use it only if many lines would wrap otherwise.
   const landscape = [...tables.values()].some(({ wanted }) => wanted * tableFontSize > pageWidths.a4 * 1.15)
 
   const write = async (part: Block | Section): Promise<Html> => {

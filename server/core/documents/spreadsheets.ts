@@ -31,7 +31,7 @@ function toValue({ say }: Paper, kind: Kind, cell: Cell): string | number | null
 const gap: Row = { values: [] }
 const sentence = (text: string): Row => ({ look: 'sentence', values: [text] })
 
-/** Generates the rows one by one, so that other requests can be handled in between. */
+/** Generates the rows one by one, so that the server can handle other requests in between. */
 function* toRows(paper: Paper, part: Block | Section): Generator<Row> {
   if (part.title) yield { look: 'title', values: [paper.say(part.title)] }
   if (part.is === 'section') return yield* stack(paper, part.blocks)
@@ -61,8 +61,8 @@ function* stack(paper: Paper, parts: (Block | Section)[]): Generator<Row> {
 const standsAlone = ({ is }: Block | Section) => is === 'table' || is === 'section'
 
 /**
- * Creates a CSV file that other programs can read: it begins with the column names of the list, and everything else comes below
- * the list.
+ * Creates a CSV file. It begins with the list's column names, so that other programs can read it. Everything else is below the
+ * list.
  */
 export async function renderCsv(paper: Paper, parts: (Block | Section)[]): Promise<string> {
   const [list, second] = parts.filter(standsAlone)
@@ -96,8 +96,8 @@ interface Workbook {
 const summary = { en: 'Summary', ur: 'خلاصہ' }
 
 /**
- * Creates a workbook. If the report has several tables or sections, each gets its own sheet, and the first sheet contains the
- * rest.
+ * Creates a workbook. If the report has several tables or sections, each gets its own sheet. Everything else is on the first
+ * sheet.
  */
 export async function renderWorkbook(
   paper: Paper,
@@ -135,8 +135,8 @@ export async function renderWorkbook(
 }
 
 /**
- * Finds the rows with column names, and the width of each column. Titles and sentences don't count, because they run over the
- * empty cells beside them.
+ * Finds the rows with column names, and the width of each column. Titles and sentences can be wider, because the cells beside
+ * them are empty.
  */
 async function measure(rows: Iterable<Row>) {
   const widths: number[] = []
@@ -177,7 +177,7 @@ const looks: Record<NonNullable<Row['look']>, Look> = {
 }
 
 function* toCells(rows: Iterable<Row>, decimals: number): Generator<SheetCell[]> {
-  // Reuse equal formats: a workbook has a few dozen of them, however many cells it has.
+  // Cells with equal formats share one object: a workbook has only a few dozen formats.
   const known = new Map<string, Look>()
   const lookOf = (look: Row['look'], more: Look) => {
     const key = JSON.stringify([look, more])

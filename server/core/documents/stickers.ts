@@ -14,13 +14,13 @@ export interface StickerField<Row> extends Secrecy {
   text: (row: Row) => Text | false | null | undefined
   /** Printed even on stickers below 22 mm, which have no room for the other fields. */
   essential?: true
-  /** Always printed, even if the user didn't choose the field. For example, that a phone is locked. */
+  /** Always printed, even if the user didn't choose it. For example, that a phone is locked. */
   always?: true
 }
 
 /**
- * Prints stickers: one per page for a sticker printer, or 65 on an A4 sheet. `fields` decides the order on the sticker. With
- * `inAskedOrder`, the fields have the order in which the user chose them.
+ * Prints stickers: one per page for a sticker printer, or 65 on an A4 page. `fields`: all possible fields, in their order on the
+ * sticker. `inAskedOrder`: use the order in which the user chose them.
  */
 export function printStickers<Row extends { id: string }>(
   paper: Paper,
@@ -88,12 +88,12 @@ interface StickerLine {
 }
 
 const scales = { large: 1.4, title: 1.15, line: 1, small: 0.9 }
-/** The empty margin of a sticker. It is needed because stickers never run through a printer quite straight. */
+/** The empty margin of a sticker: stickers never run through a printer quite straight. */
 const edge = 1
 const smallestLetters = 1.1
 const leadingOf = (text: string) => (/\p{Script=Arabic}/u.test(text) ? 2 : 1.15)
 
-/** Draws a sticker. It uses the largest letters with which everything fits, and gives the barcode the remaining height. */
+/** Draws a sticker with the largest letters that fit. The barcode gets the remaining height. */
 function writeSticker(all: StickerLine[], { width, height }: Size, symbol: CodeSymbol): Html {
   const lines: StickerLine[] = []
   for (const line of all) {
@@ -127,8 +127,8 @@ const keepDaysWhole = (text: string) =>
   text.split(/(\d\d-\d\d-\d{4})/).map((piece, at) => (at % 2 ? html`<time dir="ltr">${piece}</time>` : piece))
 
 /**
- * Estimates how many lines a text needs if a line is `room` em wide. A word that is wider than a line counts as ten extra lines,
- * so that smaller letters are chosen.
+ * Estimates how many lines a text needs. `room`: the width of a line in em. A word that doesn't fit in a line counts as ten
+ * lines, so that smaller letters are chosen.
  */
 function countLines(text: string, room: number): number {
   let [lines, used] = [1, 0]
@@ -141,8 +141,8 @@ function countLines(text: string, room: number): number {
   return lines
 }
 
-// The CSS of a sticker. It uses only black, because sticker printers have no grey. If the user chose too many fields, texts are
-// cut off, but never the barcode.
+// The CSS of a sticker. Sticker printers have no grey. If the user chose too many fields, texts are cut off, but never the
+// barcode.
 const writeStyle = ({ width, height, isSheet }: Size) => `
 @page { size: ${isSheet ? 'A4' : `${width}mm ${height}mm`}; margin: 0 }
 * { box-sizing: border-box; margin: 0 }

@@ -28,7 +28,7 @@ export function cellText({ say, settings }: Paper, kind: Kind, cell: Cell, withD
   }
 }
 
-/** Isolates typed text, so that English and Urdu notes are each read in their own direction. */
+/** Users type English and Urdu notes. `bdi` lets each be read in its own direction. */
 export const renderValue = (kind: Kind, text: string) =>
   kind === 'text' ? text && html`<bdi>${text}</bdi>` : ltr(text)
 
@@ -38,13 +38,13 @@ export interface MeasuredTable extends Pick<Table, 'columns'> {
   texts: string[][]
   /** The minimum width of each column that may wrap. `undefined`: never wrap it. */
   wraps: (number | undefined)[]
-  /** `wanted`: the width at which nine of ten lines don't wrap. `least`: the minimum width. */
+  /** `wanted`: at this width, nine of ten lines don't wrap. `least`: the minimum width. */
   wanted: number
   least: number
 }
 
-// Estimates the width of a text, because the server has no browser to measure it. The result is slightly too large, so that a
-// text which seems to fit really does.
+// Estimates the width of a text, because the server has no browser to measure it. The result is a little too large, so that the
+// text surely fits.
 export const estimateWidth = (text: string) =>
   text.length * 0.52 +
   (text.match(/[A-Z\dmw]/g)?.length ?? 0) * 0.14 +
@@ -71,8 +71,7 @@ export function* measureTable(paper: Paper, table: Table): PausableWork<Measured
     lines.push(line)
     yield
   }
-  // If one amount of a column has paisa, or one percentage has decimals, print decimals in the whole column, so that the digits
-  // are below each other.
+  // If one amount in a column has paisa, print decimals in the whole column, so that the digits are below each other.
   const hasDecimals = columns.map(({ kind }, at) =>
     lines.some(({ cells }) => Number(cells[at]) % (kind === 'money' ? 100 : 1)),
   )
@@ -148,11 +147,11 @@ export function* renderTable(
     const text = writeLine(line, row).pieces.join('')
     piece.push(text)
     length += text.length
-    // Free the texts that were written, or a list of years would be in memory twice.
+    // Free the memory of texts that were already written.
     texts[row] = []
     yield
     if (length < longPiece && row < lines.length - 1) continue
-    // Join all texts in one call. If they were added with `+=`, thousands of small strings would stay in memory.
+    // Join all texts in one call. With `+=`, thousands of small strings would stay in memory.
     rows.push(piece.join(''))
     piece = []
     length = 0

@@ -15,7 +15,7 @@ export interface Sheet {
   dropDowns?: DropDown[]
 }
 
-/** A text is always stored as text, so it never becomes a formula, whatever it begins with. */
+/** The value of a cell. A text never becomes a formula, even if it begins with "=". */
 export type SheetCell = { value: string | number | null; look?: Look | undefined } | null
 
 export interface Look {
@@ -38,16 +38,14 @@ interface DropDown {
   source: string
 }
 
-/**
- * Converts a day or a local time to the number that workbooks use. Workbooks have no time zones, so pass the shop's local time.
- */
+/** Converts a day or time to the number that workbooks use. Pass the shop's local time, because workbooks have no time zones. */
 export const dateValue = (iso: string) => Date.parse(`${iso.replace(' ', 'T')}Z`) / 86_400_000 + 25_569
 
 /** Returns the name of a column: `A`, `Z`, `AA`. */
 export const columnName = (at: number): string =>
   (at < 26 ? '' : columnName(Math.floor(at / 26) - 1)) + String.fromCharCode(65 + (at % 26))
 
-/** Writes the workbook in pieces, with pauses for other requests: years of sales have half a million cells. */
+/** Writes the workbook in pieces, with pauses for other requests. It can have half a million cells. */
 export async function writeWorkbook(sheets: Sheet[], isUrdu: boolean): Promise<Buffer> {
   const looks: Look[] = [{}]
   function* entries(): Generator<Entry> {
@@ -141,8 +139,8 @@ const workbook = (sheets: Sheet[]) =>
     .join('')}</sheets></workbook>`
 
 /**
- * Writes the styles. Each format has its own font, fill, border and number format, at the same index. The first two fills must be
- * those that Excel expects there.
+ * Writes the styles. Each format has its own font, fill, border and number format, with the same index. Excel needs the first two
+ * fills for itself.
  */
 function styles(looks: Look[]) {
   const list = (name: string, all: string[]) => `<${name} count="${all.length}">${all.join('')}</${name}>`

@@ -32,8 +32,8 @@ export class DeferredAnswer {
 }
 
 /**
- * An answer that the database has already written as JSON, for lists of thousands of rows. Its columns must match the contract's
- * fields.
+ * An answer that the database has already written as JSON, because the list has thousands of rows. The query's columns must match
+ * the contract's fields.
  */
 export class JsonAnswer {
   readonly pieces: string[]
@@ -44,7 +44,7 @@ export class JsonAnswer {
     this.pieces = [`${before}[`, ...rows, `]${after}`]
   }
 
-  /** Creates an object that has the lists of `listJsonChunks` as one of its fields, beside the `others`. */
+  /** Creates an object with the fields of `others`, and with `field`, which contains the lists of `listJsonChunks`. */
   static beside(others: object, field: string, lists: string[]) {
     return new JsonAnswer(lists, `{${JSON.stringify(field)}:`, `,${JSON.stringify(others).slice(1)}`)
   }
@@ -54,18 +54,15 @@ export class JsonAnswer {
   }
 }
 
-/**
- * Sends a long text piece by piece: joined and encoded, it would be in memory three times. Other requests are handled between the
- * pieces.
- */
+/** Sends a long text piece by piece, which needs much less memory. Other requests are handled between the pieces. */
 function inPieces(pieces: string[]) {
   const isLong = pieces.length > 1 && sumOf(pieces, ({ length }) => length) > 200_000
   return isLong ? Readable.from(inTimeSlices(pieces), { objectMode: false }) : pieces.join('')
 }
 
 /**
- * Sends an answer. The browser must not cache it, because the next user of the till could find it there. Exception: long lists
- * that every role may read (`isForAll`) are cached per access token.
+ * Sends an answer. Browsers must not cache it, because several people use the same till. `isForAll`: every role may read the
+ * answer, so a long one may be cached.
  */
 export function sendAnswer(reply: FastifyReply, result: unknown, isForAll: boolean) {
   reply.header('cache-control', 'no-store')
@@ -78,8 +75,8 @@ export function sendAnswer(reply: FastifyReply, result: unknown, isForAll: boole
 }
 
 /**
- * Checks whether the browser already has this answer in its cache (ETag). The app requests its long lists each time it is opened,
- * and they have usually not changed.
+ * Checks whether the browser already has this answer in its cache (ETag). The client requests long lists each time it is opened,
+ * and they seldom change.
  */
 function isKnown(reply: FastifyReply, pieces: string[]) {
   const { request } = reply
@@ -88,7 +85,7 @@ function isKnown(reply: FastifyReply, pieces: string[]) {
   const hash = createHash('sha1')
   for (const piece of pieces) hash.update(piece)
   const tag = `W/"${hash.digest('base64url')}"`
-  // The browser must ask the server each time, and never use an answer that belongs to another user or shop.
+  // The browser must always ask the server before it uses a cached answer, which can belong to another user or shop.
   reply.header('vary', 'authorization, x-shop-id').header('cache-control', 'private, no-cache')
   reply.header('etag', tag)
   return request.headers['if-none-match'] === tag
@@ -103,8 +100,7 @@ function sendFile(reply: FastifyReply, { type, content, name }: FileAnswer) {
   // Let browsers cache the fonts of printed pages: they are large, and the same for everybody.
   if (type.startsWith('font/')) reply.header('cache-control', 'public, max-age=2592000')
   if (!Array.isArray(content)) return reply.send(content)
-  // Printed pages have their own content security policy. It is stricter than that of the screens, but allows the script that
-  // starts printing.
+  // Printed pages have a content security policy of their own. It allows only the script that starts printing.
   reply.raw.removeHeader('content-security-policy')
   const printsItself = (reply.request.query as { autoprint?: string }).autoprint === '1'
   return reply.send(inPieces(printsItself ? [...content, `<script>${printStart}</script>`] : content))
@@ -119,7 +115,7 @@ const plainFileName = (name: string) =>
 
 function sendRefusal(reply: FastifyReply, { status, body }: Refusal) {
   reply.code(status).header('cache-control', 'no-store')
-  // If somebody opens the URL in a browser tab, answer with the refusal's message as text instead of JSON.
+  // Somebody opened the URL in a browser tab. Show him the refusal's message as text instead of JSON.
   if (reply.request.headers.accept?.startsWith('text/html')) {
     return reply.type('text/plain; charset=utf-8').send(`${body.message_en}\n\n${body.message_ur}`)
   }
@@ -133,10 +129,7 @@ export function registerErrorHandlers(server: FastifyInstance) {
 
 type Failure = Error & { code?: string; statusCode?: number }
 
-/**
- * Sends refusals as answers. Any other error is a bug: it is logged once under a number, and the answer contains only that
- * number.
- */
+/** Sends refusals as answers. Any other error is a bug: it is logged under a number, and the user gets only that number. */
 export function handleError(error: Failure, request: FastifyRequest, reply: FastifyReply) {
   const refusal = error instanceof Refusal ? error : findOutsideRefusal(error)
   if (refusal) return sendRefusal(reply, refusal)
@@ -157,7 +150,7 @@ export function handleError(error: Failure, request: FastifyRequest, reply: Fast
 
 // PostgreSQL error codes that aren't bugs, with their refusals.
 const databaseRefusals: Record<string, 'in_progress' | 'conflict'> = {
-  // The request waited too long for a row that another request had locked, or conflicted with it three times.
+  // Another request had locked the same row for too long.
   '55P03': 'in_progress',
   '40001': 'in_progress',
   '40P01': 'in_progress',

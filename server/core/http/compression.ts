@@ -3,16 +3,13 @@ import { buffer } from 'node:stream/consumers'
 import { constants, createBrotliCompress, createGzip } from 'node:zlib'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 
-// Use the fastest level: inside the shop's own network, better compression would take longer than it saves.
+// Use the fastest level: a shop's own network is so fast that better compression would take longer than it saves.
 const packers: Record<string, () => Transform> = {
   br: () => createBrotliCompress({ params: { [constants.BROTLI_PARAM_QUALITY]: 1 } }),
   gzip: () => createGzip({ level: 1 }),
 }
 
-/**
- * Whether compressing an answer saves time. Short answers fit into a few packets anyway, and a browser on this machine needs no
- * network.
- */
+/** Whether compressing an answer saves time. A browser on this machine needs no network, and short answers are fast anyway. */
 export const isWorthCompressing = ({ ip }: Pick<FastifyRequest, 'ip'>, length: number) =>
   length >= 10_000 && !(ip === '::1' || /^(::ffff:)?127\./.test(ip))
 

@@ -15,7 +15,7 @@ export function readContent(request: FastifyRequest, address: Address, upload: U
   }
   const read = (schema: Address['body'], sent: unknown) =>
     schema ? (fitInto(schema, cleanTexts(sent ?? {})) as object) : {}
-  // Values from the path come last, so that a body can't redirect the request to another record.
+  // Values from the path come last. Otherwise a body with the field `id` could change another record.
   return {
     ...read(address.query, request.query),
     ...read(address.body, upload ? upload.fields : request.body),
@@ -40,7 +40,7 @@ const unwritable = /[\u0000-\u0008\u000B\u000C\u000E-\u001F\u007F\p{Surrogate}]/
 export function cleanTexts(sent: unknown, depth = 0): unknown {
   if (typeof sent === 'string') return sent.replace(unwritable, '')
   if (!sent || typeof sent !== 'object') return sent
-  // No form is nested that deeply, and much deeper content would cause a stack overflow.
+  // No form is nested that deeply. Much deeper content would cause a stack overflow.
   if (depth > 20) throw new Refusal('unreadable')
   if (Array.isArray(sent)) return sent.map((value) => cleanTexts(value, depth + 1))
   // Clean field names as well, because some forms are saved exactly as they were sent.

@@ -1,8 +1,8 @@
 import { Refusal } from './refusal.ts'
 
 /**
- * Limits how many exports run at the same time, because each of them has all its rows in memory. The businesses take turns, and
- * each runs only one export at a time. So sixty exports of one business don't delay the others.
+ * Limits how many exports run at the same time, because each has all its rows in memory. The businesses take turns, and each runs
+ * only one export at a time.
  */
 export function createQueue({ places = 3, longest = 100 } = {}) {
   const working = new Set<string>()

@@ -23,7 +23,7 @@ import {
 } from './requests.ts'
 import { countUpload } from './uploads.ts'
 
-/** The credentials of a request: an access token and the chosen shop, or the token of a link, which is valid for a single URL. */
+/** The credentials of a request. `opens`: the only URL that the token of a link allows. `null` for an access token. */
 interface Pass {
   token: string
   shop: string | null
@@ -31,8 +31,8 @@ interface Pass {
 }
 
 /**
- * Finds the user who sent a request, by its token. Returns null if the sign-in has ended. `shop` is only set if the user may work
- * in the shop that the request names.
+ * Finds the user who sent a request. Returns null if his sign-in has ended. `shop` is missing if he may not work in the shop that
+ * the request names.
  */
 export type Identify = (
   tx: Transaction,
@@ -41,7 +41,7 @@ export type Identify = (
   (Pick<SignedIn, 'user' | 'signInId'> & Partial<Pick<Asker, 'shop' | 'business' | 'goods'>>) | null
 >
 
-/** What the gate uses: the database, the pictures, and functions from folders that it may not import. */
+/** What the gate uses. The functions are in folders that it may not import. */
 interface House {
   database: Database
   files: FileStore
@@ -89,7 +89,7 @@ export function registerEndpoints(server: FastifyInstance, house: House, endpoin
     const onRequest = async (request: FastifyRequest) => {
       if (!isLong(request)) return
       await letIn(request).catch(async (refusal) => {
-        // Read the rest of the request before refusing it. Otherwise the connection would break, and the client would not get the
+        // Read the rest of the request before refusing it. Otherwise the connection would break before the client gets the
         // refusal.
         await finished(request.raw.resume()).catch(() => {})
         throw refusal
@@ -110,8 +110,8 @@ export function registerEndpoints(server: FastifyInstance, house: House, endpoin
 }
 
 /**
- * The maximum length of an anonymous request in bytes. Parsing two megabytes of brackets can block the server for a second, so
- * longer requests are read only from users who may make them.
+ * The maximum length of an anonymous request in bytes. Parsing a longer one could block the server for a second, so only known
+ * users may send it.
  */
 export const maxAnonymousBytes = 64 * 1024
 
@@ -129,14 +129,13 @@ async function serve(
   const { database } = house
   const pass = readPass(request)
   const writes = method !== 'GET' || route.preview === true
-  // All queries of a read see the data of the same moment, so that cash and khatas in its answer agree.
+  // All queries of a read see the data of the same moment. Otherwise cash and khatas in one answer might not agree.
   const open: Database['transaction'] = writes
     ? database.transaction
     : (work) => database.snapshot(work, route.ofYears)
   const findAsker = (tx: Transaction) => admit(tx, house.identify, route, readVisitor(request, pass), pass)
 
-  // Check the user and the free disk space before receiving a file, because an upload could fill the space that the database
-  // needs.
+  // Check the user and the free disk space before receiving a file. The database needs some free space.
   const admitSender = async (tx: Transaction) => {
     const asker = await findAsker(tx)
     await house.checkMachine(tx, asker.business)
@@ -211,8 +210,8 @@ async function serve(
 }
 
 /**
- * Locks a business for a write. This is the only lock: all writes of a business, including its branches, run one after the other.
- * So no code has to consider parallel writes, and there are no deadlocks.
+ * Locks a business for a write. All writes of a business run one after the other, including those of its branches. So no code has
+ * to consider parallel writes.
  */
 export const lockBusiness = (tx: Transaction, business: string) =>
   tx.run(sql`select from business where id = ${business} for no key update`)
@@ -226,14 +225,11 @@ async function takeTurn(
   if (who.needs !== 'shop') return
   if (!onAnyClock) await checkMachine(tx, asker.business)
   await lockBusiness(tx, asker.business)
-  // Update the timestamp after waiting for the lock, so that it is later than that of the previous write.
+  // The request may have waited for the lock. Update its timestamp, so that it is later than that of the previous write.
   Object.assign(asker, momentOf(new Date()))
 }
 
-/**
- * Returns the user if he may use the route, and refuses him otherwise. On an anonymous route the result has neither user nor
- * shop.
- */
+/** Returns the user if he may use the route, and refuses him otherwise. On an anonymous route there is no user. */
 async function admit(
   tx: Transaction,
   identify: Identify,
@@ -292,9 +288,8 @@ function readVisitor({ headers, ip, host }: FastifyRequest, pass: Pass | null): 
 const momentOf = (at: Date) => ({ at, day: shopDay(at) })
 
 /**
- * Assigns a late write to the user who made it, with his name and his rights, whoever is signed in when the device sends it. Only
- * owners and managers may send the writes of other users. Only an owner may send those of an owner: otherwise every manager could
- * enter payments in his name.
+ * Assigns a late write to its maker, with his rights. Only owners and managers may send the writes of others, and only an owner
+ * may send those of an owner.
  */
 async function nameMaker(tx: Transaction, { findStaff }: House, asker: Asker, { headers }: FastifyRequest) {
   const id = headers['x-made-by']

@@ -2,14 +2,11 @@ import type { Socket } from 'node:net'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { FastifyInstance } from 'fastify'
 
-/**
- * Call this function before the server listens. It returns a function that stops the server without losing requests: all requests
- * that have arrived are answered completely.
- */
+/** Call this function before the server listens. It returns a function that stops the server after all requests were answered. */
 export function prepareShutdown(app: FastifyInstance): () => Promise<unknown> {
   const { server } = app
   let isClosing = false
-  // Tell clients to open a new connection. Otherwise a till would send its next sale over one that is about to be closed.
+  // Let clients open a new connection for their next request, because this one will be closed.
   app.addHook('onSend', async (_, reply) => {
     if (isClosing) reply.header('connection', 'close')
   })
@@ -24,7 +21,7 @@ export function prepareShutdown(app: FastifyInstance): () => Promise<unknown> {
     })
   })
   server.on('connection', (socket) => socket.once('close', () => idle.delete(socket)))
-  // Replace Node's function, which also closes connections whose answer is written but not yet received.
+  // Node's own function also closes connections on which an answer is still on its way.
   server.closeIdleConnections = () => {
     for (const socket of idle) socket.destroy()
   }
@@ -32,7 +29,7 @@ export function prepareShutdown(app: FastifyInstance): () => Promise<unknown> {
   return async () => {
     isClosing = true
     await takeWaiting(app)
-    // Limit the waiting time, in case a photo is still being uploaded very slowly.
+    // Don't wait longer than this, even if somebody is uploading a photo very slowly.
     setTimeout(() => server.closeAllConnections(), longestAnswer).unref()
     await app.close()
   }
@@ -41,10 +38,7 @@ export function prepareShutdown(app: FastifyInstance): () => Promise<unknown> {
 const longestAnswer = 20_000
 const longestTaking = 5_000
 
-/**
- * Accepts the connections that are already waiting. Node accepts one at a time, and closing the server would drop the others with
- * their requests.
- */
+/** Accepts the connections that are already waiting. If the server were closed first, their requests would be lost. */
 async function takeWaiting({ server }: FastifyInstance) {
   let hasTaken = true
   server.on('connection', () => {

@@ -5,7 +5,7 @@ import { cleanTexts } from './content.ts'
 import { Refusal } from './refusal.ts'
 import type { Upload } from './requests.ts'
 
-/** A request's idempotency key, with a fingerprint of its content, to detect other content under the same key. */
+/** A request's idempotency key. `fingerprint`: a hash of the content, to detect that the same key was sent with other content. */
 export interface IdempotencyKey {
   shop: string
   key: string
@@ -31,10 +31,7 @@ export function readIdempotencyKey(
   }
 }
 
-/**
- * Runs a route's function (`rule`) at most once per shop and key. A repeated request gets the first answer again. The key is
- * saved in the same transaction as the function's work, so it counts only if that work is saved.
- */
+/** Runs a route's function (`rule`) at most once per shop and key. A repeated request gets the first answer again. */
 export async function runOnce(
   tx: Transaction,
   key: IdempotencyKey,
@@ -61,13 +58,12 @@ export async function findSavedAnswer(
   const first = await tx.find<{ fingerprint: string; answer: unknown }>(sql`
     select fingerprint, answer from answered_request where shop_id = ${shop} and key = ${key}`)
   if (first && first.fingerprint !== fingerprint) throw new Refusal('key_reused', {}, nameOf(first.answer))
-  // The user has typed an entry again after it was saved. Ask him whether he means a second one. If he does and got the first
-  // answer, the second entry would seem to be saved, although it isn't.
+  // The user has entered the same record again after it was saved. Ask him whether he wants a second one.
   if (first && isTypedAnew) throw new Refusal('saved_before', {}, nameOf(first.answer))
   return first && { answer: first.answer ?? undefined }
 }
 
-/** Returns only what the form needs to open the record: the whole answer can contain something that this user may not see. */
+/** The whole answer can contain something that this user may not see. The form needs only these fields. */
 function nameOf(answer: unknown) {
   const { id, no } = (answer ?? {}) as { id?: unknown; no?: unknown }
   return { id, no }
@@ -87,10 +83,10 @@ export async function deleteOldAnswers(database: Database) {
   while (await forget());
 }
 
-/** These fields are left out of the fingerprint: a short PIN or a weak password could be found from a fast hash. */
+/** Leave these fields out of the fingerprint. It is a fast hash, from which somebody could find a short PIN. */
 const secrets = ['approval_pin', 'pin', 'password']
 
-/** Serializes the content with sorted fields, because equal content can arrive in another order. */
+/** Serializes the content with sorted fields: equal content then has an equal text. */
 const inOneOrder = (content: unknown) =>
   JSON.stringify(content, (name, value) => {
     if (secrets.includes(name)) return undefined

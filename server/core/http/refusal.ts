@@ -6,18 +6,15 @@ import { adaptToGoods, type OtherGoods } from '../../../contract/words/other-goo
 type NamesIn<Sentence extends string> = Sentence extends `${string}{{${infer Name}}}${infer Rest}`
   ? Name | NamesIn<Rest>
   : never
-/**
- * The values that both sentences of a refusal need. The type check reports a missing one, which the user would otherwise read as
- * `{{name}}`.
- */
+/** The values that the sentences of a refusal need. If one is missing, the type check reports it. */
 type ValuesOf<Code extends RefusalCode> = Record<
   NamesIn<(typeof refusals)[Code]['en' | 'ur']>,
   string | number
 >
 
 /**
- * An expected error, with a message for the user. If it is thrown, everything that the request has written is rolled back. If a
- * route's function returns it instead, the writes are saved, for example the count of wrong PINs.
+ * An expected error, with a message for the user. Throw it to undo everything that the request has written. Return it from a
+ * route's function to save that, for example the number of wrong PINs.
  */
 export class Refusal<Code extends RefusalCode = RefusalCode> extends Error {
   readonly status: number

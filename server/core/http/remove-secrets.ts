@@ -5,10 +5,7 @@ import { findSecretMark, marks, partsOf } from '../../../contract/answers.ts'
 type Keeper = (value: unknown, userId: string | undefined) => void
 type Fields = Record<string, unknown>
 
-/**
- * Creates a function that removes every field marked `secret` from answers with this schema. Returns undefined if the schema has
- * no secrets.
- */
+/** Creates a function that removes every field marked `secret` from an answer. Returns undefined if the schema has no secrets. */
 export function createSecretRemover(schema: z.ZodType) {
   const keep = keeperOf(schema)
   return (

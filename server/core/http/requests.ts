@@ -32,47 +32,38 @@ export function defineRoutes(declare: (on: Routes) => void): Endpoint[] {
 interface Route<A extends Visitor, Request> {
   who: Who<A>
   /**
-   * Supports `Idempotency-Key`: a repeated request has no second effect, and gets the first answer again. With `ownTransactions`,
-   * the rule must call `asker.keepAnswer` in its last transaction.
+   * Supports the idempotency key: a repeated request has one effect, and gets the first answer again. With `ownTransactions`, the
+   * rule must call `asker.keepAnswer` in its last transaction.
    */
   once?: true
   /** A write without an activity entry. All other writes must call `logActivity`, or they fail. */
   quiet?: true
-  /**
-   * The route only shows what a write would change. It makes the write, and the gate then rolls it back. So the request waits for
-   * other writes, even if it is a GET.
-   */
+  /** The route shows what a write would change: it makes the write, and the gate then rolls it back. */
   preview?: true
   /**
-   * A new sale, purchase, payment or expense that can be a late write. `asker.user` is then its maker, and `asker.at` and
-   * `asker.day` are the time on the device, if that day is still open (`books/days.ts`).
+   * The route accepts late writes. `asker.user` is then the maker. `asker.at` and `asker.day` are the time on the device, unless
+   * that day was closed since (`books/days.ts`).
    */
   late?: true
   /** Allowed even if the machine's clock is behind the last saved entry. */
   onAnyClock?: true
   /** Tells the browser to delete its cached answers. */
   endsSession?: true
-  /**
-   * The route needs much memory, so only a few such requests run at the same time (`export-queue.ts`). Routes with `format=xlsx`
-   * are treated like this automatically.
-   */
+  /** The route needs much memory, so only a few such requests run at the same time (`export-queue.ts`). */
   heavy?: true
   /** Accepts a picture or file (the multipart part `file`) up to this size. */
   uploadMegabytes?: number
   /**
-   * Slow work that must finish before the transaction opens: hashing a PIN, reading a workbook. The rule gets its result as
-   * fourth argument. It is skipped if the request was already answered.
+   * Slow work that is done before the transaction begins, such as hashing a PIN or reading a workbook. The rule gets its result
+   * as fourth argument.
    */
   before?: (database: Database, asker: A, request: Request) => Promise<unknown>
   /**
-   * The rule gets the database and opens its own transactions, because it waits for something in between (the disk, another
-   * server).
+   * The rule gets the database instead of a transaction, because it waits for the disk or another server between its
+   * transactions.
    */
   ownTransactions?: true
-  /**
-   * Reads years of data, for example for an export. On the embedded database, the read continues if a till saves something
-   * meanwhile, instead of starting again.
-   */
+  /** The route reads years of data. If a till saves something meanwhile, the read continues instead of starting again. */
   ofYears?: true
 }
 
@@ -80,7 +71,7 @@ interface Route<A extends Visitor, Request> {
 export interface Who<A extends Visitor> {
   needs: 'nothing' | 'signIn' | 'shop' | 'provider'
   roles?: Role[]
-  /** Only for the type check: the type of the asker that the route's function gets. */
+  /** Only for the type check: which asker the route's function gets. */
   asker?: A
 }
 export const anonymous: Who<Visitor> = { needs: 'nothing' }
@@ -95,16 +86,13 @@ export const owner: Who<Asker> = { needs: 'shop', roles: ['owner'] }
 export const canManage = ({ user }: Pick<SignedIn, 'user'>) => manages(user.role)
 
 export interface Visitor {
-  /**
-   * The user's device. `key` identifies the browser profile. It is `null` if the browser itself loads a page or file, because
-   * only the client's code sends the key.
-   */
+  /** `key`: identifies the browser profile. Only the client's code sends it. `null`: the browser itself loads a page or file. */
   browser: { key: string | null; agent: string | null; ip: string }
   /** The host and port in the URL that the user opened. */
   host: string
-  /** The access token, which may not have been checked. */
+  /** The access token. It may be invalid. */
   token: string | null
-  /** The time at which the request counts: now, or on a `late` route when the record was made. */
+  /** The time at which the request counts. For a late write, this is when the record was made. */
   at: Date
   /** The day of `at` in the shop. */
   day: Day
@@ -125,13 +113,13 @@ export interface Asker extends SignedIn {
   goods?: OtherGoods | undefined
   /** Only on a `late` route: the user who sent the record, if it isn't the one who made it (`user`). */
   sender?: SignedIn['user']
-  /** Only on a `late` route: when the record was made according to the device, even if that day is closed. */
+  /** Only for a late write: when the record was made, according to the device. */
   madeAt?: Date
-  /** Write no messages: old bills are being imported from a spreadsheet. */
+  /** Old bills are being imported from a spreadsheet, so write no messages. */
   tellsNobody?: true
   /** True once `logActivity` was called. The gate refuses a write without it, unless the route is `quiet`. */
   hasLogged?: true
-  /** Saves the answer for a repeated request. Call it in the transaction that completes the work. */
+  /** Saves the answer for repeated requests. Call it in the rule's last transaction. */
   keepAnswer?: (tx: Transaction, answer: unknown) => Promise<unknown>
 }
 

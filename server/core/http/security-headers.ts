@@ -12,8 +12,7 @@ export async function registerSecurity(server: FastifyInstance) {
         defaultSrc: ["'self'"],
         // The barcode scanner and the reader of identity cards are WebAssembly.
         scriptSrc: ["'self'", "'wasm-unsafe-eval'"],
-        // Allow styles inside the page. Printed pages have their own, and this policy also applies to the window in which the
-        // client shows them.
+        // Printed pages have styles of their own. The client shows them in a window to which this policy also applies.
         styleSrc: ["'self'", "'unsafe-inline'"],
         imgSrc: ["'self'", 'blob:', 'data:'],
         mediaSrc: ["'self'", 'blob:'],
@@ -27,14 +26,14 @@ export async function registerSecurity(server: FastifyInstance) {
         frameAncestors: ["'self'"],
       },
     },
-    // Don't force https, because a server inside a shop usually has only http. Whoever adds https can also add this header.
+    // A server inside a shop usually has only http, so don't force https.
     strictTransportSecurity: false,
   })
-  // A generous limit: a busy shop with ten tills behind one IP address needs much less. Sign-in attempts are limited separately.
+  // A busy shop with ten tills behind one IP address needs much less. Sign-in attempts are limited separately.
   await server.register(rateLimit, {
     max: 3000,
     timeWindow: '1 minute',
-    // Don't limit requests from this machine: behind a local proxy without TRUST_PROXY, all shops would count as one visitor.
+    // Don't limit this machine. If a proxy runs on it, the requests of all shops may seem to come from here.
     allowList: ['127.0.0.1', '::1'],
     errorResponseBuilder: () => new Refusal('too_many_requests'),
   })

@@ -1,13 +1,10 @@
 import { sql, type Transaction } from '../database/database.ts'
 import { Refusal } from './refusal.ts'
 
-// What a shop can upload in an hour. That is enough for more than a hundred ID checks, because devices shrink photos before they
-// upload them.
+// What a shop can upload in an hour. That is enough for more than a hundred ID checks.
 const hourly = { files: 1000, bytes: 250 * 1024 * 1024 }
 
-/**
- * Counts an upload, and refuses it if the shop has reached its hourly limit, so that no shop can fill the disk that all share.
- */
+/** Counts an upload, and refuses it if the shop has reached its hourly limit. All shops share one disk, and none may fill it. */
 export async function countUpload(tx: Transaction, shop: string, size: number) {
   await tx.run(sql`delete from upload_tally where shop_id = ${shop} and since < now() - interval '1 hour'`)
   const { files, bytes, minutes } = await tx.one<Record<'files' | 'bytes' | 'minutes', number>>(sql`

@@ -32,10 +32,7 @@ export async function checkBranches(branches: Branch[], since: Day, today: Day) 
   expect(sumOf(ledgers, (ledger) => toPaisa(ledger.branch_transfer ?? 0))).toBe(0)
 }
 
-/**
- * Checks that the cash of each closed day is still the same as when it was counted, even if records of that day were corrected
- * later.
- */
+/** Checks that the cash of each closed day is still the same as when it was counted. */
 export async function checkClosedDays(shop: string) {
   const { database } = await testApp()
   await database.snapshot(async (tx) => {
@@ -87,7 +84,7 @@ async function checkKhatas(owner: TestUser) {
   }
 }
 
-/** Checks that the totals for each model match the single units that were traded with the party. */
+/** Checks that the totals of each model match the single units. */
 async function checkUnitsOf(owner: TestUser, id: string) {
   const { models } = await expectOk<PartyUnits>(owner.get(`/parties/${id}/units`))
   const rows: PartyUnitRow[] = []

@@ -13,8 +13,7 @@ const tables = [
 ] as const
 
 /**
- * Calculates a shop's figures from its documents, in rupees, as a clerk would do on paper. It uses no SQL of the reports and no
- * stored sums or balances. Journal lines are used only for amounts that have no document.
+ * Calculates a shop's figures from its documents, as a clerk would do on paper. It uses no SQL of the reports and no stored sums.
  */
 export async function readByHand(shop: string) {
   const { database } = await testApp()
@@ -73,8 +72,8 @@ export async function readByHand(shop: string) {
     // If a record was entered and voided within these days, its money counts as never moved.
     const moved = live(ledger).filter(({ account }) => account === 'cash')
     const within = new Set(moved.map(({ entry_id }) => entry_id))
-    // Find the journal entries for the owner's drawings and for sales tax, which aren't expenses. Search the whole ledger,
-    // because a correction can be booked on a later day than its record.
+    // Find the journal entries for the owner's drawings and for sales tax, which aren't expenses. Search all days, because a
+    // correction can be booked later.
     const noExpenses = ledger.flatMap(({ type, account, entry_id }) =>
       type === 'expense' && ['owner_drawing', 'tax_payable'].includes(account) ? [entry_id as string] : [],
     )
@@ -85,8 +84,7 @@ export async function readByHand(shop: string) {
     )
 
     const net_sales = withoutTax(sold) - withoutTax(cameBack)
-    // Include cost corrections: the real cost of pieces that were sold before they were bought is known only after their
-    // purchase.
+    // Pieces can be sold before they are bought. Their real cost is booked after the purchase, and is added here.
     const cogs = total(sold, 'cost') - total(returns, 'cost') + booked('cogs', 'invoice', 'sale_return')
     const expenses =
       total(spent, 'amount') -
@@ -119,7 +117,7 @@ export async function readByHand(shop: string) {
       ),
       profit_on_bills: withoutTax(kept) - total(kept, 'cost'),
       profit_on_sales: net_sales - cogs,
-      // Cost corrections after the sale. They belong to no bill.
+      // The cost of pieces that were sold before they were bought. It belongs to no bill.
       costs_found_later: booked('cogs', 'invoice', 'sale_return'),
       paid_with_bills: total(sales, 'paid'),
       exchanged: total(sales, 'set_off'),
@@ -149,10 +147,7 @@ export async function readByHand(shop: string) {
     }
   }
 
-  /**
-   * Adds up the money that came in and went out. If an amount was corrected, only the corrected amount counts, not both
-   * movements.
-   */
+  /** Adds up the money that came in and went out. If an amount was corrected, only the new amount counts. */
   function movesOf(cash: Row[], noExpenses: Set<string>) {
     const sums: Record<string, number> = {}
     for (const { entry_id, cash_account_id, money_reason, cause, debit_paisa, credit_paisa } of cash) {

@@ -30,7 +30,7 @@ const weightedNames = Object.entries(deeds).flatMap(([name, [weight]]) =>
   Array.from({ length: weight }, () => name),
 )
 
-/** The first day of a random history, chosen so that its days cross the end of a month. */
+/** The history crosses the end of a month. */
 const firstDay = '2025-03-28'
 
 interface Options {
@@ -42,8 +42,8 @@ interface Options {
 }
 
 /**
- * Simulates some days of a business with two branches. Users of every role do random deeds that move goods or money, through the
- * real routes. The last day continues until each deed has succeeded at least once. Afterwards, the clock still shows that day.
+ * Simulates some days of a business with two branches. Users of every role do random deeds through the real routes. On the last
+ * day, they continue until each deed has succeeded at least once.
  */
 export async function simulateHistory({ seed, days = 5, deedsADay = 120, eachEvening }: Options) {
   const chance = createSeededRandom(seed)
@@ -55,8 +55,7 @@ export async function simulateHistory({ seed, days = 5, deedsADay = 120, eachEve
   const missing = () => Object.keys(done).filter((name) => !done[name])
 
   const doDeed = async (name: string) => {
-    // Advance the clock, so that no two deeds have the same timestamp. Rows that are picked by their age are then the same in
-    // every run.
+    // Advance the clock, so that no two deeds have the same timestamp. Otherwise the same seed could pick other rows.
     vi.setSystemTime(Date.now() + 1000)
     const till = tills[chance.random() < 0.75 ? 0 : 1]!
     const before = till.chance(0.2) && (await readState(branches))
@@ -71,8 +70,8 @@ export async function simulateHistory({ seed, days = 5, deedsADay = 120, eachEve
     if (answer.undo) undoable.add(name)
     if (!before || !answer.undo) return
     const undone = await answer.undo()
-    // Accept these refusals if pieces were sold before they were bought. A deed that adds pieces then can't be undone, because
-    // its pieces are already sold or reserved.
+    // If pieces were sold before they were bought, new pieces are immediately sold or reserved. So a deed that has added pieces
+    // can't be undone.
     if (
       before.short.length &&
       /not_in_shop|reserved|fitted|pieces_gone|moved_on_in_branch|moved_after_return/.test(
@@ -82,19 +81,16 @@ export async function simulateHistory({ seed, days = 5, deedsADay = 120, eachEve
       return
     if (isInOtherBranch(answer, undone)) return
     expect(undone.status, `${name}, undone at once: ${JSON.stringify(undone.body)}`).toBeLessThan(300)
-    // Don't compare items of which more pieces were sold than existed. A purchase corrects their cost, and voiding the purchase
+    // Don't compare items that were sold before they were bought. A purchase corrects their cost, and voiding the purchase
     // doesn't restore the old cost.
     const after = await readState(branches)
     expect(after.without(before.short), `${name}, undone at once`).toEqual(before.without(before.short))
   }
 
-  /**
-   * Does random deeds and undoes them immediately. Checks that every report is then the same as before, for today and for past
-   * days.
-   */
+  /** Does random deeds and undoes them immediately. Checks that every report is then the same as before. */
   const checkUndoing = async (days: Day[]) => {
-    // If more pieces of an item were sold than existed, buy the missing ones first. Otherwise the next purchase would correct
-    // their cost, and undoing the purchase doesn't restore the old cost.
+    // First buy the pieces that were sold before they were bought. Otherwise a purchase would correct their cost, and undoing it
+    // wouldn't restore the old cost.
     for (const till of tills) await makeUpForShortages(till)
     const readAll = async () => [
       await readReports(branches[0].owner, days),
@@ -137,7 +133,7 @@ export async function simulateHistory({ seed, days = 5, deedsADay = 120, eachEve
   return { branches, days: simulatedDays, done }
 }
 
-/** Whether the undo was refused because the phone of a backdated sale has been in another branch since that day. */
+/** A sale on an earlier day can't be undone if the phone has been in another branch since. */
 const isInOtherBranch = (made: Answer, undone: Answer) =>
   /^(stands_in|sold_by)_branch$/.test(undone.code ?? '') && made.body.date < shopDay(new Date())
 
@@ -150,8 +146,8 @@ async function makeUpForShortages(till: Till) {
 }
 
 /**
- * Creates two branches with the same four users, and with a few parties and items in each. The first branch values its items by
- * average cost (`avg`), the second by `fifo`.
+ * Creates two branches with the same users, and with a few parties and items in each. They value their items differently: by
+ * average cost (`avg`) and by `fifo`.
  */
 export async function openBranches(): Promise<[Branch, Branch]> {
   const shop = await startShop()
@@ -170,8 +166,8 @@ export async function openBranches(): Promise<[Branch, Branch]> {
   for (const { owner } of [shop, second]) {
     for (const name of ['Ali', 'Hamza', 'Sana', 'Zain'])
       await addParty(owner, name, { kinds: ['customer', 'supplier', 'technician'] })
-    // Accounts for wallets, cheques and money from abroad are created by their first payment, and stay. Create them now, so that
-    // no deed does it.
+    // The first payment by wallet or cheque, or from abroad, creates an account, which stays after an undo. So make these
+    // payments now.
     const waysToPay = [
       { method: 'online', bank: 'Easypaisa' },
       { method: 'online', bank: 'JazzCash' },

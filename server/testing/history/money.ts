@@ -32,7 +32,7 @@ const forLiveRecord =
     return row && till.byManager(address, { id: row.id, reason, ...(await content?.(till)) })
   }
 
-/** Creates a deed that undoes an old balance or a transfer. These have no table of their own, so they are found in the ledger. */
+/** Creates a deed that undoes an old balance or a transfer. These have no table of their own, only journal entries. */
 const undoEntry =
   (type: 'opening_balance' | 'transfer', address: Write): Deed =>
   async (till) => {
@@ -62,8 +62,7 @@ export const moneyDeeds: Deeds = {
       const job = { party_id, device_desc: 'Redmi 12', fault_text: 'dead', advance }
       const { id } = await expectOk<{ id: string }>(till.owner.post('/repairs', job))
       await expectOk(till.owner.post(`/repairs/${id}/status`, { status: 'returned_unrepaired' }))
-      // Pay the advance back one second later. With equal timestamps, this payment could also count as older than the credit that
-      // it pays back.
+      // Pay the advance back one second later, so that this payment is clearly the newer one.
       vi.setSystemTime(Date.now() + 1000)
       return till.byAnybody('POST /payments', {
         party_id,
@@ -117,8 +116,7 @@ export const moneyDeeds: Deeds = {
   'sheet of expenses or sales': [
     2,
     async (till) => {
-      // Skip phones that another branch has had. After a backdated sale, such a phone may have been sent to that branch, and then
-      // the sale can't be undone.
+      // Skip phones that another branch has had. Their sale may not be undoable.
       const onlyHere = sql`status = 'in_stock' and not exists (
         select from device other where other.shop_id <> device.shop_id and other.imei1 = device.imei1
       )`

@@ -86,8 +86,8 @@ export const repairDeeds: Deeds = {
         till.one(sql`select sum(qty) as found from found_part where job_id = ${job.id}`)
       const before = await findPieces()
       const given = await till.byAnybody('POST /repairs/:id/deliver', { ...job, ...money })
-      // Offer no undo if giving the phone back has found pieces that a stock count had written off as missing. Undoing it
-      // wouldn't write them off again.
+      // A stock count may have written off this repair's parts as missing. Giving the phone back finds them again, which an undo
+      // doesn't change back.
       const foundNone = isDeepStrictEqual(await findPieces(), before)
       return foundNone ? { ...given, undo: () => reopen(till, job.id) } : given
     },

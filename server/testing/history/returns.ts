@@ -9,8 +9,8 @@ import { type Answer, type Deeds, readBalances, reason, type Till } from './till
 type Line = { id: string; paisa: number }
 
 /**
- * A random return of lines that were not returned yet. For an edit, `instead` is the old return, and its lines can be returned
- * again.
+ * A random return of lines that are still with the customer. `instead`: the old return, if this is an edit. Its lines can be
+ * returned again.
  */
 async function someReturn(till: Till, invoice_id: string, instead: string | null = null) {
   const lines = till.some(

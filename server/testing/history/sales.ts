@@ -10,8 +10,8 @@ import { type Deeds, readBalances, reason, type Till } from './till.ts'
 import { somePhone } from './units.ts'
 
 /**
- * A random sale of these units, or of units from the shelf. For an edit, `edited` is the old sale, which decides the tax rates of
- * its lines.
+ * A random sale of these units, or of units from the shelf. `edited`: the old sale, if this is an edit. Its lines keep their tax
+ * rates.
  */
 async function someSale(till: Till, ids: string[] = [], edited?: Sale) {
   let party_id = till.chance(0.75) ? await till.party() : null
@@ -129,8 +129,8 @@ export const saleDeeds: Deeds = {
   'sale saved again': [
     4,
     async (till) => {
-      // Skip sales that were paid from abroad with more than their total. The surplus is a payment of its own: if it was voided,
-      // saving the sale creates it again.
+      // Skip sales for which a customer paid too much from abroad. The surplus is a payment of its own. If it was deleted, saving
+      // the sale creates it again.
       const id = (await liveSale(till, sql`exchange_id is null and advance_payment_id is null`))?.id
       if (!id) return
       const look = async (id: string) => {

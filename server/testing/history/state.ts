@@ -3,10 +3,7 @@ import { sql } from '../../core/database/database.ts'
 import { onHand } from '../../stock/unit-sql.ts'
 import { testApp } from '../shop.ts'
 
-/**
- * Reads everything that must be as before after a deed was undone: the stock, batches, reservations, money and khatas of the
- * branches. Items without pieces and empty accounts are left out.
- */
+/** Reads the stock, the money and the khatas of the branches. All this must be as before after a deed was undone. */
 export async function readState(branches: { id: string }[]) {
   const here = sql`shop_id = any(${branches.map(({ id }) => id)}::uuid[])`
   const { database } = await testApp()

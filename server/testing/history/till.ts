@@ -44,10 +44,7 @@ export function openTill(
   /** Queries must sort their rows, so that the same seed picks the same rows again. */
   const list = async <Row extends object = { id: string }>(query: Sql) =>
     (await testApp()).database.snapshot((tx) => tx.list<Row>(query))
-  /**
-   * Picks a random row, usually one of the last three. Staff mostly correct what was just entered, and this way several deeds
-   * affect the same record.
-   */
+  /** Picks a random row, usually one of the last three, so that several deeds affect the same record. */
   const one = async <Row extends object = { id: string }>(query: Sql): Promise<Row | undefined> => {
     const rows = await list<Row>(query)
     return pick(chance(0.7) ? rows.slice(-3) : rows)
@@ -83,10 +80,7 @@ export function openTill(
     fromAbroad,
     party: async () => pick(await list(sql`select id from party where ${here} order by name`)).id,
     account: async () => pick(await list(sql`select id from cash_account where ${here} order by name`)).id,
-    /**
-     * A random unit that matches the condition. Sometimes any unit is returned, so that requests that must be refused are tried,
-     * too.
-     */
+    /** A random unit that matches the condition. Sometimes it doesn't match, to try requests that the server must refuse. */
     unit: (which: Sql = sql`status = 'in_stock'`) =>
       one<{ id: string; imei1: string; cost_paisa: number; reserved_party_id: string | null }>(sql`
         select id, imei1, cost_paisa, reserved_party_id from device
@@ -142,10 +136,7 @@ export async function readBalances(till: Till) {
   return new Map(rows.map(({ name, paisa }) => [name, paisa]))
 }
 
-/**
- * Sends a request. Values from `content` fill the placeholders in the URL, and the rest is the body. `parts` is sent as a plain
- * list.
- */
+/** Sends a request. Values from `content` fill the placeholders in the URL, and the rest is the body. */
 export function ask(user: TestUser, address: Write, content: object, headers: Record<string, string> = {}) {
   const [method, pattern] = address.split(' ') as [string, string]
   const body: Record<string, unknown> = { ...content }
