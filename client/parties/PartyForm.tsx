@@ -182,10 +182,7 @@ function SamePhone({ phone, onChoose }: { phone: string; onChoose: (party: Party
   return <SavedBefore title="party.alreadySaved" people={owners.slice(0, 3)} onChoose={onChoose} />
 }
 
-/**
- * Searches for parties of any kind whose name sounds the same. `isAnswered` is set once the result belongs to the typed name, and
- * not to an earlier one.
- */
+/** Searches for parties whose name sounds like the typed one. `isAnswered` is false until their names are known. */
 function useNamesakes(typed: string) {
   const name = typed.trim()
   const q = useDebouncedText(name)

@@ -85,10 +85,7 @@ function ChosenParty({ party, isPicked, onChange }: ChosenProps) {
   )
 }
 
-/**
- * The number of parties shown at first; scrolling loads more. The list scrolls in an area of its own, so that the fields below
- * stay within reach.
- */
+/** The number of parties shown at first. The list shows more when the user scrolls. */
 const rowsAtOnce = 8
 
 const NothingFound = () => {

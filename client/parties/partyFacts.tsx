@@ -20,9 +20,7 @@ export const partyFacts = ({ phone, cnic, city, address }: Known) => {
   )
 }
 
-/**
- * Shows the party of a record that was saved or will be saved, with details that distinguish him from others of the same name.
- */
+/** Shows a party's name, with the details that distinguish him from others of the same name. */
 export const NamedParty = ({ party }: { party: Pick<Party, 'name'> & Known }) => (
   <span data-testid="named-party" className="block">
     <bdi className="font-semibold text-ink">{party.name}</bdi>

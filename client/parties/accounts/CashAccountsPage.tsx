@@ -109,10 +109,7 @@ export function CashAccountsPage() {
   )
 }
 
-/**
- * Whether an account has a negative balance that needs a correction. For cheques a negative balance is normal: the shop has paid
- * with a cheque that isn't cashed yet.
- */
+/** Whether an account has a negative balance by mistake. The account for cheques may be negative until the bank has paid them. */
 const isBelowZero = ({ balance, kind }: CashAccount) =>
   balance < 0 && kind !== 'cheque' && kind !== 'remittance'
 

@@ -54,7 +54,7 @@ function MoveRow({ move }: { move: AccountTransfer }) {
       }
       actions={
         !move.reversed && (
-          // Screen readers need the day and the amount too, because money is often moved between the same accounts twice a day.
+          // Money is often moved twice a day between the same accounts, so screen readers need the day and the amount, too.
           <RowName value={`${id}way ${id}day ${id}amount`}>
             <RowActions
               title="del.undoTransfer"

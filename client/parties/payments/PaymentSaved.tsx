@@ -28,8 +28,8 @@ interface Props {
 /** Shows a saved payment: the bills that it paid, the rest that stays as an advance, and the new balance. */
 export function PaymentSaved({ party, payment, lending, onDone }: Props) {
   const [printError, setPrintError] = useState<unknown>()
-  // Wait for the party's new balance before closing the receipt. If the page behind it still showed the old balance, the user
-  // would enter the payment again.
+  // Close the receipt only when the page behind it shows the new balance. With the old one, the user would enter the payment
+  // again.
   const leave = useMutation({ networkMode: 'always', mutationFn: async () => waitForRefresh() })
   const print = () => {
     setPrintError(undefined)

@@ -202,10 +202,7 @@ interface FieldOf<Value> {
   onChange: (value: Value) => void
 }
 
-/**
- * Keeps the typed text until the user leaves the field. Otherwise an emptied field would immediately show 7 again, before he can
- * type 14.
- */
+/** Keeps the typed text until the user leaves the field. Otherwise an emptied field would immediately show its default again. */
 function useTyped(shown: string, take: (text: string) => void) {
   const [typed, setTyped] = useState<string>()
   return {

@@ -97,10 +97,7 @@ const auditPrefsOf = ({ fresh, normal, slow, attention, ...others }: Thresholds)
   ...Object.fromEntries(Object.entries(others).map(([name, text]) => [name, numberIn(text)])),
 })
 
-/**
- * The limits that apply to all kinds of goods. The others are only about phones and similar units, so a shop without them doesn't
- * see them.
- */
+/** The limits for all kinds of goods. All other limits are about phones and similar units. */
 const ofAllGoods = ['top_share', 'low_units']
 
 export function AuditPrefsCard({ shop }: ShopProps) {

@@ -31,9 +31,7 @@ export function SettingsPage() {
   return (
     <div className="space-y-4">
       <PageHeader title="settings.title" help="more.tile.settings" />
-      {/*
-       * With the shop's id as `key`, each shop gets its own form: what was typed for one shop must not be saved in another one.
-       */}
+      {/* The `key` gives each shop its own form, so that nothing typed for one shop is saved in another. */}
       {data ? <AllCards key={shopId} shop={data} /> : <LoadState error={error} retry={refetch} />}
     </div>
   )

@@ -93,7 +93,7 @@ function MarkCard({ user }: { user: string }) {
     setChanges({ ...changes, ...more })
   }
   const chooseDay = (chosen: string) => {
-    // The changes were saved for the previous day, so don't apply them to the new one.
+    // The saved changes belong to the day that was chosen before.
     if (write.isSuccess) setChanges({})
     write.reset()
     setDay(chosen)

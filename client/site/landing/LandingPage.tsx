@@ -35,9 +35,7 @@ export function LandingPage() {
     <Zoom value={openZoom}>
       <div className={`${face} [&_section]:outline-none`}>
         <Header />
-        {/*
-         * Keep a distance from the top when something gets the focus by Shift+Tab. Otherwise it would be hidden under the header.
-         */}
+        {/* The header covers the top of the page. Keep a distance from it when something gets the focus. */}
         <main className="[&_:is(a,button,summary)]:scroll-mt-18">
           <Hero words={words} />
           {isWhole && <Sections topic={topic} />}

@@ -141,7 +141,7 @@ export function CostLine({ d, fields }: { d: Device; fields: StockColumnKey[] | 
   )
 }
 
-/** The buttons to edit and delete. Both open the unit's page, which knows what can be changed and what prevents a delete. */
+/** The buttons to edit and delete. Both open the unit's page, where the user can go on. */
 export function DeviceRowActions({ d, small = false }: { d: Pick<Device, 'id'>; small?: boolean }) {
   const navigate = useNavigate()
   const mayDelete = useIsOwnerOrManager()

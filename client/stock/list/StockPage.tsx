@@ -49,7 +49,7 @@ import { StockFieldsPicker, StockViewSwitch, useViewChoices } from './viewChoice
 export function StockPage() {
   const shop = useSession(shopKey)
   const [route] = useSearchParams()
-  // Start with a new page in another shop, because selected units and filters belong to one shop.
+  // The `key` clears the filters and the selected units when the user switches to another shop.
   return <Stock key={`${shop} ${route}`} route={route} />
 }
 

@@ -40,7 +40,7 @@ const newExchange = () => ({
   party: null as Party | null,
   old: null as DeviceFormLine | null,
   phone: null as Device | null,
-  /** `null`: no price was typed, so the present asking price counts. */
+  /** `null`: the user has typed no price, so the phone is sold for its asking price. */
   price: null as string | null,
   money: newSettlement(),
 })

@@ -40,7 +40,7 @@ interface Props extends DraftProps {
   isLocked: () => boolean
 }
 
-/** The counted goods of a purchase: the shop's items, and lines that are only typed. */
+/** The goods of a purchase that aren't units: the shop's items, and other typed goods. */
 export function ItemLines({ draft, set, opensWith, isReviewing, isLocked }: Props) {
   const trades = useTradeLines()
   const isFirst = !draft.devices.length && !draft.misc.length

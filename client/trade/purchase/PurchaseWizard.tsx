@@ -165,7 +165,7 @@ function useSavedBill(id: string | null, { draft, set }: DraftProps, onLoaded: (
 function EditBanner({ draft, set, bill }: DraftProps & { bill: { id: string; no: string } }) {
   return (
     <>
-      {/* Show what prevents the edit before the user starts it. */}
+      {/* Show the blockers before the user starts to edit. */}
       <DeleteBlockers toEdit kind="purchase" id={bill.id} />
       <Notice icon={<Pencil size={18} />} title={withValues('sedit.editing', { no: bill.no })}>
         <TextField

@@ -119,7 +119,7 @@ export function ReviewSheet({ draft, set, write, onSave, onClose }: Props) {
   )
 }
 
-/** Everything that the sheet shows about a phone, except its own numbers. */
+/** Returns everything about a phone except its own numbers. Phones with equal results are shown together. */
 function likeness(line: DeviceFormLine) {
   const { device, ...priced } = deviceLinePayload(line)
   return { ...device, ...priced, imei1: null, imei2: null, serial: null, barcode: null }

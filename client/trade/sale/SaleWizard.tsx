@@ -255,7 +255,7 @@ function Counter() {
           </Notice>
         </div>
       )}
-      {/* Show what prevents the edit before the user starts it. */}
+      {/* Show the blockers before the user starts to edit. */}
       {edit && <DeleteBlockers toEdit kind="sale" id={edit.id} />}
       {notice.changed && <ChangedMeanwhile gone={notice.changed} />}
       {notice.isHeld && <Alert kind="success" text="hold.done" />}

@@ -20,7 +20,7 @@ export interface ReturnDraft {
   reason: string
   reasonCode: NonNullable<SaleReturnRequest['reason_code']> | null
   condition: 'ok' | 'damaged'
-  /** The saved return that this one corrects, and the reason. */
+  /** `correcting`: the saved return that this one corrects. `correction`: the reason. */
   correcting?: ReturnRecord
   correction: string
 }
