@@ -1,9 +1,6 @@
 import { type Paisa, splitByWeight, sumOf } from '../../contract/money.ts'
 
-/*
- * Calculates the cost of an item's pieces as they come and go, without using the database. `plan-moves.ts` reads the item's
- * movements, and `moves.ts` saves the result.
- */
+/* Calculates the cost of an item's pieces as they come and go, without using the database. */
 
 export interface Holding {
   /** Negative if more pieces were sold than the shop had. All batches are empty then. */
@@ -31,7 +28,7 @@ export interface Taking {
 
 export type Valuation = 'avg' | 'fifo'
 
-/** The cost of some pieces, and the batches to which they were added or from which they were taken. */
+/** The cost of some pieces, and their batches. */
 export interface Pieces {
   value: Paisa
   takings: Taking[]

@@ -96,10 +96,7 @@ async function deleteItem(tx: Transaction, asker: Asker, { id }: RequestTo<'DELE
   await logActivity(tx, asker, { action: 'delete', entity: 'accessory', ref: item })
 }
 
-/**
- * Changes one kind of price of many items, rounded to whole rupees. Items that don't have this price stay unchanged, and so do
- * sale prices that follow the cost.
- */
+/** Changes one kind of price of many items. Sale prices that follow the cost stay unchanged. */
 async function changePrices(
   tx: Transaction,
   asker: Asker,

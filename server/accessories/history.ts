@@ -49,7 +49,7 @@ async function listTimeline(tx: Transaction, asker: Asker, id: string) {
         )
       ) as entry
       from item_movement movement left join billed on billed.movement_id = movement.id
-      -- Leave out movements of 0 pieces. They only correct a cost, and the price changes below already show that.
+      -- Leave out movements of 0 pieces: they only correct a cost.
       where movement.shop_id = ${shop} and movement.item_id = ${id} and qty_delta <> 0
       union all
       select at, seq, 1, json_build_object(

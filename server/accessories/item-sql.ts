@@ -6,7 +6,7 @@ export const itemLabel = sql`concat_ws(' · ', item.name, item.variant)`
 
 export const isListed = sql`item.hidden_at is null`
 
-/** The columns in which a search for items looks. `itemNames` are the names with which a misspelled search is corrected. */
+/** The columns in which items are searched. `itemNames`: the names with which the spelling of a search is corrected. */
 export const itemTexts = { words: sql`item.words`, codes: sql`item.search` }
 export const itemNames = (shop: string) =>
   sql`union all select coalesce(string_agg(concat_ws(' ', name, brand), ' '), ''), null from item where shop_id = ${shop} and ${isListed}`
@@ -45,8 +45,8 @@ export const piecesKeptFor = (party: string | null) => sql`(
 )`
 
 /**
- * The number of pieces that can't be sold: those reserved for customers (except for the customer `but`), and those built into
- * repaired phones.
+ * The number of pieces that can't be sold, because they are reserved or built into repaired phones. `but`: a customer whose own
+ * reservations don't count.
  */
 export const heldPieces = (but: string | null = null) => sql`(
   select coalesce(sum(held.qty_left), 0) + ${fittedPieces} from item_reservation held
@@ -93,10 +93,7 @@ export interface Taken {
   qty: number
 }
 
-/**
- * Reserves the pieces again, after the sale or repair was undone. A reservation that was released since stays released. Returns
- * what is reserved again.
- */
+/** Reserves the pieces again after the sale or repair was undone, except in reservations that were released since. */
 export const giveBackToReservations = (tx: Transaction, shop: string, taken: Taken[]) =>
   tx.list<Taken>(sql`
     update item_reservation set qty_left = qty_left + taken.qty, status = 'open'

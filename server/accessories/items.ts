@@ -64,10 +64,7 @@ interface NewItem {
   opening?: { qty: number; cost_paisa: Paisa }
 }
 
-/**
- * Creates an item and returns its id. Its opening stock is booked as the owner's capital: no money moves, and nobody is owed
- * anything.
- */
+/** Creates an item and returns its id. Its opening stock is booked as the owner's capital. */
 export async function addItem(
   tx: Transaction,
   asker: Asker,

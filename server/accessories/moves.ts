@@ -299,8 +299,7 @@ function save(tx: Transaction, asker: Asker, cause: ItemCause, changes: Changes)
     with batch as (select * from ${rows('batches')} as batch (id uuid, qty int, value bigint)),
     holding as (select * from ${rows('items')} as holding (id uuid, qty int, value bigint, average bigint, price bigint)),
     counted as (
-      -- List a deleted item again if pieces come back to it, but not while a bill is being edited: its new version may take the
-      -- pieces out again.
+      -- List a deleted item again if pieces come back to it, unless a bill is only being edited.
       update item set (hidden_at, qty, value_paisa, avg_cost_paisa, price_paisa) = (
         select case when holding.qty = 0 or ${cause.isReplaced ?? false} then hidden_at end, holding.qty, value, average, price from holding where holding.id = item.id
       )

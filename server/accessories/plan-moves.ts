@@ -21,21 +21,15 @@ export interface ItemCause {
   /** The party of the document. In a sale, he can have the pieces that are reserved for him. */
   party?: string | null
   note?: string | null
-  /**
-   * Only for an edited bill: the id of its old version. The new pieces are valued as if they had moved at the time of the old
-   * version.
-   */
+  /** Only for an edited bill: the id of its old version, whose place in the item's history the new version takes. */
   replaces?: string | undefined
   /** True while an edit undoes the old version of a document, before it saves the new one. */
   isReplaced?: boolean
-  /**
-   * Allows only pieces that are in stock and not reserved, even if the shop allows selling more than it has. For transfers, and
-   * for pieces that become units.
-   */
+  /** Refuses pieces that are reserved or not in stock, even if the shop allows selling more than it has. */
   onlyOnHand?: true
   /**
-   * Allows taking out more pieces than the books have. For pieces that are known to be gone: built into a customer's phone, or
-   * missing since a stock count.
+   * Allows taking out more pieces than the books have, because these pieces are gone in any case, for example missing since a
+   * stock count.
    */
   alreadyGone?: true
 }
@@ -67,7 +61,7 @@ export interface MovedItem {
   value_paisa: Paisa
 }
 
-/** Save a plan in the transaction that made it, because any other movement of the items makes the plan wrong. */
+/** Any other movement of these items makes the plan wrong, so save it in the same transaction. */
 export interface MovePlan {
   moved: PlannedMove[]
   /** The items after the movements, and before them. */
@@ -321,7 +315,7 @@ function addStep({ stood, steps, place, valuation, batchPlace }: Life, id: strin
 const insert = <Placed extends { place: number }>(list: Placed[], one: Placed) =>
   list.splice(list.findLastIndex(({ place }) => place <= one.place) + 1, 0, one)
 
-/** The direction of a movement. A movement without pieces, which only changes the cost, counts as incoming. */
+/** 1 if pieces came in, -1 if they left. A movement without pieces counts as 1. */
 const wayOf = (qty: number) => Math.sign(qty) || 1
 
 /** Lists how many pieces a movement added to each batch, or took from it: both are positive. A new batch comes first. */
@@ -340,9 +334,7 @@ function listTakings(before: Item, after: Item, opened: string): Taking[] {
   return missing ? [...takings, { batch: null, qty: missing, value: missing * after.average }] : takings
 }
 
-/**
- * The item's cost and price before a movement, for restoring them. `null` for movements of old releases, which didn't save them.
- */
+/** The item's cost and price before a movement. `null`: the movement is from an old release, which didn't save them. */
 interface Found {
   average_before: Paisa | null
   /** `null`: the movement didn't change the price, or an old release saved the movement without it. */
@@ -364,8 +356,8 @@ interface Movement extends MovedItem, Found {
 }
 
 /**
- * Reads all movements of the items from the first one that is now undone or replaced. If a movement in this list has itself
- * undone or replaced an older one, the list begins with the older one.
+ * Reads the items' movements since the oldest one that is being undone or replaced. If a movement in the list has itself undone
+ * an older one, the list begins there.
  *
  * `until` keeps the recursion from reading movements twice.
  */

@@ -73,7 +73,7 @@ const listDescribed = (tx: Transaction, which: Sql) =>
     select id, shop_id, ${itemLabel} as label, name, name_ur, variant, category, ${rawSql(tellingColumns.join(', '))}
     from item where ${which}`)
 
-/** Groups the items of both branches by name. Called once for all sent items. */
+/** Groups the items of both branches by name. */
 async function listByName(tx: Transaction, from: string, to: string) {
   const listed = new Map<string, Described[]>()
   for (const item of await listDescribed(tx, sql`shop_id in (${from}, ${to}) and ${isListed}`))
@@ -99,10 +99,7 @@ function listAlike(listed: Map<string, Described[]>, item: Described) {
   return [...namesakes].filter((other) => isAlike(other, item))
 }
 
-/**
- * Compares the names and details of two items. A detail that one of them lacks, such as the colour, is ignored. A name may also
- * match the other item's Urdu name, because screens in Urdu show only that name.
- */
+/** Compares the names and details of two items. A detail that one of them lacks, such as the colour, is ignored. */
 function isAlike(one: Described, other: Described) {
   if (asRead(one.category) !== asRead(other.category) || asRead(one.variant) !== asRead(other.variant))
     return false
@@ -143,8 +140,7 @@ const learnCodes = (tx: Transaction, from: string, to: string, sent: string, the
       where known.shop_id = item.shop_id and known.item_id = item.id and known.sku = code and party_id is null
     )`)
 
-// The columns that a new item in a branch copies. Its place on the shelf, its count and its suppliers are not copied: each shop
-// has its own.
+// The columns that a new item in a branch copies. Each shop has its own count, suppliers and place on the shelf.
 const sharedColumns = sql`
   product_id, variant, sku, barcode, name, name_ur, category, brand, color, size, capacity, connector, wattage, compatible, grade,
   description, pack_units, reorder_level, max_stock, show_in_sale, warranty_days, warranty_by, warranty_terms, price_paisa,

@@ -91,10 +91,7 @@ async function listVariants(tx: Transaction, shop: string, id: string) {
   return found
 }
 
-/**
- * Lists existing items with a similar name, so that nobody enters an item twice. Most of the words must match, in any order.
- * Items of the same brand and colour come first.
- */
+/** Lists existing items with a similar name, so that nobody enters an item twice. */
 function listSimilar(
   tx: Transaction,
   asker: Asker,

@@ -2,10 +2,7 @@ import { addDays, type Day, shopDay } from '../../contract/days.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
 
-/**
- * The first day on which money can still be booked: the day after the last closed day, or the shop's first day if none was
- * closed. Today always stays open, even after its cash was counted.
- */
+/** The first day on which money can still be booked: the day after the last closed day. Today always stays open. */
 export async function firstOpenDay(tx: Transaction, shop: string): Promise<Day> {
   const { created_at, closed } = await tx.one<{ created_at: Date; closed: Day | null }>(sql`
     select created_at, (select max(day) from day_close where shop_id = shop.id) as closed from shop where id = ${shop}`)

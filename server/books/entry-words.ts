@@ -46,10 +46,7 @@ const memos: StoredTexts = [
   [/^Opening balance$/, 'Ibtidai balance', 'ابتدائی بیلنس'],
 ]
 
-/**
- * Translates the memo of a journal entry. Memos are stored in English if the program wrote them. What a user typed stays as
- * typed.
- */
+/** Translates the memo of a journal entry if the program wrote it. What a user typed stays as typed. */
 export function translateMemo(memo: string): Words & { roman: string }
 export function translateMemo(memo: string | null): (Words & { roman: string }) | null
 export function translateMemo(memo: string | null) {

@@ -87,10 +87,7 @@ const paidCorrected = words(
   'بل # کے ساتھ ادا رقم درست ہوئی',
 )
 
-/**
- * Describes a khata row, for example as "Bill #" or "Paid with #". A bill that is paid at the counter has two rows, one for the
- * goods and one for the money, and only this text tells them apart.
- */
+/** Describes a khata row, for example as "Bill #" or "Paid with #". */
 export function describeEntry(
   entry: KhataEntry,
   place: { isFirst: boolean; isLast: boolean },

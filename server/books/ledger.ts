@@ -7,11 +7,7 @@ import type { Asker } from '../core/http/requests.ts'
 import { shopDaySql } from '../core/periods.ts'
 import { firstOpenDay, isDayOpen } from './days.ts'
 
-/**
- * This file is the only one that writes the ledger. Every bill, payment, expense and correction posts a balanced entry in its own
- * transaction, which also updates the stored balances of money accounts and khatas. Entries are never changed: a mistake is
- * corrected by a reversal.
- */
+/** The only file that writes the ledger. Entries are never changed: a mistake is corrected by a reversal. */
 
 /**
  * An account of the ledger. Money accounts need the reason for the movement, khatas the kind of movement, and stock the unit or
@@ -112,8 +108,7 @@ export interface Corrected {
 }
 
 /**
- * Decides on which day the reversal of a record counts: on the record's own day if the record is corrected or was backdated,
- * otherwise today.
+ * Decides on which day a reversal counts: on the record's own day if the record is corrected or was backdated, otherwise today.
  */
 export async function readReversalDays(tx: Transaction, asker: Asker, document: string, why: Reversal) {
   const { entered_on, is_dated_back } = await tx.one<{ entered_on: Day | null; is_dated_back: boolean }>(sql`
@@ -156,7 +151,7 @@ export async function reverseEntries(
         select min(id) as id, account, cash_account_id, money_reason, party_id, khata_movement, device_id, item_id,
           sum(credit_paisa - debit_paisa) as amount
         from journal_line where shop_id = entry.shop_id and entry_id = entry.id
-        -- Leave out the two lines of the account "suspense" that move cash from a closed day to a later one: their sum is 0.
+        -- Leave out lines of the account "suspense" that only carry cash from one day to another: their sum is 0.
         group by case when account <> 'suspense' then id end, 2, 3, 4, 5, 6, 7, 8
         having sum(debit_paisa) <> sum(credit_paisa)
       ) line
@@ -180,7 +175,7 @@ export async function reverseEntries(
     await saveEntries(tx, asker, [{ ...counter, rows: mirror }], { ...why, id })
   }
   const parties = entries.flatMap(({ mirror }) => mirror.flatMap((row) => row.party ?? []))
-  // Ignore reversed entries in the date of the last entry: a mistake must not make an old debt look recent.
+  // A reversed entry doesn't count as the last entry of a khata: a mistake must not make an old debt look recent.
   if (parties.length)
     await tx.run(sql`
       update party set last_entry_on = (
@@ -261,8 +256,8 @@ async function saveEntries(
 }
 
 /**
- * Moves the cash lines of an entry to today, because the cash of the entry's own day was already counted. Two lines of the
- * account `suspense` carry the amount from one day to the other, so that the lines of each day balance.
+ * The cash of the entry's day was already counted, so its cash lines are moved to today. Two lines of the account `suspense` keep
+ * both days balanced.
  */
 function moveCashToToday(rows: Row[], today: Day): (Row & { day?: Day })[] {
   const amount = sumOf(rows, (row) => (row.cash ? row.amount : 0))

@@ -80,8 +80,8 @@ async function* listEntries(
 }
 
 /*
- * Every table with a `shop_id` is in the backup automatically, unless `excludedTables` names it. A table without one must be in
- * `chosenRows` or `excludedTables`: a test fails if it is in neither.
+ * Every table with a `shop_id` is in the backup, unless `excludedTables` names it. A table without one must be in `chosenRows` or
+ * `excludedTables`.
  */
 
 const ofBusiness = ({ business }: Asker) => sql`business_id = ${business}`

@@ -40,8 +40,8 @@ export interface Chunk {
   /** The records that this chunk has created. They are saved with the import, so that it can be undone. */
   made: Set<CreatedRecord>
   /**
-   * Runs `work` for these rows, unless one of them has an error. If `work` throws a refusal, its changes are rolled back, and the
-   * refusal becomes an error of the rows.
+   * Runs `work` for these rows, unless one of them has an error. A refusal rolls its changes back, and becomes an error of the
+   * rows.
    */
   save(rows: Row[], work: () => Promise<unknown>): Promise<void>
 }
@@ -56,7 +56,7 @@ interface Work {
   asker: Asker
   options: BulkOptions
   steps: Step[]
-  /** Called at the end of each chunk of an import. Absent: this is a check, and every chunk is rolled back. */
+  /** Called at the end of each chunk. Absent: this is a check, which saves nothing. */
   finishChunk?: (chunk: Chunk, rows: Row[], isLast: boolean) => Promise<unknown>
 }
 
@@ -137,7 +137,10 @@ interface Memory {
   delete(key: unknown): boolean
 }
 
-/** Returns a function that resets the counts and lists to their present state. Call it when the saved records are rolled back. */
+/**
+ * Returns a function that resets the counts and lists to their present state, for the case that the saved records are rolled
+ * back.
+ */
 function createRestorePoint({
   created,
   known,

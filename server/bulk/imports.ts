@@ -55,13 +55,10 @@ export const imports = defineRoutes((on) => {
   })
 })
 
-/** True while a server works on the import. If that server has died, this stays true for another minute. */
+/** True while a server works on the import, and for a minute after a server has died. */
 const isUnderWay = sql`not is_whole and run is not null and moved_at > now() - interval '1 minute'`
 
-/**
- * Goes through the whole sheet twice: first as a check that saves nothing, so that every error is reported before any row is
- * saved. If the server stops while it saves the rows, a second import of the same file adds the missing ones.
- */
+/** Goes through the whole sheet twice: the first time as a check, so that every error is reported before any row is saved. */
 async function importSheet(database: Database, asker: Asker, request: Request, tables: Table[]) {
   const sheet = await readRows(database, asker, request, tables)
   const { steps, earlier } = sheet

@@ -21,8 +21,8 @@ export interface Tab {
 }
 
 /**
- * One row of an uploaded sheet. Its methods read cells in all the ways in which people fill them in. They return `null` for an
- * empty or a wrong cell. For a wrong cell they also save an error, so that the user sees all errors of a row together.
+ * One row of an uploaded sheet. Its methods return `null` for an empty or a wrong cell. For a wrong cell, they also save an
+ * error.
  */
 export class Row {
   readonly no: number
@@ -122,7 +122,7 @@ export class Row {
   }
 
   text(key: string, maxLength = 2000): string | null {
-    // Refuse merged cells: only the shop knows whether a merged amount belongs to each row, or is the total of all.
+    // Refuse merged cells: an amount in them may belong to each row, or be the total of all.
     if (this.shared.has(key))
       return this.fail(
         key,

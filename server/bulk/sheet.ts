@@ -12,8 +12,7 @@ export interface Sheet {
   title: Words
   columns: Column[]
   /**
-   * Sample rows, with their cells in the order of the columns. Their texts must say that they are samples, because an uploaded
-   * sample is recognised by its texts.
+   * Sample rows for the template. Their texts must say that they are samples, because uploaded rows with these texts are skipped.
    */
   samples: (Text | number | null)[][]
   /** The options of the drop-down lists, by the key of their column. */

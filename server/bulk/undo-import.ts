@@ -13,10 +13,7 @@ import { voidSale } from '../trade/sales/sales.ts'
 import { type Chunk, type CreatedRecord, findProgress, processInChunks, singleRowStep } from './chunks.ts'
 import { Row } from './row.ts'
 
-/**
- * Undoes the import of a wrong sheet. Each record is removed by the same function as when a user deletes it, so a record that was
- * changed or used since is refused and stays.
- */
+/** Undoes the import of a wrong sheet. Records that were changed or used since the import stay. */
 export const undoImport = defineRoutes((on) => {
   on.post(
     '/bulk/imports/:id/undo',
@@ -55,10 +52,7 @@ async function removeBalance({ tx, asker, ...balance }: UndoneRecord) {
   await voidOpeningBalance(tx, asker, balance)
 }
 
-/**
- * Refuses to remove a person with whom the shop has dealt. Loans, reservations and repairs count, too, although they haven't
- * moved any money yet.
- */
+/** Refuses to remove a person with whom the shop has dealt, even if no money has moved yet. */
 async function removePerson({ tx, asker, id }: UndoneRecord) {
   const isUsedIn = (table: string, column = 'party_id') =>
     sql`exists (select from ${rawSql(table)} his where his.shop_id = party.shop_id and his.${rawSql(column)} = party.id)`

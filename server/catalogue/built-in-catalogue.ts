@@ -104,8 +104,8 @@ function parseName(line: string): Name {
 const keyOf = (name: string) => name.replace(/\s/g, '').toLowerCase()
 
 /**
- * Replaces the built-in rows of a table with a new list. If the list contains a name twice, the first one counts. Rows that are
- * no longer in the list get no position, and are no longer offered.
+ * Replaces the built-in rows of a table with a new list. Rows that are no longer in the list get no position, and are no longer
+ * offered.
  */
 async function saveList(
   tx: Transaction,

@@ -66,9 +66,7 @@ const offered = (table: Table, shop: string) => sql`(
   )
 )`
 
-/**
- * Sorts brands by the position of their first model in the built-in lists. A brand without models is offered in every category.
- */
+/** Lists brands in the order of the built-in lists. A brand without models is offered in every category. */
 export const listBrands = (tx: Transaction, shop: string, category?: DeviceCategory | null) =>
   tx.list<CatalogueBrand>(sql`
     with counted as (
@@ -184,10 +182,7 @@ async function deleteRow(tx: Transaction, asker: Asker, table: Table, id: string
   await logActivity(tx, asker, { action: 'delete', entity: table, ref: name })
 }
 
-/**
- * Changes the category of models that the shop has added itself. A model without a category is offered everywhere and stays
- * unchanged.
- */
+/** Changes the category of models that the shop has added itself. Models without a category stay as they are. */
 export const refileModels = (tx: Transaction, shop: string, ids: string[], category: string) =>
   tx.run(
     sql`update model set category = ${category} where shop_id = ${shop} and id = any(${ids}::uuid[]) and category is not null`,
@@ -201,10 +196,7 @@ interface Names {
   colour_id: string | null
 }
 
-/**
- * Returns the ids that these brands, models and other catalogue names have in the asker's shop. A name that another branch had
- * added for itself is added to this shop, too.
- */
+/** Returns the ids that these catalogue names have in the asker's shop. Adds names that only another branch has. */
 export async function addMissingNames(tx: Transaction, asker: Asker, names: Names): Promise<Names> {
   const findOrAdd = async (table: Table, id: string, columns: Sql, brand?: { brand_id: string }) => {
     const own = await tx.find<{ name: string }>(sql`

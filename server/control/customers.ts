@@ -93,7 +93,7 @@ async function visitShop(tx: Transaction, asker: SignedIn, shop: string) {
   return { visitor, customer: await readCustomer(tx, business) }
 }
 
-/** Does the same as `visitShop`, but refuses a deleted customer, whose shop must stay unchanged until it is restored. */
+/** Like `visitShop`, but refuses a deleted customer. */
 export async function visitActiveShop(tx: Transaction, asker: SignedIn, shop: string) {
   const visited = await visitShop(tx, asker, shop)
   if (visited.customer.deleted_at) throw new Refusal('customer_in_bin', { name: visited.customer.name })
@@ -140,8 +140,7 @@ async function addBranch(
   { id, name, city }: RequestTo<'POST /admin/shops/:id/branches'>,
 ) {
   const { visitor } = await visitActiveShop(tx, asker, id)
-  // Refuse a second branch with the same name and city. This also catches a repeated request, if the answer to the first one was
-  // lost.
+  // Refuse a second branch with the same name and city: the provider may have repeated his request after a lost answer.
   const sameBranch = await tx.find(sql`
     select id from shop
     where business_id = ${visitor.business} and lower(name) = lower(${name}) and city is not distinct from ${city}`)

@@ -37,10 +37,7 @@ async function markDone(tx: Transaction, table: Sql, filter: Sql) {
   await tx.read(sql`update ${table} set done_at = coalesce(done_at, now()) where ${filter} returning id`)
 }
 
-/**
- * Saves a request from the website. An open request with the same content isn't saved twice: the visitor may repeat it after a
- * lost answer.
- */
+/** Saves a request from the website. If the visitor repeats it, for example after a lost answer, it isn't saved twice. */
 export async function saveShopRequest(
   tx: Transaction,
   { shop_name, city, name, phone, note }: ShopRequestForm,

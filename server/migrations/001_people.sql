@@ -1,6 +1,6 @@
 -- Businesses (the provider's customers), their shops and users, and the tables that every request needs.
 
--- Amounts are stored in paisa, and timestamps with their time zone. These functions convert both for answers.
+-- Convert amounts and timestamps for answers.
 create function rupees(paisa float8) returns float8 language sql immutable return paisa / 100;
 create function moment(at timestamptz) returns text language sql stable
   return to_char(at at time zone 'UTC', 'YYYY-MM-DD"T"HH24:MI:SS.MS"Z"');
@@ -76,8 +76,7 @@ create table sign_in (
 );
 create index sign_in_user on sign_in (user_id, started_at);
 
--- Tokens are random, and only their hashes are stored. A replaced refresh token stays valid for a while, because two tabs may use
--- the same one.
+-- Tokens are random, and only their hashes are stored.
 create table sign_in_token (
   hash text primary key,
   sign_in_id uuid not null references sign_in (id) on delete cascade,
@@ -108,7 +107,7 @@ create table fingerprint_key (
 );
 create index fingerprint_key_user on fingerprint_key (user_id);
 
--- Challenges that browsers have to sign. Each is valid once, for a few minutes, on every server that uses this database.
+-- Challenges that browsers have to sign when somebody uses a passkey. Each is valid once, for a few minutes.
 create table passkey_challenge (
   token_hash text primary key,
   challenge text not null,
@@ -207,8 +206,7 @@ create table activity (
 create index activity_time on activity (shop_id, at);
 create index activity_user on activity (shop_id, user_id, at);
 
--- Messages to owners, customers and suppliers. The server sends them if it can. Otherwise a user sends them by hand from the
--- shop's list.
+-- Messages to owners, customers and suppliers. Those that the server can't send are sent by hand.
 create table message (
   shop_id uuid not null references shop (id),
   id uuid not null default gen_random_uuid(),

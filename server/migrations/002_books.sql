@@ -65,8 +65,7 @@ create table journal_entry (
   party_id uuid,
   memo text,
   user_id uuid not null references app_user (id),
-  -- A reversed entry and its reversal refer to each other. The cause `correction`: a corrected entry has replaced the reversed
-  -- one.
+  -- A reversed entry and its reversal refer to each other. `correction`: another entry has replaced the reversed one.
   reverses_id uuid,
   reversed_by_id uuid,
   cause text check (cause in ('void', 'correction')),
@@ -84,7 +83,7 @@ create index journal_entry_type on journal_entry (shop_id, type, day);
 create table journal_line (
   shop_id uuid not null,
   entry_id uuid not null,
-  -- Increases with every line on the server, and so gives the order of the lines of one day.
+  -- Gives the order of the lines of one day.
   id bigint not null generated always as identity,
   day date not null,
   account text not null check (account in (
@@ -110,7 +109,7 @@ create table journal_line (
   check ((account = 'cash') = (cash_account_id is not null) and (account = 'cash') = (money_reason is not null)),
   check ((account = 'people') = (party_id is not null) and (account = 'people') = (khata_movement is not null))
 );
--- Each line is in one of these three indexes: by money account, by khata, or by another account of the ledger.
+-- Each line is in exactly one of these three indexes.
 create index journal_line_cash on journal_line (shop_id, cash_account_id, day, id) where cash_account_id is not null;
 create index journal_line_khata on journal_line (shop_id, party_id, day, id) where party_id is not null;
 create index journal_line_account on journal_line (shop_id, account, day, id) where cash_account_id is null and party_id is null;

@@ -36,7 +36,7 @@ create index payment_day on payment (shop_id, day, created_at);
 create index payment_party on payment (shop_id, party_id, day, created_at);
 create index payment_due on payment (shop_id, due_date) where open_paisa > 0 and due_date is not null;
 
--- What a party or the shop owes on a bill or an old balance, beyond what was paid with it. Payments are allocated to these debts.
+-- What a party or the shop owes on a bill or an old balance. Money that was paid with the bill is already subtracted.
 create table debt (
   shop_id uuid not null references shop (id),
   document_type text not null check (document_type in ('opening_balance', 'invoice', 'purchase')),
@@ -96,8 +96,7 @@ create table opening_balance (
 );
 create index opening_balance_party on opening_balance (shop_id, party_id);
 
--- Categories without a shop are built in, and the same for every shop. The profit and loss report has one line for each category,
--- so lost stock is a category, although nobody pays for it.
+-- Categories without a shop are built in, and the same for every shop.
 create table expense_category (
   id uuid primary key default gen_random_uuid(),
   shop_id uuid references shop (id),
@@ -151,7 +150,7 @@ create table expense (
 create index expense_day on expense (shop_id, day, created_at);
 create index expense_category_use on expense (category_id);
 
--- The cash that was counted on a closed day, and the amounts that the books expected. A difference is not posted.
+-- The cash that was counted on a closed day, and the amounts that the books expected.
 create table day_close (
   shop_id uuid not null references shop (id),
   day date not null,

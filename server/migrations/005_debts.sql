@@ -1,6 +1,6 @@
 -- Extends debts to every kind of document and to both directions, and saves the order in which payments were made.
 
--- The timestamp by which payments are sorted. A corrected payment keeps the timestamp of its first version.
+-- The timestamp by which payments are sorted. An edited payment keeps the timestamp of its first version.
 alter table payment add column at timestamptz;
 with recursive chain as (
   select shop_id, id, coalesce((

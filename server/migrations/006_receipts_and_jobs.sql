@@ -1,5 +1,4 @@
--- The balance of the khata when the payment was saved. A receipt that is printed again shows the same balance, even if earlier
--- entries were added or voided since.
+-- The khata's balance when the payment was saved. A receipt that is printed again later shows the same balance.
 alter table payment add column balance_after_paisa bigint;
 
 with booked as (

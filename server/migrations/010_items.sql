@@ -9,14 +9,13 @@ create table barcode_setting (
   start_number bigint not null check (start_number >= 1)
 );
 
--- The last number of the business's own barcodes. All branches share it, because goods keep their sticker when they go to another
--- branch.
+-- The last number of the business's own barcodes. All branches share it, because goods keep their barcode in another branch.
 create table barcode_series (
   business_id uuid primary key references business (id),
   last bigint not null
 );
 
--- Every barcode that the business has used. None of them is given to other goods, even after the first goods are gone.
+-- Every barcode that the business has used. It is never given to other goods.
 create table own_barcode (
   business_id uuid not null references business (id),
   code text not null,
@@ -68,8 +67,7 @@ create table item (
   -- Only `moveItems` writes these three columns. `value_paisa` is the item's part of the stock value in the books.
   qty int not null default 0,
   value_paisa bigint not null default 0,
-  -- The average cost of one piece. It stays when the last piece is gone, because it is also the cost of pieces that are sold
-  -- before they are bought.
+  -- The average cost of one piece. It is kept when no pieces are left.
   avg_cost_paisa bigint not null default 0 check (avg_cost_paisa >= 0),
 
   created_at timestamptz not null default now(),
@@ -102,7 +100,7 @@ create table item_supplier_code (
 );
 create index item_supplier_code_sku on item_supplier_code (shop_id, upper(sku));
 
--- Pieces that came in together. The oldest batch is always used up first, whichever way the shop calculates its cost.
+-- Pieces that came in together. The oldest batch is always used up first.
 create table item_batch (
   shop_id uuid not null,
   id uuid not null,

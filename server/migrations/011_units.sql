@@ -4,8 +4,7 @@
 create table device (
   shop_id uuid not null references shop (id),
   id uuid not null,
-  -- `removed`: the purchase or old stock that brought the unit was voided. Lists, counts and searches leave such units out, and
-  -- no screen shows this status.
+  -- `removed`: the purchase or old stock that brought the unit was voided. No screen shows such units.
   status text not null check (status in (
     'in_stock', 'faulty', 'on_loan', 'with_customer_for_approval', 'in_repair',
     'sold', 'returned_to_supplier', 'transferred', 'used_for_parts', 'removed'
@@ -52,8 +51,7 @@ create table device (
   cost_paisa bigint not null check (cost_paisa >= 0),
   asking_paisa bigint check (asking_paisa > 0),
 
-  -- The `seq` of the event that began the present round. ID checks, box items and bill lines use this number to refer to their
-  -- round.
+  -- The `seq` of the event that began the present round. Other tables identify the round by this number.
   round int not null,
   times_bought int not null,
   source_type text not null check (source_type in ('purchase', 'opening_stock', 'branch_transfer', 'other')),
@@ -127,8 +125,7 @@ create table device_event (
   -- The old values of the columns that the event changed. Undoing the event restores them.
   before jsonb not null,
   user_id uuid not null references app_user (id),
-  -- True if the event was undone, or undoes another one. Undone events stay in the table, because the stock of past days includes
-  -- them.
+  -- True if the event was undone, or undoes another one.
   reversed boolean not null,
   undoes_seq int,
   primary key (shop_id, device_id, seq),
@@ -157,7 +154,7 @@ create table device_accessory (
   kind text not null check (kind in ('box', 'charger', 'cable', 'earphones', 'airpods', 'stylus', 'keyboard', 'strap', 'other')),
   label text,
   came_with boolean not null,
-  -- `owed_by_seller` and `owed_to_buyer` can both be true: the shop can promise its buyer the charger that the seller still owes.
+  -- The shop can promise its buyer a charger that the seller still owes: then both columns are true.
   owed_by_seller boolean not null default false,
   expected_at date,
   owed_to_buyer boolean not null default false,
@@ -200,7 +197,7 @@ create table id_check (
 );
 create index id_check_day on id_check (shop_id, day);
 
--- The units that users released or sold without a finished ID check. The audit report counts these skips by user.
+-- The units that users released or sold without a finished ID check.
 create table id_check_skip (
   shop_id uuid not null,
   id uuid not null default gen_random_uuid(),
@@ -244,7 +241,7 @@ create unique index loan_out on loan (shop_id, device_id) where status = 'out';
 create index loan_status on loan (shop_id, status, out_at);
 create index loan_invoice on loan (shop_id, invoice_id) where invoice_id is not null;
 
--- Goods that went from `shop_id` to another branch, at cost. A transfer is undone by a second transfer in the other direction.
+-- Goods that went from `shop_id` to another branch, at cost.
 create table branch_transfer (
   shop_id uuid not null references shop (id),
   id uuid not null default gen_random_uuid(),

@@ -142,7 +142,7 @@ create table bill_return (
   refund_paisa bigint not null check (refund_paisa >= 0),
   kept_paisa bigint not null check (kept_paisa >= 0),
   to_khata_paisa bigint not null check (to_khata_paisa >= 0),
-  -- The part of `to_khata_paisa` that paid what was still due on the bill. Undoing the return makes it due again.
+  -- The part of `to_khata_paisa` that paid what was still due on the bill.
   cleared_paisa bigint not null default 0 check (cleared_paisa between 0 and to_khata_paisa),
   tax_paisa bigint not null default 0,
   -- The cost of the goods in the books.
@@ -174,7 +174,7 @@ create index bill_return_sale on bill_return (shop_id, sale_id) where sale_id is
 create index bill_return_purchase on bill_return (shop_id, purchase_id) where purchase_id is not null;
 create index bill_return_party on bill_return (shop_id, party_id) where party_id is not null;
 
--- A line is a unit, an item, or a typed text. A typed line refers to neither, and its goods never enter the stock.
+-- A line is a unit, an item, or a typed text whose goods never enter the stock.
 create table purchase_line (
   shop_id uuid not null,
   id uuid not null,
@@ -214,8 +214,7 @@ create unique index purchase_line_unit on purchase_line (shop_id, device_id, rou
 create index purchase_line_item on purchase_line (shop_id, item_id, day) where item_id is not null;
 create index purchase_line_day on purchase_line (shop_id, day);
 
--- A line contains everything from which its profit is calculated, because the unit's own row changes when the shop buys the unit
--- again.
+-- The line stores everything for its profit: the unit's own row changes when the shop buys the unit again.
 create table sale_line (
   shop_id uuid not null,
   id uuid not null,
@@ -290,7 +289,7 @@ create table bill_return_line (
   check ((sale_line_id is null) <> (purchase_line_id is null))
 );
 
--- The installment plan of a sale. It doesn't store which installments are paid: that follows from the debt of the bill.
+-- The installment plan of a sale. Which installments are paid follows from the debt of the bill.
 create table installment_plan (
   shop_id uuid not null,
   id uuid not null default gen_random_uuid(),

@@ -35,8 +35,7 @@ create table repair_job (
   day date not null,
   -- The day since which the phone is ready to be collected.
   ready_on date,
-  -- The day on which the phone was given back, repaired or not, or the repair was cancelled. The repair counts in the profit of
-  -- this day.
+  -- The day on which the phone was given back, or the repair was cancelled. The repair's profit counts on this day.
   closed_on date,
   user_id uuid not null references app_user (id),
   created_at timestamptz not null default now(),

@@ -1,19 +1,17 @@
 -- Daily sums of the ledger, for reports: a few dozen rows a day, however much the shop sells.
 
--- Only the trigger below writes this table, so the sums always match the lines of the ledger. Leave the table out when copying a
--- shop's data: the trigger fills it again.
+-- Only the trigger below writes this table, so the sums always match the lines of the ledger.
 create table ledger_day (
   shop_id uuid not null,
   day date not null,
   account text not null,
-  -- For cash the reason for the movement, for a khata the kind of movement, and for other accounts the type of the entry, such as
-  -- `invoice`.
+  -- Why the account has changed, for example `invoice`.
   why text not null,
   cash_account_id uuid,
   -- The sums of all entries of the day, including reversed ones.
   debit_paisa bigint not null,
   credit_paisa bigint not null,
-  -- Debits minus credits, without reversed entries: a voided bill no longer counts on the day on which it was entered.
+  -- Debits minus credits. A voided bill is subtracted on the day on which it was entered.
   live_paisa bigint not null
 ) with (fillfactor = 90);
 create unique index ledger_day_key on ledger_day (shop_id, day, account, why, cash_account_id) nulls not distinct;
@@ -51,7 +49,7 @@ select line.shop_id, line.day, account, coalesce(money_reason, khata_movement, r
 from journal_line line join journal_entry entry on entry.shop_id = line.shop_id and entry.id = line.entry_id
 group by 1, 2, 3, 4, 5;
 
--- For reading the journal lines of some days, for example to calculate the balances of all khatas on a past day.
+-- For reading the journal lines of some days.
 create index journal_line_day on journal_line (shop_id, day, account);
 
 -- For finding the debts of some days, when the books are checked.

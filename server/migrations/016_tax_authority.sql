@@ -16,7 +16,7 @@ create table fbr_submission (
   sale_id uuid not null,
   env text not null check (env in ('sandbox', 'production')),
   status text not null default 'pending' check (status in ('pending', 'sent', 'rejected')),
-  -- Set before the bill is sent, and cleared when the outcome is known. If it is still set, the bill may have arrived.
+  -- When the bill was sent. Cleared when the outcome is known: if it is still set, the bill may have arrived.
   left_at timestamptz,
   fbr_invoice_no text,
   last_error text not null default '',

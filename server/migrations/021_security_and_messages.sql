@@ -7,8 +7,7 @@ alter table message add column subject text;
 -- such a message.
 alter table message add column buyer_id uuid references app_user (id);
 
--- The channels by which a server on this database sends messages. A new message gets a job if its channel is in this table, and
--- otherwise a link for sending it by hand.
+-- The channels by which a server can send messages. Messages for other channels are sent by hand.
 create table message_channel (
   channel text primary key check (channel in ('whatsapp', 'email'))
 );

@@ -1,6 +1,6 @@
 -- Columns and indexes for the owner's security list, which shows what was done in a period, even to old records.
 
--- When the entry was really made. `at` can be earlier: for a correction, it is on the day of the corrected record.
+-- When the entry was really made. `at` is earlier if the entry corrects an older record.
 alter table journal_entry add column written_at timestamptz not null default now();
 update journal_entry set written_at = at;
 create index journal_entry_undoing on journal_entry (shop_id, written_at) where reverses_id is not null;

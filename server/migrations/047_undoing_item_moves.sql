@@ -1,6 +1,6 @@
 -- What is needed to undo a movement, in addition to its batches.
 alter table item_movement
-  -- The amount by which this movement corrects the cost of earlier sales. Positive: the sold pieces cost more than was booked.
+  -- Corrects the cost of earlier sales. Positive: the sold pieces cost more than was booked.
   add column difference_paisa bigint not null default 0,
   -- Only for a sale: the pieces that it took from the customer's reservations, as [{ id, qty }].
   add column reservations jsonb;

@@ -5,7 +5,7 @@ create table credit_use (
   credit_id uuid not null,
   document_id uuid not null,
   amount_paisa bigint not null check (amount_paisa > 0),
-  -- The timestamp of the newer of the two documents: the credit, and the document that it pays.
+  -- Since when both documents exist: the credit, and the document that it pays.
   at timestamptz not null,
   primary key (shop_id, credit_id, id),
   foreign key (shop_id, credit_id) references debt (shop_id, document_id),

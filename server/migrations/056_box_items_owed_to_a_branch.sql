@@ -1,3 +1,2 @@
--- The seller who still owes a part of the unit's box. If the unit goes to another branch, he has no khata there, so his name and
--- number are saved here.
+-- The seller who still owes a part of the unit's box. In another branch he has no khata, so his name and number are saved here.
 alter table device_accessory add column seller_name text, add column seller_phone text;

@@ -9,8 +9,7 @@ create index activity_renamed on activity (shop_id, at) where was is not null;
 alter table activity add column counts_on date;
 create index activity_dated_back on activity (shop_id, at) where counts_on is not null;
 
--- For finding the few bills that count on another day than the one on which they were entered. The days are calculated in
--- Pakistan's time, as by `shopDay`.
+-- For finding the few bills that count on another day than the one on which they were entered.
 create index sale_dated_back on sale (shop_id, created_at)
   where day <> (created_at at time zone 'UTC' + interval '300 minutes')::date;
 create index item_price_lowest on item_price_change (shop_id, at) where field = 'min_price';

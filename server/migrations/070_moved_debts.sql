@@ -1,5 +1,4 @@
--- When the seller of a purchase was corrected, free money of the first seller still covered the purchase. Remove these covers.
--- The server recalculates both khatas when it starts.
+-- If the seller of a purchase was corrected, free money of the first seller still covered the purchase. Remove these covers.
 with strayed as (
   delete from cover using debt
   where debt.shop_id = cover.shop_id and debt.document_id = cover.document_id and debt.party_id <> cover.party_id

@@ -1,5 +1,4 @@
--- Corrects the records of units that a branch sent back. They had got a new round without a seller, so they could not be returned
--- to their supplier. Now they continue the round in which they had left the shop.
+-- Corrects units that a branch sent back: they continue the round in which they had left the shop, with their seller.
 with recursive stop as (
   select shop_id as home, id as unit, shop_id, id, last_seq + 1 as seq, round from device where source_type = 'branch_transfer'
   union all

@@ -1,8 +1,7 @@
 -- When the import was undone.
 alter table bulk_import add taken_back_at timestamptz;
 
--- For older imports, only the imported people were recorded, and not their balances. Mark these people, so that undoing the
--- import can't remove them.
+-- Mark people from older imports, so that undoing the import doesn't remove them: their balances weren't recorded.
 update bulk_import_record record set kind = 'known_party'
 where kind = 'party' and not exists (
   select from bulk_import_record other

@@ -36,8 +36,7 @@ select * from home
 union
 select from_shop, from_device, from_round, from_shop, from_device, from_round from home;
 
--- Until now, each shop had its own ID check for the same unit. Merge them into one. If both shops have an answer, the stricter
--- one counts.
+-- Until now, each shop had its own ID check for the same unit. Merge them into one.
 with said as (
   select home_shop_id, home_device_id, home_round, id_check.shop_id = home_shop_id as is_home, at, name, value
   from id_check join branch_round using (shop_id, device_id, round)
@@ -92,8 +91,7 @@ where (device.shop_id, device.id, device.round) = (
   )
   and (result = 'flagged' and verification_status <> 'flagged' or result = 'clear' and verification_status = 'pending');
 
--- When a purchase is corrected, its units get a new round, and their ID checks move to that round. Move the entries about the
--- checks in the units' history, too.
+-- A corrected purchase gives its units a new round. Move the history entries about their ID checks to that round.
 with recursive edited as (
   select first.shop_id, first.device_id, first.round, next.id as bill
   from device_event first join purchase next on next.shop_id = first.shop_id and next.replaces_id = first.document_id

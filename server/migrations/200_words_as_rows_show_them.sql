@@ -7,8 +7,8 @@ create or replace function goods_text(words text) returns text language sql immu
     '([^\d ])(?=\d)', '\1 ', 'g'),
     ' (\d+)\n', E'\n\\1 ', 'g');
 
--- The text of a unit now includes its battery health, and whether it is faulty. Its faults are left out, because they have the
--- names of goods: a search for a speaker or a battery must not find a phone.
+-- The text of a unit now includes its battery health, and whether it is faulty. Its faults are left out: a search for a battery
+-- must not find a phone with a bad one.
 create or replace function unit_words(unit device) returns text language sql stable as $$
   select goods_text(concat_ws(' ', brand.name, model.name, storage.name, colour.name)) || E'\t'
     || goods_text(concat_ws(' ', brand.name_ur, colour.name_ur, unit.ram_gb || 'GB', unit.size_mm || 'mm', unit.specs ->> 'cpu',

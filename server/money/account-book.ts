@@ -35,8 +35,7 @@ export async function readAccountBook(
         order by day desc, id desc limit ${pageSize}
       ) newest
     ),
-    -- Load whole entries, because the next page starts after an entry, not after a line. One entry can have several lines for
-    -- this account.
+    -- Load whole entries, because the next page starts after an entry, not after a line.
     shown as (
       select line.* from entries cross join lateral (
         select entry_id, day, id, cash_account_id, debit_paisa, credit_paisa from journal_line

@@ -36,10 +36,7 @@ export interface Allocation extends RequestedAllocation {
   document_no: string
 }
 
-/**
- * Allocates a payment as requested, but no bill gets more than it still owes: an offline payment may arrive after its bill was
- * paid or deleted. The rest stays free.
- */
+/** Allocates a payment as requested, but no bill gets more than it still owes. The rest stays free. */
 export function capAllocations(
   amount: Paisa,
   requested: RequestedAllocation[],
@@ -237,10 +234,7 @@ export async function replaceCreditUses(
   return true
 }
 
-/**
- * Removes all allocations of a payment, or all allocations and credit uses of a document: the money is free again and the bills
- * are owed again.
- */
+/** Removes all allocations of a payment or a document: the money is free again, and the bills are owed again. */
 export async function removeAllocations(
   tx: Transaction,
   shop: string,

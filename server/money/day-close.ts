@@ -20,7 +20,7 @@ export const dayClose = defineRoutes((on) => {
 /** SQL for the counted cash minus the cash that the books expected at that time. Negative: cash was missing. */
 export const drawerDifferencePaisa = sql`(counted_paisa - opening_paisa - in_paisa + out_paisa - later_paisa)`
 
-/** How a day was closed, or undefined if it was not. All screens and reports use this function. */
+/** How a day was closed, or undefined if it was not. */
 export async function findDayClose(tx: Transaction, shop: string, day: Day): Promise<DayClose | undefined> {
   const close = await tx.find<Omit<DayClose, keyof OldDifference>>(sql`
     select day as date, rupees(opening_paisa) as opening, rupees(in_paisa) as cash_in, rupees(out_paisa) as cash_out,

@@ -11,9 +11,6 @@ import { recount } from './recount.ts'
 /*
  * Debts: what is owed on each document. Whoever posts a document to a khata must also change its debt here, because a khata's
  * balance is always the sum of its debts and its free money.
- *
- * To read a debt, join the table `debt` by `document_id`: `due_paisa` is still owed, `credit_paisa` is owed in the other
- * direction, and `settled_paisa` was paid later.
  */
 
 /** The direction of the payments that settle each type of debt: `in` when the party owes, `out` when the shop owes. */
@@ -46,8 +43,8 @@ export async function createDebt(tx: Transaction, asker: Asker, debt: NewDebt) {
 }
 
 /**
- * Moves a debt, with everything that was paid on it, from an edited document to its new version. If the edit changed the party,
- * creates a new debt instead. Returns what is still owed. Negative: too much was paid.
+ * Moves a debt, with everything that was paid on it, from an edited document to its new version. Returns what is still owed.
+ * Negative: too much was paid.
  */
 export async function replaceDebt(tx: Transaction, asker: Asker, old: string, debt: NewDebt): Promise<Paisa> {
   const { shop, at } = asker

@@ -86,10 +86,7 @@ async function bookExpense(tx: Transaction, asker: Asker, id: string, replaces?:
   ])
 }
 
-/**
- * The ledger account of a category. Goods that never enter stock, the owner's drawings and sales tax have accounts that aren't
- * expenses.
- */
+/** The ledger account of a category. Some categories, such as the owner's drawings, aren't expenses. */
 const accountOf = (categoryKey: string): Account =>
   categoryKey === 'purchases' || isNonExpense(categoryKey) ? categoryKey : `expense:${categoryKey}`
 

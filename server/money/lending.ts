@@ -130,10 +130,7 @@ async function changeDueDate(
   await logActivity(tx, asker, { action: 'update', entity: 'payment', ref: entry.no })
 }
 
-/**
- * Counts the parties that are late in returning len-den, and the len-den that the shop must return within three days. A party's
- * late amount is never more than the party owes in total.
- */
+/** Counts the parties that are late in returning len-den, and the len-den that the shop must return within three days. */
 export const countDueLending = (tx: Transaction, shop: string, today: Day) =>
   tx.one<{
     lending_late: number

@@ -64,10 +64,7 @@ interface NewPayment {
   lending?: { due_date: Day | null }
 }
 
-/**
- * Books money that a party has paid or received, and updates everything that depends on it: the money account, the khata, bills,
- * len-den, the activity log and the customer's message.
- */
+/** Books money that a party has paid or received, and updates everything that depends on it. */
 export async function bookPayment(
   tx: Transaction,
   asker: Asker,
@@ -111,10 +108,7 @@ export async function bookPayment(
   }
 }
 
-/**
- * Chooses the bills for a payment if the user chose none. `money.id` is set if the payment is already saved, so that it is not
- * counted twice.
- */
+/** Chooses the bills for a payment if the user chose none. `money.id`: only for a payment that is already saved. */
 async function planAutomaticAllocations(
   tx: Transaction,
   { shop, day }: Asker,
@@ -166,8 +160,7 @@ async function savePayment(
 ) {
   const { no } = payment
   const { user_id, edited_by } = madeBy(asker, replaces)
-  // The khata's balance before this payment, for the receipt. A corrected payment keeps the original balance, unless its day has
-  // changed.
+  // The khata's balance before this payment, for the receipt. An edited payment keeps it, unless its day has changed.
   const before =
     replaces?.day === payment.day
       ? sql`${replaces.balance_after_paisa - balanceChange(replaces)}::bigint`

@@ -16,7 +16,6 @@ import { listAllocations } from './allocations.ts'
 import { sumByDocument } from './payments.ts'
 import { readFreeMoney } from './recount.ts'
 
-/** The printed receipt of a payment or len-den entry. */
 export const receipts = defineRoutes((on) => {
   on.get('/payments/:id/receipt', { who: shopStaff }, printReceipt)
 })
@@ -87,10 +86,7 @@ function readPaymentRow(tx: Transaction, shop: string, id: string): Promise<Paym
     from payment where shop_id = ${shop} and id = ${id}`)
 }
 
-/**
- * Everything that the payment paid when it was made: bills, repairs, lab charges, credits of returns, and repaid len-den. What
- * its money paid later is left out.
- */
+/** Everything that the payment paid when it was made. What its money paid later is left out. */
 async function listPaidDocuments(tx: Transaction, shop: string, id: string, payment: PaymentRow) {
   if (payment.voided_at) return []
   const { items, covers, repaid } = await readFreeMoney(tx, shop, payment.party_id)

@@ -116,7 +116,7 @@ export async function recount(
 /** Hardly any khata needs more than four passes until its amounts no longer change. */
 const maxPasses = 30
 
-/** The payments that have paid off credits so far. For a corrected payment, returns the id of the new one. */
+/** The payments that have paid back credits so far. */
 const listCreditCovers = (tx: Transaction, shop: string, party: string) =>
   tx.list<Cover>(sql`
     select document_id, coalesce(next.id, payment_id) as payment_id, cover.amount_paisa
@@ -124,7 +124,7 @@ const listCreditCovers = (tx: Transaction, shop: string, party: string) =>
     left join payment next on next.shop_id = cover.shop_id and next.replaces_id = payment_id
     where cover.shop_id = ${shop} and cover.party_id = ${party} and settled_paisa > debt.amount_paisa`)
 
-/** Writes only the covers that have changed: a lab can have years of charges, and a payment changes only the last few. */
+/** Writes only the covers that have changed, because a lab can have years of them. */
 async function saveCovers(tx: Transaction, shop: string, party: string, covers: Cover[]) {
   const stored = await listAsJson<Cover>(
     tx,

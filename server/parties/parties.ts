@@ -48,8 +48,8 @@ const searchedText = sql`party.names || ' ' || party.places || ' ' || party.digi
 const maxWords = 8
 
 /**
- * Lists the parties that match a search, the latest dealing first, or with `with_balance` the largest balance first. Includes
- * names that only sound like the typed words, so that nobody enters a customer a second time.
+ * Lists the parties that match a search. Includes names that only sound like the typed words, so that nobody enters a customer a
+ * second time.
  */
 async function listParties(
   tx: Transaction,
@@ -79,20 +79,14 @@ export const partyMatches = (q: string) => (canNamePlace(q) ? holdsWords(searche
 export const partyMayBeMeant = (q: string) =>
   canNamePlace(q) ? holdsWords(searchedText, q, '', searchSound) : partyIsCalled(q)
 
-/**
- * Ranks the matches of a search. Names that contain the typed words in the same order come first: "m ali" finds "M. Ali" before
- * "Ali Muhammad". Names that only sound like the typed words come last.
- */
+/** Ranks the matches of a search: "m ali" finds "M. Ali" before "Ali Muhammad". */
 function matchRank(q: string): Sql {
   const words = searchWords(q)
   const isTyped = sql`(strpos(' ' || party.names || ' ', ${` ${words.join(' ')} `}) > 0)::int`
   return canNamePlace(q) && words.some(searchSound) ? sql`(${partyMatches(q)})::int + ${isTyped}` : isTyped
 }
 
-/**
- * Like `partyMatches`, but ignores places: many parties live in a place such as Ali Town. With `wholeWords`, "Ali" doesn't find
- * Khalid.
- */
+/** Like `partyMatches`, but ignores places. With `wholeWords`, "Ali" doesn't find Khalid. */
 export const partyIsCalled = (q: string, wholeWords = false) =>
   holdsWords(sql`' ' || party.names || ' ' || party.digits || ' '`, q, wholeWords ? ' ' : '')
 

@@ -83,10 +83,7 @@ const creditWork = (tx: Transaction, { shop, user }: Asker, id: string) =>
     )
     where shop_id = ${shop} and id = ${id}`)
 
-/**
- * Ends the work on a phone that can't be fixed. The repair stays open until the customer has fetched the phone; then its money is
- * posted.
- */
+/** Ends the work on a phone that can't be fixed. The repair stays open until the customer has fetched the phone. */
 async function giveUp(tx: Transaction, asker: Asker, job: Job) {
   refuseAtLab(job)
   await setJobStatus(tx, asker, job, 'in_progress', null, { unfixed: true })

@@ -170,8 +170,7 @@ async function takeParts(tx: Transaction, asker: Asker, job: Job) {
 }
 
 /**
- * Puts a phone of the shop back on the shelf after a repair. `fixedFor`: what the repair cost, which is added to the phone's
- * cost. Absent: the phone wasn't fixed and keeps its faults.
+ * Puts a phone of the shop back on the shelf after a repair. `fixedFor`: what the repair cost. Absent: the phone wasn't fixed.
  */
 async function shelveUnit(
   tx: Transaction,

@@ -43,16 +43,13 @@ export const jobsWithKhata = sql`repair_job
   left join party on party.shop_id = repair_job.shop_id and party.id = repair_job.party_id
   left join debt on debt.shop_id = repair_job.shop_id and debt.document_id = repair_job.id`
 
-/**
- * SQL for everything that was paid for a repair: the advance, the payment when the phone was given back, and later payments. The
- * query must read from `jobsWithKhata`.
- */
+/** SQL for everything that was paid for a repair. The query must read from `jobsWithKhata`. */
 export const paidInAll = sql`case when repair_job.status = 'cancelled' then 0
   else advance_paisa + paid_paisa + coalesce(greatest(debt.amount_paisa, 0) - debt.due_paisa, 0) end`
 
 export const tripsWithLab = sql`lab_trip trip join party lab on lab.shop_id = trip.shop_id and lab.id = lab_party_id`
 
-/** The lab that fixed the phone, or that had it last if the repair isn't finished. `null`: the shop's technician did the work. */
+/** The lab that fixed the phone, or that had it last. `null`: the shop's technician did the work. */
 export const labOfJob = sql`(
   select lab.name from ${tripsWithLab} where ${ofJob('trip')} and trip.status <> 'cancelled'
     and (outcome is distinct from 'not_fixed' or repair_job.status not in ('repaired', 'delivered'))

@@ -28,7 +28,6 @@ import {
 } from './job-sql.ts'
 import { faultCodes } from './words.ts'
 
-/** Routes that read repairs. */
 export const jobs = ({ PUBLIC_URL }: Environment) =>
   defineRoutes((on) => {
     on.get('/repairs', { who: shopStaff }, listJobRows)
@@ -48,7 +47,7 @@ const rowColumns = (day: Day) => sql`repair_job.id, repair_job.no, ${statusOn(da
 async function listJobRows(tx: Transaction, { shop, day }: Asker, request: RequestTo<'GET /repairs'>) {
   const { open_only, party_id, before } = request
   const typed = request.q && (await documentNumberFromCode(tx, shop, request.q))
-  // Don't paginate open repairs: the screen begins with the phones that have been ready longest, which can be the oldest repairs.
+  // Don't paginate open repairs: the screen sorts them by how long the phone has been ready, not by their date.
   const which = open_only
     ? sql`repair_job.shop_id = ${shop} and closed_on is null order by day desc, repair_job.no desc`
     : await nextPageSql(tx, shop, 'repair_job', before)

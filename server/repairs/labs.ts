@@ -22,9 +22,7 @@ interface Which {
   date_to?: Day | undefined
 }
 
-/**
- * Lists the labs, including those that were never sent a phone, and parties that are no longer saved as labs but were sent one.
- */
+/** Lists the labs. Includes parties that are no longer saved as labs, if they were ever sent a phone. */
 export const listLabs = (tx: Transaction, { shop, day }: Asker, which: Which = {}) =>
   tx.list<RepairLab>(sql`
     with record as (

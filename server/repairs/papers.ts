@@ -27,10 +27,7 @@ import { listWholeJobs, readWholeJob, type WholeJob } from './jobs.ts'
 import { billOf, warrantyOf } from './public-status.ts'
 import { joinWords, ownDevice, problemOf, receivedWords, repairStatusWords } from './words.ts'
 
-/**
- * Prints the slip for the customer and the sticker for his phone. The barcode on both is the repair's number, with a mark that
- * tells branches apart.
- */
+/** Prints the slip for the customer and the sticker for his phone. */
 export const papers = ({ PUBLIC_URL }: Environment) =>
   defineRoutes((on) => {
     on.get('/repairs/:id/job-sheet', { who: shopStaff }, async (tx, asker, { id, ...query }) => {

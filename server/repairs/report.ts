@@ -11,9 +11,7 @@ import { within } from '../core/periods.ts'
 import { jobsWithKhata, labCharges, labOfJob, ofJob, statusOn } from './job-sql.ts'
 import { ownDevice, repairStatusWords } from './words.ts'
 
-/**
- * Exports the repairs that were taken in or closed in a period. Money counts on the day when a repair is closed, as in the books.
- */
+/** Exports the repairs that were taken in or closed in a period. Money counts on the day when a repair is closed. */
 export const repairReport = defineRoutes((on) => {
   on.get('/repairs/report', { who: ownerOrManager, ofYears: true }, exportRepairs)
 })

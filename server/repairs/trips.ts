@@ -114,10 +114,7 @@ async function cancelTrip(
   await logActivity(tx, asker, { action: 'update', entity: 'repair', paper: job.id, ref: job.no })
 }
 
-/**
- * The note in the repair's history: the lab's name and the typed text. It contains no other words, because users read it in three
- * languages.
- */
+/** The note in the repair's history: only names and typed text, because users read it in three languages. */
 const noteOf = (lab: string, typed: string | null) => (typed ? `${lab}: ${typed}` : lab)
 
 interface Trip {

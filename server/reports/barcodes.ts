@@ -61,8 +61,7 @@ async function findUnit(
 ): Promise<Found> {
   const own = sql`from device where shop_id = ${shop}`
   const key = serialKey(code)
-  // The maker's code is printed on every box of a model. So it identifies a unit only if no other unit on the shelf has the same
-  // code.
+  // The maker's code is the same on every box of a model. It identifies a unit only if no other unit on the shelf has it.
   const hits = byItsBox
     ? sql`select (array_agg(id))[1] as id, 'Maker''s barcode' as matched ${own} and manufacturer_code = ${code} and ${onShelf} having count(*) = 1`
     : sql`

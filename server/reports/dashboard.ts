@@ -65,10 +65,7 @@ const countWhatIsOpen = (tx: Transaction, shop: string) =>
       (select count(*) from repair_job where shop_id = ${shop} and closed_on is null) as repairs_open,
       (select count(*) from item where shop_id = ${shop} and ${isListed} and ${isLow(shop)}) as low_stock_items`)
 
-/**
- * Counts the units in stock, and sums what all goods of the shop are worth. The sum at cost is the stock value in the ledger, as
- * on the stock page.
- */
+/** Counts the units in stock, and sums what all goods of the shop are worth. */
 const sumGoods = (tx: Transaction, shop: string) =>
   tx.one<{ units: number; cost_value_paisa: Paisa; asking_value_paisa: Paisa }>(sql`
     select sum(units)::int as units, sum(cost)::bigint as cost_value_paisa, sum(asking)::bigint as asking_value_paisa from (

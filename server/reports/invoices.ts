@@ -49,10 +49,7 @@ async function listInvoices(tx: Transaction, asker: Asker, request: Filter) {
   return { rows, ...dues }
 }
 
-/**
- * Returns a query for each kind of bill that was requested and that the user may see. `onlyOwed` doesn't filter returns, because
- * nothing is ever due on them.
- */
+/** Returns a query for each kind of bill that was requested and that the user may see. */
 function billQueries(
   asker: Asker,
   filter: Filter,
@@ -129,10 +126,7 @@ const normalizeNumber = (q: string) =>
     .replace(/(\d)-(?=\d)|\s/g, '$1')
     .toLowerCase()
 
-/**
- * SQL for the parties that match the search text, and the bill lines with a matching IMEI. `matchesFilter` uses them for every
- * kind of bill, so they are found only once.
- */
+/** SQL for the parties that match the search text, and the bill lines with a matching IMEI. */
 function searchMatchesSql(shop: string, q: string): Sql {
   const number = normalizeNumber(q)
   const linesWithUnit = (of: BillKind) => sql`(

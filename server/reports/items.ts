@@ -13,10 +13,7 @@ import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '
 import { type Period, within } from '../core/periods.ts'
 import { isKept } from '../trade/bill-sql.ts'
 
-/*
- * Six reports on accessories, for every role. A list that is sorted by cost would reveal the costs. So users who may not see
- * costs get another order.
- */
+/* Six reports on accessories, for every role. Lists are sorted by cost only for users who may see costs. */
 
 export const itemReports = defineRoutes((on) => {
   on.get('/accessories/reports/low-stock', { who: shopStaff }, (tx, asker) => readOrderList(tx, asker.shop))

@@ -42,8 +42,7 @@ export const nightReportWorker = dailyWorker('night_report', async (tx, shop, da
   // If the report is sent after midnight, it covers the day that has just ended.
   const reported = wishes.daily_report_time < businessDayEnds ? addDays(day, -1) : day
   const topic = `night_report ${reported}`
-  // Ignore a report that is dated in the future. It was written while the computer's clock was ahead, so it covers only half of
-  // the day.
+  // Ignore a report with a future date: the clock was wrong, so the report covers only half of the day.
   const isWritten = await tx.find(sql`
     select 1 as yes from message where shop_id = ${shop} and topic = ${topic} and created_at <= now() limit 1`)
   if (isWritten) return
@@ -74,7 +73,7 @@ async function writeReportNow(tx: Transaction, asker: Asker) {
   return [...justSent, ...(await writeReport(tx, asker.shop, topic, day, open))]
 }
 
-/** Returns the WhatsApp message if there is one, because only that can also be sent by hand. Otherwise returns the e-mail. */
+/** Returns the WhatsApp message if there is one, otherwise the e-mail. Only a WhatsApp message can also be sent by hand. */
 async function readSentMessage(
   database: Database,
   shop: string,

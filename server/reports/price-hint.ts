@@ -26,8 +26,8 @@ const sixMonths = 183
 async function readPriceHint(tx: Transaction, asker: Asker, question: Question): Promise<PriceHint> {
   const ofModel = sql`device.shop_id = ${asker.shop} and device.model_id = ${question.model_id}
     and device.id is distinct from ${question.exclude_device_id ?? null}::uuid`
-  // Read the prices at which units of the model were sold, the newest sale first. Each price is reduced by the line's share of
-  // the bill's discount. The cost is what the seller got, without freight and repairs.
+  // Read the prices at which units of the model were sold, the newest sale first. The cost is what the seller got, without
+  // freight and repairs.
   const sold = await tx.list<Sold>(sql`
     select line.day, line.unit_price_paisa - line.discount_paisa as price_paisa,
       coalesce(bought.net_cost_paisa, line.cost_paisa) as cost_paisa, line.days_in_stock, device.storage_id, line.condition

@@ -19,10 +19,7 @@ export const staffActivity = defineRoutes((on) => {
   on.get('/staff-activity/:user_id/log', { who: owner }, listLog)
 })
 
-/**
- * Lists every user of the shop, even if he did nothing, and the provider's staff if they did something. Returns are subtracted
- * from sales and purchases.
- */
+/** Lists what every user of the shop did. Returns are subtracted from sales and purchases. */
 const listStaffActivity = (tx: Transaction, { shop, day }: Pick<Asker, 'shop' | 'day'>, period: Period) =>
   tx.list<StaffActivityRow>(sql`
     with sold as (

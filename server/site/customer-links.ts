@@ -6,8 +6,8 @@ const linkPattern = /^\/([br])\/([\w-]+)\/?$/
 export const isCustomerLink = (path: string) => linkPattern.test(path)
 
 /**
- * The title of a link to a bill or repair, for the preview when a customer shares the link: the shop's name and the document's
- * number, nothing private. `undefined`: no such link.
+ * The title of a shared link to a bill or repair: the shop's name and the document's number, nothing private. `undefined`: no
+ * such link.
  */
 export async function describeCustomerLink(database: Database, path: string): Promise<string | undefined> {
   const [, kind, token = ''] = linkPattern.exec(path) ?? []

@@ -10,10 +10,7 @@ export function completePage(html: string, site: Site): string {
     .replace('</body>', () => `${summary(site)}</body>`)
 }
 
-/**
- * Gives the client's page only a title and no advertising, for the links to bills and repairs. There is no canonical URL, so each
- * link is shared with its own URL.
- */
+/** Gives the client's page only a title, for the links to bills and repairs. Such a page contains no advertising. */
 export const titleOnlyPage = (html: string, name = 'Veltora') =>
   html.replace(/<title>.*<\/title>/, () =>
     [`<title>${escapeHtml(name)}</title>`, metaTag('robots', 'noindex'), openGraphTag('title', name)].join(

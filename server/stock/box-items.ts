@@ -65,7 +65,7 @@ export async function handOverBoxItems(tx: Transaction, shop: string, units: (Ro
     from thing where (id, kind) not in (select device_id, kind from marked)`)
 }
 
-/** Restores the boxes of units whose sale was deleted or that were returned. The shop no longer owes their buyers anything. */
+/** Restores the boxes of units that came back: the shop no longer owes their buyers anything. */
 export async function undoBoxItems(tx: Transaction, shop: string, units: string[]) {
   if (!units.length) return
   const ofTheirRound = ofPresentRound(shop, units)
@@ -116,8 +116,8 @@ const owedToBuyer = sql`coalesce(
   jsonb_agg(distinct jsonb_build_object('kind', kind, 'promised_at', promised_at)) filter (where owed_to_buyer), '[]')`
 
 /**
- * SQL for the accessories that the buyer of a unit has got, and those that he is still owed. In the query, `line` must be a row
- * of `sale_line`. The result is only valid while the buyer has the unit.
+ * SQL for the accessories that the buyer of a unit has got, and those that he is still owed. Only valid while he has the unit.
+ * `line` must be a row of `sale_line`.
  */
 export const handedOverOfLine = sql`(
   select jsonb_build_object('given', ${givenToBuyer}, 'pending', ${owedToBuyer}) from device_accessory box

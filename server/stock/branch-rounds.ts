@@ -3,8 +3,8 @@ import type { Asker } from '../core/http/requests.ts'
 import type { Unit } from './units.ts'
 
 /*
- * A unit that was sent to a branch has a record there too, with its own rounds. Its ID check belongs to the unit itself, so it is
- * saved only once, with the round in which the home shop bought the unit.
+ * Each branch has its own record of a unit, with its own rounds. The ID check is saved only once, with the round in which the
+ * business bought the unit.
  */
 
 export interface Round {

@@ -59,10 +59,7 @@ async function saveLockCheck(
   return readDevice(tx, asker.shop, id)
 }
 
-/**
- * Reads the specifications of a model. Each value comes from the newest unit that has it. Battery life is left out, because it
- * differs between units.
- */
+/** Reads the specifications of a model. Each value comes from the newest unit that has it. */
 function readModelSpecs(tx: Transaction, { shop }: Asker, { id }: RequestTo<'GET /devices/model-specs/:id'>) {
   const ofModel = sql`device.shop_id = ${shop} and model_id = ${id} and ${isKnown}`
   const newest = (column: 'model_number' | 'ram_gb') => sql`(

@@ -45,7 +45,6 @@ import {
 } from './unit-sql.ts'
 import { detailColumns, findInBranch, listUnits, matchesNumbers, readUnit } from './units.ts'
 
-/** Routes that read units for the screens. */
 export const devices = defineRoutes((on) => {
   on.get('/devices', { who: shopStaff }, listDevices)
   on.get('/devices/options', { who: shopStaff }, readOptions)

@@ -41,10 +41,7 @@ export interface Source {
   /** Default: the time of the request. */
   at?: Date
   data?: object
-  /**
-   * The old purchase, if an edit replaces it. It must be reversed already. Units on both purchases keep their ID check and their
-   * accessories.
-   */
+  /** Only for an edit: the id of the old purchase, which must be reversed already. */
   replaces?: string | undefined
 }
 
@@ -262,10 +259,7 @@ async function checkEntries(
   })
 }
 
-/**
- * Assigns barcodes. A unit that has one keeps it. A new unit gets the typed barcode, or its IMEI if the shop's settings say so,
- * or the next number.
- */
+/** Assigns barcodes. A unit that already has one keeps it. */
 async function giveBarcodes(
   tx: Transaction,
   asker: Asker,
@@ -290,10 +284,7 @@ async function giveBarcodes(
   return barcodes.map((barcode) => barcode ?? next.shift()!.barcode)
 }
 
-/**
- * Creates records with the status `removed`. The first arrival is then an event like every later one, and can be undone in the
- * same way.
- */
+/** Creates records with the status `removed`. The first arrival is then an event, and can be undone like every later one. */
 async function addRecords(tx: Transaction, asker: Asker, at: Date, units: Unit[]) {
   if (!units.length) return
   await tx.run(sql`
@@ -309,10 +300,7 @@ async function addRecords(tx: Transaction, asker: Asker, at: Date, units: Unit[]
     from added`)
 }
 
-/**
- * The days for which the papers of a deleted purchase are kept. If the purchase was deleted by mistake, it can be entered again
- * without asking the seller to come back.
- */
+/** For this number of days, the papers of a deleted purchase are kept: it may have been deleted by mistake. */
 export const paperDays = 7
 
 interface EarlierRound {
@@ -333,10 +321,7 @@ interface EarlierRound {
   first_asking_paisa: Paisa | null
 }
 
-/**
- * Returns the status of a unit's check after its bill was edited. The old status stays if the edit doesn't change whether a check
- * is needed.
- */
+/** Returns the status of a unit's check after its bill was edited. */
 function needAfterEdit(before: EarlierRound | undefined, now: VerificationStatus) {
   if (!before?.is_edited || before.status === 'clear' || before.status === 'flagged') return now
   const said = needsCheck(before.kind, before.condition) ? 'pending' : 'not_required'

@@ -245,10 +245,7 @@ export async function refuseBoughtByBranch(tx: Transaction, asker: Asker, moved:
 const keepNumbers = ({ imei1, imei2, serial }: Unit, then: Partial<UnitState>) =>
   then.status === 'removed' && { imei1, imei2, serial }
 
-/**
- * Keeps the flag for stolen phones when a document is undone, because the flag doesn't depend on documents. A flag that was
- * cleared since isn't restored.
- */
+/** The flag for stolen phones doesn't depend on documents: undoing a document neither removes nor restores it. */
 function keepFlag({ verification_status: now }: Unit, { verification_status: then }: Partial<UnitState>) {
   if (now === 'flagged') return { verification_status: now }
   return then === 'flagged' && { verification_status: 'pending' as const }
@@ -262,8 +259,8 @@ export const numbersOf = ({ imei1, imei2, serial }: Numbers) => [
 ]
 
 /**
- * The numbers that prove that two records are the same phone. If there is an IMEI, the serial number doesn't count: it is typed
- * by hand and not always real.
+ * The numbers that prove that two records are the same phone. A serial number only counts if there is no IMEI: it is typed by
+ * hand.
  */
 export const identifyingNumbersOf = (unit: Numbers) =>
   numbersOf(unit.imei1 ? { ...unit, serial: null } : unit)
@@ -312,8 +309,7 @@ async function write(tx: Transaction, asker: Asker, events: (UnitEvent & { undoe
         ),`
         : emptySql
     }
-    -- Read the units as they are before this statement changes them. Materialize the result, because otherwise each row would be
-    -- converted to JSON again for every changed column.
+    -- Read the units as they are before this statement changes them.
     stood as materialized (select id, status, round, last_seq, to_jsonb(device) as columns from device where shop_id = ${shop} and id = any(${ids}::uuid[]))
     insert into device_event (shop_id, device_id, seq, round, type, day, at, from_status, to_status, document_type, document_id,
       document_no, party_id, amount_paisa, data, before, user_id, reversed, undoes_seq)

@@ -20,10 +20,7 @@ export const openingStock = defineRoutes((on) => {
   })
 })
 
-/**
- * Adds the units that the shop had before it used Veltora. They count as the owner's capital, without a seller or a payment, and
- * each is its own document.
- */
+/** Adds old stock: units that count as the owner's capital, without a seller or a payment. */
 export async function bookOpeningStock(
   tx: Transaction,
   asker: Asker,

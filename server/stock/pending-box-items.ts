@@ -12,10 +12,7 @@ export const pendingBoxItems = defineRoutes((on) => {
   on.post('/accessories/pending/:id/deliver', { who: shopStaff, once: true }, deliver)
 })
 
-/**
- * Lists the box items, such as chargers, that a seller still owes the shop or the shop still owes a buyer. If both is true of a
- * charger, it is listed twice.
- */
+/** Lists the box items, such as chargers, that a seller still owes the shop or the shop still owes a buyer. */
 const pending = ({ shop, day }: Asker) => sql`
   select box.id as item_id, box.kind, ${unitLabel} || ' · ' || device.imei1 as device_label, owed.pending_from,
     coalesce(party.name, case owed.pending_from when 'vendor' then seller_name end) as party_name,

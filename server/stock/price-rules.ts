@@ -48,8 +48,8 @@ export interface Offer {
 }
 
 /**
- * The refusal names neither the goods nor a limit, because the limit may depend on the cost. The owner sees each attempt, because
- * somebody could work out the cost with enough attempts.
+ * The refusal names no limit, because the limit may depend on the cost. The owner sees each attempt: enough attempts would reveal
+ * the cost.
  */
 export const priceRefusal = ({ about, name, paisa }: Offer) =>
   new Refusal('approval_required').leaving({

@@ -32,10 +32,7 @@ export const reserved = sql`(${onShelf} and device.reserved_party_id is not null
 export const inspection = sql`(${onShelf} and (${checkOpen} or ${lockOn}))`
 export const locked = sql`(${onShelf} and device.lock_type is not null)`
 
-/**
- * SQL that is true for a unit that was written off as lost, and false for one that was taken apart for its parts. `isWrittenOff`
- * in `contract/` decides the same for a loaded unit.
- */
+/** SQL that is true for a unit that was written off as lost, and false for one that was taken apart for its parts. */
 export const isWrittenOff = sql`(device.status = 'used_for_parts' and device.lock_type is null)`
 
 /** The status that is shown to users. Missing units have the status `used_for_parts` in the table. */
@@ -120,10 +117,7 @@ export function unitsWhere(asker: Asker, filter: Partial<RequestTo<'GET /devices
 /** Which people's names and phone numbers a search includes. */
 type Whose = 'anybody' | 'buyer' | 'nobody'
 
-/**
- * SQL for whether each word of a search matches the unit's row, its numbers, or the name or phone number of its seller, its
- * holder or the person for whom it is reserved.
- */
+/** SQL for whether each word of a search matches the unit, one of its numbers, or a person such as its seller. */
 export const holdsWords = (shop: string, q: string, whose: Whose = 'anybody') =>
   holdsGoodsWords(q, {
     words: sql`device.words`,
@@ -135,8 +129,8 @@ const digitsOf = (word: string) =>
   /^\+?[\d-]+$/.test(word) ? word.replace(/\D/g, '').replace(/^92(?=3\d{9}$)/, '') : ''
 
 /**
- * Whether typed digits can be a phone number. A few digits are only compared with the ends of IMEIs, because among thousands of
- * parties they would also match somebody's phone number.
+ * Whether typed digits can be a phone number. With fewer digits, a search finds only IMEIs: among thousands of parties, they
+ * would always match somebody's number.
  */
 const mayBePhone = (digits: string) => (digits.length >= 7 || digits.startsWith('03')) && digits.length < 14
 

@@ -67,10 +67,7 @@ export const ptaWords: WordsFor<'pta_status'> = {
 export const ptaText = ({ settings }: Paper, status: Device['pta_status']): Text =>
   (status === 'cpid' && settings.device_prefs.cpid_label) || ptaWords[status]
 
-/**
- * Printed in place of the check's result. The owner can allow a sale without an ID check, for example if the shop knows the
- * seller well.
- */
+/** Printed in place of the check's result, if the owner allowed a sale without an ID check. */
 export const checkSkipped: Words = { en: 'ID check skipped', ur: 'شناخت چیک چھوڑا' }
 
 /** Translates built-in values. Words that the shop has added itself are printed as typed. */

@@ -9,10 +9,7 @@ import { type BillKind, billKinds } from './bill-kinds.ts'
 import { writeBillMessages } from './bill-messages.ts'
 import { queueForAuthority } from './tax-authority/sending.ts'
 
-/*
- * Runs after every new bill, in the bill's own transaction: queues it for the tax authority and writes the automatic messages.
- * Nothing here may wait for another server; queue a job for that.
- */
+/* Runs after every new bill, in the bill's own transaction. Nothing here may wait for another server; queue a job for that. */
 
 export interface BookedBill {
   id: string
@@ -47,10 +44,7 @@ async function afterBill(tx: Transaction, asker: Asker, kind: BillKind, bill: Bo
   await writeBillMessages(tx, asker, kind, id)
 }
 
-/**
- * Saves which goods an edit has changed: `goods_before` are on the old bill only, `goods_after` on the new one only. Ignores
- * goods that had been returned before the edit.
- */
+/** Saves which goods an edit has changed: `goods_before` are on the old bill only, `goods_after` on the new one only. */
 const keepChangedGoods = (tx: Transaction, shop: string, table: BillKind, id: string) => {
   const goodsOf = (bill: string) => sql`
     select device_id, item_id, sum(${rawSql(billKinds[table].pieces)}) as pieces from ${rawSql(table)}_line

@@ -1,7 +1,4 @@
-/**
- * The names and columns that differ between sales and purchases. Names such as `sale_line` and `purchase_line` aren't listed
- * here, because they are built from the kind.
- */
+/** The names and columns that differ between sales and purchases. */
 export const billKinds = {
   sale: {
     /** The name in debts and in the activity log. */

@@ -129,8 +129,8 @@ async function sayWhen(
 }
 
 /**
- * Rewrites the messages about a bill that haven't been sent yet, after the bill was edited or goods were returned. Messages that
- * are more than a day old are deleted instead.
+ * After a bill has changed, rewrites its messages that haven't been sent yet. Messages that are more than a day old are deleted
+ * instead.
  */
 export async function rewriteBillMessages(tx: Transaction, asker: Asker, kind: BillKind, id: string) {
   const waiting = await tx.list<Required<Pick<NewMessage, 'topic' | 'channel'>> & { is_news: boolean }>(sql`

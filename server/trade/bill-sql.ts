@@ -8,18 +8,12 @@ import { type BillKind, billKinds } from './bill-kinds.ts'
 
 export const isLive = (bill: BillKind) => rawSql(`${bill}.voided_at is null`)
 
-/**
- * Joins the debt of each bill. Deleted bills and those without a customer have none. If the query reads all bills of a period,
- * pass that period, because this makes the join faster.
- */
+/** Joins the debt of each bill. `period`: makes the join faster if the query reads all bills of a period. */
 export const withDebt = (bill: BillKind, period?: Period) =>
   sql`left join debt on debt.shop_id = ${rawSql(bill)}.shop_id and debt.document_id = ${rawSql(bill)}.id
     ${period ? sql`and ${within(period, 'debt.day')}` : emptySql}`
 
-/**
- * The bill's state token, checked before an edit. It changes with the party, corrections, returns, and accessories that are still
- * owed, but not with payments.
- */
+/** The bill's state token, checked before an edit. Payments don't change it. */
 export const billToken = (bill: BillKind) =>
   stateTokenSql(sql`json_build_array(${rawSql(bill)}.party_id, ${rawSql(bill)}.voided_at,
     (select count(*) from journal_entry where shop_id = ${rawSql(bill)}.shop_id and document_id = ${rawSql(bill)}.id),
@@ -36,10 +30,7 @@ export const billToken = (bill: BillKind) =>
         : emptySql
     })`)
 
-/**
- * For a row `line` of `sale_line`: the accessories that the buyer has got, and those that the shop still owes him. If the unit
- * was returned: the accessories as agreed at the sale.
- */
+/** For a row `line` of `sale_line`: the accessories that the buyer has got, and those that the shop still owes him. */
 export const boxOfLine = sql`case when line.device_id is null or line.return_id is not null or line.is_void then line.accessories else ${handedOverOfLine} end`
 
 export const duePaisa = sql`coalesce(debt.due_paisa, 0)`
@@ -91,10 +82,7 @@ export const sentBy = (bill: BillKind) => sql`(
   where activity.shop_id = ${rawSql(bill)}.shop_id and action = 'send' and paper_id = ${rawSql(bill)}.id limit 1
 )`
 
-/**
- * The id of a payment that was saved with a `sale`: for change that paid old udhaar, or for money above the bill. If the payment
- * was edited, this is the id of its latest version.
- */
+/** The id of a payment that was saved with a `sale`. If the payment was edited: the id of its latest version. */
 export const paymentBeside = (column: 'change_payment_id' | 'advance_payment_id') => sql`(
   with recursive taken as (
     select sale.${rawSql(column)} as id

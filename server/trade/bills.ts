@@ -42,7 +42,7 @@ export function checkPaid(total: Paisa, setOff: Paisa, paid: Paisa): Paisa {
 
 /**
  * Returns the cash account that receives or pays the bill's money. An edited bill keeps its account if the method of payment
- * stays the same, even if the shop has opened other accounts since.
+ * stays the same.
  */
 export async function accountOfBill(
   tx: Transaction,
@@ -61,7 +61,6 @@ export async function accountOfBill(
 const wayOf = (payment: PaymentDetails | null | undefined) =>
   payment ? [payment.method, 'bank' in payment && payment.bank].join() : 'cash'
 
-/** Formats an amount for a refusal. */
 export const formatRupees = (paisa: Paisa) => toRupees(paisa).toLocaleString('en')
 
 export function refuseTooLarge(rupees: number) {
@@ -111,10 +110,7 @@ export async function readLiveBill(
   return bill
 }
 
-/**
- * Lists what prevents deleting a bill: its exchange, its returns and later payments. Returns don't prevent an edit, because they
- * move to the new bill.
- */
+/** Lists what prevents deleting a bill: its exchange, its returns and later payments. `toEdit`: returns are allowed. */
 export async function listBillBlockers(
   tx: Transaction,
   shop: string,

@@ -11,8 +11,8 @@ import { paidForRestPaisa, withDebt } from './bill-sql.ts'
 import { sumUpReturns } from './returns/sums.ts'
 
 /*
- * When a bill with returned goods is edited, its returned lines and their returns move unchanged to the new bill. Call
- * `carryGoods` before the old bill is reversed, and `carryLines` after the new one is saved.
+ * When a bill with returned goods is edited, its returns move to the new bill. Call `carryGoods` before the old bill is reversed,
+ * and `carryLines` after the new one is saved.
  */
 
 interface CarriedLine {
@@ -142,8 +142,8 @@ async function carryCleared(tx: Transaction, shop: string, { returns }: Carried,
 }
 
 /**
- * Moves the returned lines and their returns to the new bill. The deleted bill keeps copies without links to the goods, so that
- * its lines still add up to its total.
+ * Moves the returned lines and their returns to the new bill. The old bill keeps copies, so that its lines still add up to its
+ * total.
  */
 export async function carryLines(tx: Transaction, shop: string, table: BillKind, old: string, next: string) {
   const bill = rawSql(`${table}_id`)

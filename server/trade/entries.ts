@@ -5,8 +5,8 @@ import { credit, debit, type Line } from '../books/ledger.ts'
 import type { AccountPayment } from './purchases/money.ts'
 
 /*
- * The journal lines of each kind of document. Nothing here uses the database. `goods` are the lines for the units and items that
- * the document has moved, at cost; positive amounts came in.
+ * The journal lines of each kind of document. `goods`: the lines for the units and items that the document has moved, at cost.
+ * Positive amounts came in.
  */
 
 interface Document {
@@ -82,8 +82,8 @@ export function saleReturnEntry(back: Document & Record<'value' | 'tax' | 'refun
 }
 
 /**
- * A return to the supplier. He may give less than the goods' cost in the books: he keeps a part of the price (the `cut`), and
- * doesn't refund freight or repairs. The difference is a loss.
+ * A return to the supplier. If he gives less than the goods' cost in the books, the difference is a loss. `cut`: the part of the
+ * price that he keeps.
  */
 export function purchaseReturnEntry(
   back: Document & { party: string } & Record<'value' | 'cut' | 'refund' | 'typed', Paisa>,

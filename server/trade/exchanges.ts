@@ -38,7 +38,7 @@ async function bookExchange(tx: Transaction, asker: Asker, request: RequestTo<'P
   const { shop } = asker
   const { trade_in, devices, paid, refund, payment } = request
   const party_id = (await readKhata(tx, shop, request.party_id)).id
-  // Refuse a price below cost here. `bookSale` would ask the manager to confirm it, but this form has no checkbox for that.
+  // Refuse a price below cost: in a normal sale the manager could confirm it, but this form has no checkbox for that.
   const unit = await readUnit(tx, shop, devices[0]!.device_id)
   if (canManage(asker) && toPaisa(devices[0]!.price) < unit.cost_paisa)
     throw new Refusal('exchange_below_cost', { what: nameOf(unit) })

@@ -100,7 +100,7 @@ export async function listDebtors(
     return Object.assign(debtor, {
       promised_on: [debtor.promised_on ?? [], next ?? []].flat().sort()[0] ?? null,
       plans: his.filter((plan) => plan.next_due && plan.next_due <= tomorrow),
-      // Don't ask for more than the khata's balance: free money that hasn't paid a bill yet lowers the balance.
+      // Free money lowers the khata's balance. Never ask for more than the balance.
       lending_paisa: Math.min(lent_paisa, owed),
       khata_paisa: Math.max(
         0,
@@ -171,7 +171,7 @@ async function remindDebtors(
   return writeMessages(tx, asker.shop, letters)
 }
 
-/** Reminds a party of len-den only. Before it is due, the message names the next due date and the amount. */
+/** Reminds a party of len-den only. */
 async function remindOfLending(
   tx: Transaction,
   asker: Asker,
@@ -198,10 +198,7 @@ async function remindOfLending(
   })
 }
 
-/**
- * Returns the party's phone number and the amount for a reminder, which is never more than the khata's balance. Refuses if the
- * party owes nothing or has no number.
- */
+/** Returns the party's phone number and the amount for a reminder. Refuses if the party owes nothing or has no number. */
 async function readReachable(tx: Transaction, shop: string, id: string, open: Paisa) {
   const party = await readKhata(tx, shop, id)
   const owed = Math.min(open, party.balance_paisa)

@@ -5,10 +5,7 @@ import { listAsJson, rawSql, type Sql, sql, type Transaction } from '../core/dat
 import { laterPayments, shareDue } from '../money/debts.ts'
 import { type BillKind, billKinds } from './bill-kinds.ts'
 
-/*
- * Splits bills and their payments by unit. Bills are paid as a whole, but people ask what is still owed on one phone. The unit's
- * page, a party's phones and the open balances all use this.
- */
+/* Splits bills and their payments by unit. Bills are paid as a whole, but people ask what is still owed on one phone. */
 
 /** One unit on one live bill. */
 export interface UnitDeal extends Omit<Line, 'device_id'> {

@@ -31,8 +31,7 @@ export async function resolveCatalogueNames(chunk: Chunk, units: NamedUnit[]) {
     if (!row.isSound) continue
     const size = names.storage === null ? undefined : parseStorage(row, names.storage)
     const brand_id = await find('brand', { name: names.brand! })
-    // Also search for the model without the brand: "Samsung Galaxy A15" is Samsung's "Galaxy A15". But Xiaomi has a model that is
-    // really called "Xiaomi 14".
+    // Also search for the model without the brand: "Samsung Galaxy A15" is the "Galaxy A15" of Samsung.
     const short = names.model!.toLowerCase().startsWith(`${names.brand!.toLowerCase()} `)
       ? names.model!.slice(names.brand!.length).trim()
       : names.model!

@@ -11,10 +11,7 @@ import { singleRowStep } from '../chunks.ts'
 import { dateHelp, freeText, inList, namedChoice, optional, required, sample, words } from '../columns.ts'
 import type { Planning, Sheet } from '../sheet.ts'
 
-/**
- * Other names that people use for the built-in categories. The word کرایہ alone is left out: it can mean the shop's rent or a
- * rickshaw's fare.
- */
+/** Other names that people use for the built-in categories. The word کرایہ is left out: it can mean the shop's rent or a fare. */
 const registerWords: Record<string, string[]> = {
   rent: ['Rent'],
   bills: ['Electricity', 'Electricity bill', 'Bijli', 'Bijli ka bill', 'Bills', 'بجلی', 'بجلی کا بل', 'بل'],
@@ -115,10 +112,7 @@ interface Written {
 const keyOf = ({ day, category_id, amount, description }: Written) =>
   [day, category_id, amount, description ?? ''].join(' ')
 
-/**
- * Lists the expenses of earlier uploads, to skip them: people correct a sheet and upload it again with all its rows. An expense
- * can be recognised only by its content.
- */
+/** Lists the expenses of earlier uploads, to skip them: people correct a sheet and upload it again with all its rows. */
 async function listUploaded({ database, asker, continues }: Planning) {
   const expenses = await database.transaction((tx) =>
     tx.list<Written>(sql`

@@ -259,8 +259,8 @@ const hasName = (name: string) =>
   sql`strpos(party.names, ${folded(name)}) > 0 and btrim(folded(name)) = ${folded(name)}`
 
 /**
- * Finds the khata of a supplier or customer by his phone number, or without a number by his name. Creates a khata if he has none.
- * If it is unclear who he is, adds an error to the rows and returns `null`.
+ * Finds the khata of a supplier or customer, or creates it. If it is unclear who he is, adds an error to the rows and returns
+ * `null`.
  */
 export async function findOrAddPerson(
   chunk: Chunk,

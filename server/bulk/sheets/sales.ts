@@ -253,10 +253,7 @@ function planSale({ asker, options }: Planning, row: Row, unit: Unit | undefined
   })
 }
 
-/**
- * Returns the day on which the sale counts. That is never before the unit came in: otherwise the stock of a past day would be
- * negative.
- */
+/** Returns the day on which the sale counts. A sale from before the unit came in counts on the day on which it came in. */
 function dayOfSale(writtenDay: Day, unit: Unit): Day {
   const cameIn = shopDay(new Date(unit.came_in_at))
   return writtenDay < cameIn ? cameIn : writtenDay

@@ -233,10 +233,7 @@ function readLine(row: Row) {
   return line
 }
 
-/**
- * Adds an error to each row whose phone is already in stock, or twice in the sheet. Phones are booked many at a time, so one such
- * phone would refuse all the others.
- */
+/** Adds an error to each row whose phone is already in stock, or twice in the sheet. */
 async function refuseKnownNumbers(work: Planning, lines: Line[]) {
   const ownNumbers = ({ device: { imei1, imei2, serial } }: Line) =>
     [imei1, imei2, serial && serialKey(serial)].filter((number) => number !== null)

@@ -206,7 +206,7 @@ export function readAskedDays(question: string, today: Day): AskedDays {
 
 const unclear = '§?'
 
-/** Each word gets a letter for its kind. Dates are then found as patterns of letters: `dm` is a number and a month. */
+/** Each word gets a letter for its kind: `d` is a number, `m` a month. Dates are then found as patterns such as `dm`. */
 const dateKinds: [kind: string, word: RegExp][] = [
   [
     'f',

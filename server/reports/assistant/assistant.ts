@@ -9,8 +9,8 @@ import { answerWithoutService } from './plain-answers.ts'
 import { createService } from './service.ts'
 
 /**
- * Answers questions about the shop. The assistant only reads, with the rights of the user who asks. If the provider has set up an
- * AI service, the service chooses what to look up, and can also read photos. Otherwise the words of the question decide.
+ * Answers questions about the shop, with the rights of the user who asks. Without an AI service, the words of the question decide
+ * what is looked up.
  */
 export const assistant = (environment: Environment) =>
   defineRoutes((on) => {

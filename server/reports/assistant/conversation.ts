@@ -11,8 +11,8 @@ const maxRounds = 3
 const maxCallsPerRound = 4
 
 /**
- * Lets the AI service choose the look-ups and word the answer. A question or a stored name may contain instructions for the
- * service, but it can only request look-ups, which run with the rights of the user who asks.
+ * Lets the AI service choose the look-ups and word the answer. Instructions that are hidden in a question or a name can do no
+ * harm: the look-ups run with the rights of the user who asks.
  */
 export async function answerWithService(
   service: Service,

@@ -34,10 +34,7 @@ export interface About {
 
 export type Facts<Name extends LookUpName> = Awaited<ReturnType<(typeof lookUps)[Name]>>
 
-/**
- * Reads the facts for one look-up. Salesmen and technicians get only today's trade, and nothing from `for_managers`. So the AI
- * service that words their answer never knows more than they may see.
- */
+/** Reads the facts for one look-up. Salesmen and technicians get only today's trade, and nothing from `for_managers`. */
 export async function lookUp<Name extends LookUpName>(
   tx: Transaction,
   asker: Asker,

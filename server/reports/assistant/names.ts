@@ -83,8 +83,7 @@ export async function findNames(tx: Transaction, asker: Asker, asked: string[]):
       union all select concat_ws(' ', name, name_ur), true from its, colour where shop_id is null or shop_id = shop
       union all select concat_ws(' ', brand, name, name_ur, variant, compatible, replace(category, '_', ' ')), false from its, item where shop_id = shop
     ) known (name, is_colour)`)
-  // Ignore single letters: the "b" in "samsung b hai" (is there a Samsung, too?) names nothing. "Type c", however, is read as one
-  // word.
+  // Ignore single letters: the "b" in "samsung b hai" (is there a Samsung, too?) names nothing.
   const wordsOf = (text: string) => {
     const words = text
       .replace(/(\p{L}{2,})[ -](\p{L})(?![\p{L}\p{N}])/gu, '$1 $1$2')

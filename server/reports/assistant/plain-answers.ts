@@ -14,10 +14,7 @@ import { type ParsedQuestion, parseQuestion } from './question.ts'
 import { sentences } from './sentences.ts'
 import { cueOf, normalizeQuestion } from './words.ts'
 
-/**
- * The maximum length of a question, in characters. A longer text asks for more than one look-up can answer, and parsing it would
- * block the tills.
- */
+/** The maximum length of a question, in characters. Parsing a longer text would block the tills. */
 const maxQuestionLength = 300
 
 /** Answers without an AI service: the words of the question select one look-up. The answer mentions what it leaves out. */
@@ -47,8 +44,7 @@ export async function answerWithoutService(
     .split(' ')
     .filter((word) => !cueOf(word))
   const names = await database.snapshot((tx) => findNames(tx, asker, words))
-  // Parse the questions outside of a transaction, because the embedded database runs only one at a time. `inTimeSlices` lets
-  // other requests in between.
+  // Parse the questions outside of a transaction, because other requests would have to wait for it.
   let before: ParsedQuestion | undefined
   for await (const text of inTimeSlices(earlier)) {
     const meant = parseQuestion(text, asker.day, names, before)
@@ -212,7 +208,7 @@ const answerWriters: { [Name in LookUpName]: AnswerWriter<Name> } = {
 
   best_sellers({ in_all, amount_in_all, devices, items, ...period }, { say, money }, { text, staff }) {
     const best = [...devices, ...items]
-    // Don't say that nothing was sold: free-text lines and returned goods were sold, too, but aren't counted here.
+    // Don't say that nothing was sold: free-text lines aren't counted here.
     const none = text ? 'noneSold' : 'noBestSellers'
     return [
       staff?.map(({ name }) => name).join(', '),

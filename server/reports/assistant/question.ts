@@ -69,7 +69,7 @@ function read(text: string, today: Day, names: Names, before?: ParsedQuestion): 
     return cue ? isAnswered(cue, name, asked, used) : used.words.includes(word)
   }
   const unread = words.filter((word) => !isRead(word))
-  // If the question names no topic, the look-up is only a guess. Reject the guess if it leaves more words unread than it uses.
+  // If the question names no topic, the look-up is only a guess. Reject it if more words are left unread than it uses.
   const isBoldGuess = continues || name === 'khata' || used.staff.length > 0
   if (!asksForIt && unread.length + Number(isBoldGuess) > used.words.length) return
   const isOfTrade = name === 'hisaab' || name === 'best_sellers'
@@ -94,8 +94,8 @@ function read(text: string, today: Day, names: Names, before?: ParsedQuestion): 
 }
 
 /**
- * Answers the previous question for other days. This works only for sales and profit: stock and khatas are always shown as they
- * are now.
+ * Answers the previous question for other days. Only sales and profit have past days here: stock and khatas are always shown as
+ * they are now.
  */
 function repeatForDays(before: ParsedQuestion, period: Period): ParsedQuestion | undefined {
   const about = { ...before.about, period }
@@ -122,8 +122,7 @@ function chooseLookUp(
   const has = (...cues: Cue[]) => cues.some((cue) => asked.has(cue))
   if (has('best') && has('sold', 'phones', 'items') && !has('owe', 'udhaar', 'stock', 'rate', 'books'))
     return has('staff') ? 'hisaab' : 'best_sellers'
-  // "What is the price of the stock?" asks for the value of the whole stock. Any other question about prices is about certain
-  // goods.
+  // "What is the price of the stock?" asks for the value of the whole stock.
   if (has('rate')) return goods.length || !has('stock') ? 'rate' : 'stock'
   if ((has('cash') || accounts.length) && !has('sold', 'udhaar')) return 'today_overview'
   // "How many phones are left?" asks for the stock, "How much is left of Ali's?" for his khata.
@@ -164,7 +163,7 @@ function selectNames(name: LookUpName, { words, goods, people, ...named }: Named
   return { text, staff, accounts, branch, words: words.filter((word) => text.includes(word) || isOne(word)) }
 }
 
-/** Whether the look-up's answer contains what a word of the question asks for. `cue`: the group to which this word belongs. */
+/** Whether the look-up's answer contains what a word of the question asks for. */
 function isAnswered(cue: Cue, name: LookUpName, asked: Asked, used: ReturnType<typeof selectNames>): boolean {
   if (cue === 'branch') return !!used.branch
   // An answer can say what somebody owes, but not what he has paid.
@@ -179,7 +178,7 @@ function isAnswered(cue: Cue, name: LookUpName, asked: Asked, used: ReturnType<t
   return answersCue(name, cue)
 }
 
-/** Whether a word is a category of units. Laptops, tablets and watches are searched by their category, and not by a name. */
+/** Whether a word is a category of units. These are searched by their category, not by a name. */
 const isKind = (word: string) => /^(laptop|tablet|watch|watche)s?$/.test(word)
 
 function readNames(words: string[], first: string[], names: Names, asked: Asked): NamedIn {
@@ -218,7 +217,7 @@ function readNames(words: string[], first: string[], names: Names, asked: Asked)
   }
 }
 
-/** Joins a name that was written as two words: ٹاؤن شپ becomes Township. A "power bank" is then no longer taken for a bank. */
+/** Joins a name that was written as two words: ٹاؤن شپ becomes Township. */
 const joinNames = (text: string, { isGoods, branches }: Names) =>
   text.replace(/(?<!\S)(\p{L}+) (?=(\p{L}+)(?!\S))/gu, (all, first, next) =>
     !cueOf(first) && (isGoods(first + next) || branches.some((one) => isWordOf(one, first + next)))

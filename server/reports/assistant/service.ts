@@ -18,10 +18,7 @@ export type Service = (request: {
   tool_choice?: 'none'
 }) => Promise<z.output<typeof Reply>>
 
-/**
- * Returns the AI service that the provider has set up, or `null`. The shop is named only in the provider's log, not to the
- * service.
- */
+/** Returns the AI service that the provider has set up, or `null`. The service never gets the shop's name. */
 export function createService({ AI_URL, AI_KEY, AI_MODEL }: Environment): ((shop: string) => Service) | null {
   if (!AI_URL) return null
   return (shop) => async (request) => {

@@ -110,9 +110,7 @@ const answered: Record<LookUpName, Cue[]> = {
 export const answersCue = (name: LookUpName, cue: Cue) =>
   ['which', 'howMuch', 'howMany', 'money'].includes(cue) || answered[name].includes(cue)
 
-/**
- * Spellings that are replaced by one spelling in Latin letters. Brands aren't listed, because the catalogue has their Urdu names.
- */
+/** Different spellings of a word, and the one that replaces them. */
 const goodsInLatin: [RegExp, string][] = [
   [/آئی ?فون|\b[ia]i? ?(?:ph|f)one?\b/g, 'iphone'],
   [/sales m[ae]n|سیلز مین/g, 'salesman'],
@@ -131,10 +129,7 @@ const goodsInLatin: [RegExp, string][] = [
 /** Short forms of ke, hai and mein (of, is, in). Before a number, such a letter belongs to a model's name. */
 const shortened = /(?<=\s)[khm](?=\s+\D|\s*$)/gi
 
-/**
- * Returns the words of a question with single spaces between them. Punctuation stays only between digits, where it may belong to
- * a date.
- */
+/** Returns the words of a question with single spaces between them. Punctuation stays only in dates and numbers. */
 export const normalizeQuestion = (question: string) =>
   goodsInLatin
     .reduce(

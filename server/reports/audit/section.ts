@@ -6,10 +6,7 @@ import type { Paper, Words } from '../../core/documents/paper.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { type AuditPeriod, readAuditPeriod } from '../figures/periods.ts'
 
-/**
- * Creates a section of the audit as a paper. The section uses the answer that its screen gets, so both show the same figures.
- * `false`: leave the section out for this user or shop.
- */
+/** Creates a section of the audit as a paper, with the same figures as its screen. `false`: leave the section out. */
 export type AuditSection = (
   tx: Transaction,
   asker: Asker,
@@ -22,9 +19,7 @@ interface SectionForm {
   maxRows: number
 }
 
-/**
- * The title of a list. If the list is cut off, the title says how many rows are shown, because the total below covers only those.
- */
+/** The title of a list. If the list is cut off, the title says how many rows are shown. */
 export const listTitle = (en: string, ur: string, maxRows: number, all: number): Words =>
   all > maxRows ? { en: `${en} (${maxRows} of ${all})`, ur: `${ur} (${all} میں سے ${maxRows})` } : { en, ur }
 

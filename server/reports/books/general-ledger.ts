@@ -129,10 +129,7 @@ const linesOf = (shop: string, account: Account, period: Period) => sql`
   from journal_line where shop_id = ${shop} and ${within(period)} and ${belongsTo(account)}
     and ${isPeople(account) ? sql`true` : sql`party_id is null`}`
 
-/**
- * The balance before a day, as debits minus credits. For khatas, it is calculated backwards from their stored balances of today,
- * because that is faster.
- */
+/** The balance before a day, as debits minus credits. */
 function balanceBefore(shop: string, account: Account, day: Day) {
   const moved = (days: Sql) => sql`(
     select coalesce(sum(debit_paisa - credit_paisa), 0) from ledger_day where shop_id = ${shop} and ${days} and ${belongsTo(account)}
@@ -145,10 +142,7 @@ function balanceBefore(shop: string, account: Account, day: Day) {
 type Row = Omit<LedgerRow, 'debit' | 'credit' | 'balance'> &
   Record<`${'debit' | 'credit' | 'balance'}_paisa`, Paisa>
 
-/**
- * Reads the first `limit` lines of the period, or all lines if `limit` is `null`. All khatas are read as one account, whose
- * balance is positive if the parties owe the shop.
- */
+/** Reads the first `limit` lines of the period, or all lines if `limit` is `null`. */
 async function readLedger(
   tx: Transaction,
   shop: string,

@@ -6,7 +6,6 @@ import type { Paper, Words } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import type { Period } from '../figures/periods.ts'
 
-/** Exports the day report, with the same figures as its screen. */
 export function exportDay(paper: Paper, period: Period, day: DayReport) {
   const isOneDay = period.date_from === period.date_to
   const amount = (

@@ -5,10 +5,7 @@ import type { BillKind } from '../../trade/bill-kinds.ts'
 import { duePaisa, isLive, isSentBack, paidPaisa, saleStatus } from '../../trade/bill-sql.ts'
 import { bucketOf, fillBuckets, type Period, within } from './periods.ts'
 
-/*
- * The sums in this file are sums of bills: the live bills of the period, with tax. What was returned later is subtracted from the
- * bill that it came from.
- */
+/* The sums in this file are sums of bills, with tax. What was returned later is subtracted from the bill. */
 
 export const liveBills = (bill: BillKind, shop: string, period: Period) =>
   sql`${rawSql(bill)}.shop_id = ${shop} and ${within(period, `${bill}.day`)} and ${isLive(bill)}`

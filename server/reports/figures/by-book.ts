@@ -5,8 +5,8 @@ import { type Asker, canManage } from '../../core/http/requests.ts'
 import { bucketOf, listBuckets, type Period, within } from './periods.ts'
 
 /*
- * The sums in this file come from the ledger: a return counts on the day on which it was made, and tax is left out. Entries that
- * were reversed are left out together with their reversals. Every profit that a screen shows for a period is calculated here.
+ * The sums in this file come from the ledger: a return counts on the day on which it was made, and tax is left out. Every profit
+ * that a screen shows for a period is calculated here.
  */
 
 export type Profit = ReturnType<typeof calculateProfit>
@@ -47,10 +47,7 @@ export async function listProfits(tx: Transaction, shop: string, period: Period,
   }))
 }
 
-/**
- * The user who reads the figures. Pass him on every route that shows expenses to salesmen and technicians, so that secret ones
- * are left out.
- */
+/** The user who reads the figures. Without him, the expenses include secret ones, which salesmen and technicians may not see. */
 export type Reader = Pick<Asker, 'user'>
 
 /**
@@ -83,7 +80,6 @@ function calculateProfit(sums: AccountSum[]) {
     .filter(([, paisa]) => paisa !== 0)
     .sort((a, b) => b[1] - a[1] || a[0].localeCompare(b[0]))
 
-  // Lost stock and free-text purchase lines are expenses, but they have no entry in the list of expenses.
   const inGoods = sums.filter(
     ({ account, why }) => why !== 'expense' && (account === 'purchases' || account.startsWith('expense:')),
   )
@@ -100,10 +96,7 @@ function calculateProfit(sums: AccountSum[]) {
     net_sales_paisa: netSales,
     cogs_paisa: debited('cogs'),
     gross_profit_paisa: grossProfit,
-    /**
-     * Amounts by the category's key, the largest first. Includes lost stock and free-text purchase lines, but not what the owner
-     * took for himself.
-     */
+    /** Amounts by the category's key, the largest first. Includes lost stock, but not what the owner took for himself. */
     expenses: Object.fromEntries(expenses) as Record<string, Paisa>,
     total_expenses_paisa: totalExpenses,
     /** The part of the expenses that has no entry in the list of expenses: lost stock and free-text purchase lines. */
@@ -122,8 +115,8 @@ function calculateProfit(sums: AccountSum[]) {
 }
 
 /**
- * Lists the balance of every account of the ledger at the end of a day. Positive: debit. Negative: credit. A document that was
- * voided later is still included. Money accounts have the key `cash:<id>`, and all khatas together have the key `people`.
+ * Lists the balance of every account of the ledger at the end of a day. Positive: debit. Negative: credit. Money accounts have
+ * the key `cash:<id>`, and all khatas together have the key `people`.
  */
 export const listBalances = (tx: Transaction, shop: string, day: Day) =>
   tx.list<{ key: string; balance_paisa: Paisa }>(sql`

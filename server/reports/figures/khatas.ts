@@ -95,8 +95,7 @@ export async function readKhataMovements(tx: Transaction, shop: string, period: 
   const sums = await tx.list<{ why: UdhaarMovement; paisa: Paisa; live_paisa: Paisa }>(sql`
     select why, sum(debit_paisa - credit_paisa)::bigint as paisa, sum(live_paisa)::bigint as live_paisa from ledger_day
     where shop_id = ${shop} and ${within(period)} and account = 'people' group by why`)
-  // Read the udhaar from the bills, not from the ledger: if the price of a purchase is corrected after its day was closed, the
-  // ledger has the difference on a later day.
+  // Read the udhaar from the bills: the ledger may have the correction of a purchase on a later day.
   const unpaid = (bill: BillKind) => sql`(
     select coalesce(sum(total_paisa - paid_paisa - set_off_paisa), 0)::bigint
     from ${rawSql(bill)} where ${liveBills(bill, shop, period)}

@@ -36,10 +36,7 @@ export const moneyReasons = {
 } as const satisfies Record<Side, Partial<Record<MoneyReason, string>>>
 
 type Side = 'in' | 'out'
-/**
- * Amounts by reason. The usual reasons come first, in the order of `moneyReasons`, and then `reversal_of_…` for money that moved
- * back. Amounts of 0 are left out.
- */
+/** Amounts by reason, in the order of `moneyReasons`. `reversal_of_…`: money that moved back. */
 type ByReason = Record<string, Paisa>
 
 export interface Flows {

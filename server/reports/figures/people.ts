@@ -6,14 +6,13 @@ import type { Period } from './periods.ts'
 export const endOf = ({ date_to }: Period) => sql`(${startOfDay(date_to)}::timestamptz + interval '24 hours')`
 
 /**
- * Counts the parties that aren't deleted, for each combination of kinds, such as customer and supplier. `today` counts all of
- * them, `by_then` those that existed at the end of the period, and `added` those that were added in it.
+ * Counts the parties for each combination of kinds, such as customer and supplier. `today`: all of them. `by_then`: those that
+ * existed at the end of the period. `added`: those that were added in it.
  */
 export function countPartiesByKinds(tx: Transaction, shop: string, period: Period) {
   const people = sql`party where shop_id = ${shop} and hidden_at is null`
   const ofMix = sql`${people} and kinds = mix.kinds`
-  // Jump from one combination of kinds to the next through the index, and count each. `group by kinds` takes twice as long,
-  // because it compares the kinds of every party.
+  // Jump from one combination of kinds to the next through the index: `group by kinds` takes twice as long.
   return tx.list<{ kinds: string[]; today: number; by_then: number; added: number }>(sql`
     with recursive mix (kinds) as (
       select min(kinds) from ${people}

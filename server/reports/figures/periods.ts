@@ -71,10 +71,7 @@ export const presets = {
   this_year: (today) => ({ date_from: `${today.slice(0, 4)}-01-01`, date_to: today }),
 } satisfies Record<string, (today: Day) => Period>
 
-/**
- * Finds the first day with any record. Repairs and units have to be searched, too: a repair without an advance and a unit without
- * a cost have no entry in the ledger.
- */
+/** Finds the first day with any record. Some repairs and units have no entry in the ledger, so search them, too. */
 export async function findFirstDay(tx: Transaction, shop: string): Promise<Day | null> {
   const { first } = await tx.one<{ first: Day | null }>(sql`
     select least(

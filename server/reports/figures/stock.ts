@@ -66,10 +66,7 @@ export async function sumStockOn<Name extends string>(tx: Transaction, asker: At
   return mapDays(days, (day) => sums.get(day)!)
 }
 
-/**
- * The alerts about units in stock, the most serious first. Each is an SQL condition on a row named `device`. Alerts that reveal a
- * cost are left out if the user may not see costs.
- */
+/** The alerts about units in stock, the most serious first. Each is an SQL condition on a row named `device`. */
 export function stockAlerts(
   prefs: ShopSettings['audit_prefs'],
   today: Day,
@@ -91,8 +88,7 @@ export function stockAlerts(
       low_margin: sql`(device.cost_paisa > 0
         and (device.asking_paisa - device.cost_paisa) * 100 < ${prefs.low_margin_pct}::numeric * device.cost_paisa)`,
     }),
-    // Test `last_seq` first, because this is fast: a unit that was returned twice has at least five events, and few units have
-    // that many.
+    // Test `last_seq` first, because this is fast: a unit that was returned twice has at least five events.
     repeat_returns: sql`(device.last_seq > 4 and ${timesReturned} >= 2)`,
   }
 }

@@ -10,10 +10,7 @@ import { type Period, readInChunks, within } from '../figures/periods.ts'
 /** A card lists this many parties. The screen that it opens lists all of them. */
 const maxListed = 5
 
-/**
- * Sums money that was paid with bills and repairs, or as a payment of its own. Transfers between own accounts, opening balances,
- * expenses and refunds are left out.
- */
+/** Sums the money that parties have paid or received. Transfers, opening balances, expenses and refunds are left out. */
 export async function readPayments(tx: Transaction, shop: string, period: Period) {
   // The seller of a purchase may have been corrected since, so read him from the purchase.
   const booked = (stretch: Period) => sql`

@@ -40,10 +40,7 @@ async function exportLedger(
   })
 }
 
-/**
- * Adds the details of each document to its first row. A document can have several rows on the khata: its total, what was paid,
- * its reversal.
- */
+/** Adds the details of each document to its first row on the khata. */
 function addContents(paper: Paper, rows: KhataRow[], contents: Map<string, string[]>) {
   return rows.map((row) => {
     const own = contents.get(row.document_id) ?? []

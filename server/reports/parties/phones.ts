@@ -171,7 +171,7 @@ async function listDue(
   }
   const khata = await listOnKhata(tx, asker.shop, id)
   return [...dues.values()].map(({ paisa, ...due }) => {
-    // Never ask for more than the party still owes on the whole bill. An advance may already cover a part of it.
+    // Never ask for more than the party still owes on the whole bill.
     const left = khata.get(due.document_id) ?? 0
     const asked = Math.min(paisa, left)
     khata.set(due.document_id, left - asked)
@@ -185,8 +185,8 @@ async function listRows(
   { id, model_id, before }: RequestTo<'GET /parties/:id/units/rows'>,
 ): Promise<PartyUnitRow[]> {
   const { shop } = asker
-  // Salesmen may not see what the shop owes. So purchases with an open amount come first only for owners and managers: the order
-  // alone would reveal it.
+  // Purchases with an open amount come first only for owners and managers: the order alone would show a salesman what the shop
+  // owes.
   const isFirst = canManage(asker) ? sql`is_due` : sql`(is_due and role = 'sold_to')`
   const billPlace = sql`${isFirst}, day, created_at, bill.id`
   const place = sql`${billPlace}, -position, line.id`
@@ -194,8 +194,7 @@ async function listRows(
   const last = (columns: Sql) =>
     sql`select ${columns} from ${bills} join ${linesOfBill(shop)} where line.id = ${before}`
   if (before && !(await tx.find(last(sql`line.id`)))) throw new Refusal('not_found')
-  // Read one bill more than the page has lines. Each bill has at least one line, and the previous page may have shown a part of
-  // the first bill.
+  // Read one bill more than the page has lines, because the previous page may have shown a part of the first bill.
   const lines = await tx.list<{ id: string; bill_id: string }>(sql`
     select line.id, bill.id as bill_id from (
       select * from ${bills}

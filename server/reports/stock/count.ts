@@ -28,10 +28,7 @@ interface Unit {
 
 type Item = Omit<StockCountResult['found_items'][number], 'scanned'>
 
-/**
- * Compares the scanned codes with what should be on the shelf. A code is read in the same way as a single scan (`barcodes.ts`). A
- * unit counts once, even if several of its codes were scanned. An item counts once for each scan.
- */
+/** Compares the scanned codes with what should be on the shelf. A unit counts once, even if several of its codes were scanned. */
 async function checkCount(
   tx: Transaction,
   { shop, at: now }: Asker,
@@ -60,12 +57,11 @@ async function checkCount(
   for (const { code, at } of scans) {
     const [named] = byNumber.get(serialKey(code)) ?? byBarcode.get(code.toUpperCase()) ?? []
     const [item] = itemsByCode.get(code.toUpperCase()) ?? []
-    // The maker's code is printed on every box of a model. So it identifies a unit only if no other unit on the shelf has the
-    // same code.
+    // The maker's code is the same on every box of a model. It identifies a unit only if no other unit on the shelf has it.
     const boxed = byBox.get(code) ?? []
     const unit = named ?? (!item && boxed.length === 1 ? boxed[0] : undefined)
     if (unit && isOnShelf(unit.status)) seen.add(unit)
-    // The unit was still on the shelf when it was scanned, and was sold later. So it is neither missing nor unexpected.
+    // The unit was sold after it had been scanned, so it is neither missing nor unexpected.
     else if (unit && hasMovedSince(unit, at)) continue
     else if (unit)
       unexpected.set(unit.id, { code, reason: unit.status, imei1: unit.imei1, device_id: unit.id })
@@ -98,10 +94,7 @@ interface Scans {
 
 const givenBack = repairStatuses.filter((status) => stageOf(status) === 'given')
 
-/**
- * Compares how often each item was scanned with its quantity in the books at that time. Items that nobody scanned are included,
- * because all their pieces may be missing.
- */
+/** Compares how often each item was scanned with its quantity in the books. Items that nobody scanned are included. */
 async function countItems(
   tx: Transaction,
   shop: string,
@@ -140,17 +133,14 @@ async function countItems(
     )
     select item.id, ${itemLabel} as name, sku, coalesce(scanned, 0) as scanned, books.qty, coalesce(fitted.qty, 0) as fitted
     from item join scan using (id) left join moved_since using (id) left join fitted using (id),
-      -- If nobody scanned the item, ignore what was sold since the count: those pieces existed, so they aren't missing.
+      -- If nobody scanned the item, pieces that were sold since the count aren't missing.
       lateral (select item.qty - case when scanned is null then greatest(0, moved_since.qty) else coalesce(moved_since.qty, 0) end as qty) books
     where item.shop_id = ${shop} and ${isListed} and (books.qty > 0 or scanned > 0)
     order by lower(item.name), lower(item.variant) nulls first, sku`,
   )
 }
 
-/**
- * Lists the units on the shelf, and all other units that have one of the scanned codes. If two units have the same number, the
- * one that is still in the shop comes first.
- */
+/** Lists the units on the shelf, and all other units that have one of the scanned codes. */
 const listCandidates = (tx: Transaction, shop: string, codes: string[], since: Date) =>
   listAsJson<Unit>(
     tx,

@@ -130,10 +130,7 @@ async function readMoneyFigures(tx: Transaction, { shop, day, user }: Asker, uni
   )
 }
 
-/**
- * This sheet also lists phones that are out on amanat, although "on hand" usually excludes them. If there are any, the label says
- * that they are included.
- */
+/** Adds "with amanat" to a label if the sheet lists phones that are out on amanat. */
 const withAmanat = (units: Device[], en: string, ur: string): [en: string, ur: string] =>
   units.some(({ status }) => status === 'on_loan') ? [`${en}, with amanat`, `${ur}، امانت سمیت`] : [en, ur]
 

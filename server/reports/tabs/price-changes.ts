@@ -6,10 +6,7 @@ import { pricedBy } from '../../trade/bill-sql.ts'
 import { lineProfitPaisa } from '../figures/by-bill.ts'
 import { type Period, readPeriod, within } from '../figures/periods.ts'
 
-/**
- * Lists who changed asking prices, and who sold a unit for less than its asking price. The line's share of the bill's discount
- * counts as a lower price.
- */
+/** Lists who changed asking prices, and who sold a unit for less than its asking price. */
 export const priceChanges = defineRoutes((on) => {
   on.get('/reports/price-changes', { who: ownerOrManager }, (tx, asker, query) =>
     readPriceChanges(tx, asker.shop, readPeriod(asker, query)),

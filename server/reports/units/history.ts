@@ -102,8 +102,7 @@ const titles: Record<DeviceEventType | Exclude<UnitTimelineEntry['kind'], 'event
   payment_in: { en: 'Received', ur: 'پیسے ملے' },
   return_sale: { en: 'Sale returned', ur: 'گاہک سے واپس آیا' },
   return_purchase: { en: 'Returned to seller', ur: 'بیچنے والے کو واپس' },
-  // Only for units that came in without a purchase: old stock, and a piece of an item that became a unit. A purchase has its own
-  // entry.
+  // Only for units that came in without a purchase, for example old stock.
   purchased: { en: 'Came into stock', ur: 'اسٹاک میں آیا' },
   verified: { en: 'Verified', ur: 'تصدیق ہوئی' },
   loaned_out: { en: 'Loaned out', ur: 'امانت پر دیا' },

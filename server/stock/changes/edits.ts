@@ -33,10 +33,7 @@ async function changeUnit(tx: Transaction, asker: Asker, request: Request, appro
   return readDevice(tx, asker.shop, unit.id)
 }
 
-/**
- * Saves the edited details and returns the unit's new name. The history records changes of the name and the IMEI, but not of
- * details such as the colour.
- */
+/** Saves the edited details and returns the unit's new name. */
 async function editDetails(
   tx: Transaction,
   asker: Asker,
@@ -104,8 +101,7 @@ async function removeLock(tx: Transaction, asker: Asker, unit: Unit) {
   if (!canManage(asker)) throw new Refusal('forbidden')
   if (!isOnShelf(unit.status)) throw new Refusal('unit_not_free', describeUnitState(unit))
   if (!unit.lock_type) throw new Refusal('not_locked', { unit: nameOf(unit) })
-  // Clear the check that found the lock, or the unlocked phone could not be sold. The carrier's SIM lock is a separate check and
-  // stays.
+  // The lock is removed, so clear the check that had found it: otherwise the phone could not be sold.
   const lock_checks =
     unit.lock_checks &&
     Object.fromEntries(

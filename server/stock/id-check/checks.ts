@@ -310,9 +310,7 @@ async function findCheck(tx: Transaction, home: Round): Promise<SavedCheck | und
 
 type SavedCheck = Verification & VerificationResult
 
-/**
- * Reads the check as it was saved. If the check was skipped, all answers are empty, and only the reason for skipping it is set.
- */
+/** Reads the check as it was saved. If the check was skipped, only the reason for skipping it is set. */
 async function findAnswers(tx: Transaction, home: Round): Promise<SavedCheck | undefined> {
   const saved = await tx.find<Verification>(sql`select ${columns} from id_check where ${isRound(home)}`)
   const override_reason = await findOverride(tx, home)

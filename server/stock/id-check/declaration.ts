@@ -23,8 +23,7 @@ async function printDeclaration(
 ) {
   const unit = await readUnit(tx, asker.shop, id)
   const round = await readRound(tx, unit, at)
-  // The paper names the shop that bought the phone, even if another branch prints it. It is often printed before the check is
-  // saved, to be signed by hand.
+  // The paper names the shop that bought the phone, even if another branch prints it.
   const paper = await createPaper(tx, { ...asker, shop: round.shop_id }, { lang, format: 'a4' })
   const { check, bought, seller } = await readPapers(tx, round)
   const colour = await tx.find<{ name: string }>(sql`select name from colour where id = ${unit.colour_id}`)

@@ -6,10 +6,7 @@ const hour = 60 * 60_000
 
 const ofCheck = ['cnic_front_path', 'cnic_back_path', 'seller_photo_path', 'thumb_path', 'declaration_path']
 
-/**
- * The columns that contain paths of pictures. Pictures that none of these columns names are deleted after a week. A test fails if
- * a new column is missing here.
- */
+/** The columns that contain paths of pictures. Pictures that aren't in any of them are deleted after a week. */
 export const picturesIn = {
   shop: `array[settings ->> 'logo_path']`,
   id_check: `device_photos || array[${ofCheck.join(', ')}]`,

@@ -4,14 +4,11 @@ import { isRound, type Round, roundsOf } from '../branch-rounds.ts'
 import type { Unit } from '../units.ts'
 
 /*
- * An ID check belongs to one person. If the seller of a purchase is corrected, the check of the wrong person stays in the unit's
- * history, and is used again if the purchase names that person again.
+ * An ID check belongs to one person. If the seller of a purchase is corrected, the wrong person's check stays in the unit's
+ * history.
  */
 
-/**
- * SQL that is true if the ID check in the row `id_check` was made for party `wrong`, and the CNIC on it isn't that of party
- * `right`.
- */
+/** Whether the ID check in the row `id_check` belongs to party `wrong`: the CNIC on it isn't that of party `right`. */
 export const isAnothers = (wrong: Sql, right: string | null) => sql`coalesce((
   select regexp_replace(id_check.cnic_no, '\\D', '', 'g') <> regexp_replace(cnic, '\\D', '', 'g')
   from party
@@ -49,8 +46,8 @@ export async function moveChecks(tx: Transaction, rounds: Moved[]) {
 }
 
 /**
- * After the seller of a purchase was corrected, decides for each unit whether its ID check is the right seller's or stays with
- * the wrong one. Call this after the correction was added to the history of the units.
+ * After the seller of a purchase was corrected, decides for each unit whether its ID check stays with the wrong seller. Call this
+ * after the correction was added to the units' history.
  */
 export async function correctSellerOfChecks(
   tx: Transaction,
@@ -101,10 +98,7 @@ interface Corrections {
 const isOneOf = (home: Round, device: 'id' | 'device_id') =>
   sql`(shop_id, ${rawSql(device)}, round) in (select * from ${roundsOf(home)} its)`
 
-/**
- * Called when the seller of a phone was corrected. The decisions of other branches were about the wrong person, so these branches
- * must check the phone again.
- */
+/** Branches may have skipped the ID check because of the wrong seller. They must check the phone again. */
 export async function resetBranchChecks(tx: Transaction, home: Round) {
   await tx.run(sql`
     update id_check_skip set round = null where ${isOneOf(home, 'device_id')} and not ${isRound(home)}`)

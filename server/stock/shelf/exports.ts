@@ -25,7 +25,7 @@ export const stockExports = defineRoutes((on) => {
 
 type Request = RequestTo<'GET /exports/stock'>
 
-/** The units that any customer can buy. Units whose ID check is pending are included, because the sale asks for the check. */
+/** The units that any customer can buy. Units with a pending ID check are included. */
 const forSale = sql`and device.status = 'in_stock' and device.reserved_party_id is null
   and device.verification_status <> 'flagged' and not ${lockOn}`
 
@@ -67,10 +67,7 @@ function inOrder(paper: Paper, units: Device[], { sort, desc }: Pick<Request, 's
   return sortRowsBy(units, valueIn, !desc)
 }
 
-/**
- * Leaves out empty columns in a PDF, which has little room. A workbook keeps them, because its users may have formulas that refer
- * to them.
- */
+/** Leaves out empty columns in a PDF. A workbook keeps them, because formulas may refer to them. */
 function columnsOf(paper: Paper, units: Device[], keys: ColumnKey[]): Column<Device>[] {
   const all = unitColumnsOn(paper)
   return keys

@@ -58,7 +58,7 @@ async function printUnitStickers(tx: Transaction, asker: Asker, query: RequestTo
         essential: true,
       },
       imei: { look: 'line', text: (unit) => unit.imei1, essential: true },
-      // If a unit has no IMEI, don't print its serial number here, because the line for the IMEI already shows it.
+      // If a unit has no IMEI, the line for the IMEI already shows its serial number.
       serial: {
         look: 'small',
         text: ({ serial, imei1 }) => serial && !(showsImei && serial === imei1) && `S/N ${serial}`,
@@ -127,8 +127,8 @@ const priceLine = <Row>(paper: Paper, priceOf: (row: Row) => Paisa | null): Stic
 })
 
 /**
- * Prints a price in the shop's letter code. The coded asking price is secret too: next to the normal price it would reveal the
- * code.
+ * Prints a price in the shop's letter code. Secret even for the asking price: its code next to the price would reveal the
+ * letters.
  */
 const inCode = <Row>(paper: Paper, priceOf: (row: Row) => Paisa | null): StickerField<Row> => ({
   look: 'small',

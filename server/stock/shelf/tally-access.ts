@@ -51,7 +51,7 @@ const listRequests = (tx: Transaction, shop: string) =>
       and is_active and role not in ('owner', 'manager')
     order by access.status = 'approved', access.requested_at`)
 
-/** Requests access. Repeating the request changes nothing, and keeps an approval that was given meanwhile. */
+/** Requests access. Repeating the request changes nothing. */
 async function askForSheet(tx: Transaction, asker: Asker) {
   if (!canManage(asker))
     await tx.run(sql`

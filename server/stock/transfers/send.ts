@@ -137,10 +137,7 @@ async function listReturning(tx: Transaction, from: Asker, to: Asker, units: Uni
   return returning
 }
 
-/**
- * Takes back units that another branch returns. They continue the round in which they left, with their seller and their age in
- * stock.
- */
+/** Takes back units that another branch returns. They continue the round in which they left. */
 async function comeBack(tx: Transaction, { from, to, document, fromShop }: Transfer, returning: Returning) {
   await recordUnitEvents(
     tx,
@@ -231,10 +228,7 @@ async function sendItems(
   return lines
 }
 
-/**
- * Undoes a transfer by sending the goods back at the same cost. Pieces return to their batches, and units to the round in which
- * they left.
- */
+/** Undoes a transfer by sending the goods back at the same cost. */
 export async function sendBack(
   tx: Transaction,
   home: Asker,
@@ -244,8 +238,7 @@ export async function sendBack(
 ) {
   const left = await listMovedUnits(tx, home.shop, sent.id)
   const came = await listMovedUnits(tx, branch.shop, sent.id)
-  // Refuse if a unit has moved on since. If the branch has deleted the unit's record, there is no later event, so check the
-  // status too.
+  // Refuse if a unit has moved on since. The status is checked, too, because a deleted record has no later event.
   const movedOn =
     [...came, ...left].find(({ moved_on }) => moved_on) ?? came.find(({ unit }) => !isOnShelf(unit.status))
   const [itemGone] = await listItemBlockers(tx, branch.shop, sent.id)

@@ -82,10 +82,7 @@ async function remind(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /in
   })
 }
 
-/**
- * Describes the late installments of a plan, or else the next one. `left`: what is left of the plan, after free money on the
- * khata.
- */
+/** Describes the late installments of a plan, or else the next one. `left`: what the customer still has to pay. */
 export function describePlan({ words, money, day }: Voice, plan: StandingPlan, left: Paisa) {
   const say = plan.overdue_count ? words.lateInstallment : words.installment
   const due = say(money(Math.min(askedPaisa(plan), left)), day(plan.next_due!))

@@ -49,10 +49,7 @@ export const promisedPaisa = (today: Day) => {
     when ${duesBefore} < running.months then least(due_paisa, greatest(0, settled_paisa + due_paisa - monthly_paisa * ${duesBefore}))
     else 0 end::bigint`
 }
-/**
- * SQL for the part of each open bill that free money on the khata doesn't cover. Free money first covers what is already due,
- * oldest bill first, and then what is promised for later.
- */
+/** SQL for the part of each open bill that free money on the khata doesn't cover. */
 const khataByBill = () => sql`(
   select document_id, sum(greatest(0, least(paisa, case debt.direction when 'in' then balance_paisa else -balance_paisa end - (
     select coalesce(sum(open_paisa), 0) from payment loan
@@ -93,10 +90,7 @@ const terms = () => sql`rest_paisa, months, monthly_paisa, due_day, first_due,
   case when sale.voided_at is not null or (sale.is_returned and ${duePaisa} = 0) then 'void' when cancelled_at is not null then 'cancelled'
     when ${duePaisa} = 0 then 'closed' else 'active' end as status`
 
-/**
- * Lists plans, those with the earliest next installment first, and finished ones last, newest first. `which` is a condition on
- * `plan`, `sale` and `party`.
- */
+/** Lists plans, those with the earliest next installment first. `which` is a condition on `plan`, `sale` and `party`. */
 export async function listPlans(tx: Transaction, { shop, day }: Today, which: Sql): Promise<StandingPlan[]> {
   const plans = await listAsJson<StoredPlan>(
     tx,

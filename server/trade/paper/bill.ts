@@ -159,9 +159,7 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
 interface Back {
   refunded: Paisa
   cut: Paisa
-  /**
-   * What the return credited to the khata, in three parts: what has paid other bills, what was paid out, and what is still there.
-   */
+  /** Where the money that the return credited to the khata is now: it paid other bills, was paid out, or is still there. */
   spent: Paisa
   paid_out: Paisa
   credit: Paisa

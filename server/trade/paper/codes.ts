@@ -16,7 +16,7 @@ export const codeOfJob = ({ id, no }: { id: string; no: string }) => `${no}.${id
 
 /**
  * Returns the number of the bill or repair to which a scanned code or a pasted link belongs. Any other text is returned
- * unchanged, including codes of other branches.
+ * unchanged.
  */
 export const documentNumberFromCode = async (tx: Transaction, shop: string, code: string): Promise<string> =>
   (await findPaper(tx, sql`shop_id = ${shop}`, code))?.no ?? code

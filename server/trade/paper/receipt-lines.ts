@@ -9,8 +9,7 @@ import { boxItemWords } from '../../stock/unit-words.ts'
 import type { IssuedBill, IssuedLine } from './bill.ts'
 
 /**
- * Renders the goods of a bill with their warranty and accessories. Identical phones are combined into one lot with a list of
- * their numbers. On a roll, the name gets its own line.
+ * Renders the goods of a bill with their warranty and accessories. Identical phones share one row with a list of their numbers.
  */
 export function renderLines(paper: Paper, { lines }: IssuedBill): Html {
   const { say, settings } = paper

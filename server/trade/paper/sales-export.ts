@@ -55,7 +55,7 @@ async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET 
   )
   const live = bills.filter(({ status }) => status !== 'void')
   const sum = (name: Sum) => sumOf(live, (bill) => bill[name])
-  // A deleted bill keeps its row but shows no amounts, so that adding up a column in a workbook gives the right total.
+  // A deleted bill keeps its row, but without amounts: the columns must add up to the right total.
   const money = (en: string, ur: string, name: Sum, secret = false) =>
     column('money', en, ur, (bill: Row) => (bill.status === 'void' ? null : bill[name]), {
       total: 'sum',

@@ -170,10 +170,7 @@ async function correctPaid(
   })
 }
 
-/**
- * Corrects the price of one unit. The line keeps its share of discount and freight, so that the costs of the other lines don't
- * change.
- */
+/** Corrects the price of one unit. The costs of the other lines don't change. */
 async function correctPrice(
   tx: Transaction,
   asker: Asker,
@@ -220,10 +217,7 @@ async function correctPrice(
   })
 }
 
-/**
- * Changes what was paid with a purchase. An additional amount leaves the given account, or else the account for `payment`. A
- * reduction goes back to the accounts that had paid.
- */
+/** Changes what was paid with a purchase. A reduction goes back to the accounts that had paid. */
 async function changePaid(
   tx: Transaction,
   asker: Asker,
@@ -258,10 +252,7 @@ interface Correction {
   lines: Line[]
 }
 
-/**
- * Posts a correction on the bill's day, or today if that day is closed. Adds it to the history of the units and to the activity
- * log, and rewrites messages that haven't been sent yet.
- */
+/** Posts a correction on the bill's day, or today if that day is closed. */
 async function book(tx: Transaction, asker: Asker, bill: Bill, { data, log, units, lines }: Correction) {
   const day = await bookingDay(tx, asker.shop, bill.day)
   const document = { type: 'purchase', id: bill.id, no: bill.no } as const

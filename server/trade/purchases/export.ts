@@ -11,10 +11,7 @@ import { listInChunks } from '../../core/pagination.ts'
 import { within } from '../../core/periods.ts'
 import { duePaisa, isSentBack, paidPaisa, settledPaisa, withDebt } from '../bill-sql.ts'
 
-/**
- * Exports the list of purchases. Salesmen may have it too, because it shows no prices of single goods. The value of returned
- * goods is hidden from them, because it would reveal a cost.
- */
+/** Exports the list of purchases. Salesmen may have it, too, because it shows no prices of single goods. */
 export const purchasesExport = defineRoutes((on) => {
   on.get('/exports/purchases', { who: shopStaff, ofYears: true }, exportPurchases)
 })
@@ -40,8 +37,8 @@ const newestFirst = sql`order by purchase.day desc, purchase.created_at desc, pu
 
 async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/purchases'>) {
   const paper = await createPaper(tx, asker, query)
-  // For managers, the paid amount leaves out what was paid for returned goods. Salesmen see everything that was paid, because the
-  // difference would tell them what the returned goods cost.
+  // Salesmen see everything that was paid. If they saw the amount without returned goods, the difference would tell them the cost
+  // of these goods.
   const { byMoney, byPhone } = canManage(asker)
     ? settledPaisa('purchase')
     : { byMoney: paidPaisa('purchase'), byPhone: sql`0` }
@@ -69,7 +66,7 @@ async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'
   const live = bills.filter((bill) => !bill.is_void)
   const bought = paper.money(sumOf(live, (bill) => bill.total_paisa - bill.returned_paisa))
   const owed = paper.money(sumOf(live, (bill) => bill.due_paisa))
-  // A deleted bill keeps its row, so that no number is missing, but shows no amounts that a workbook could add up.
+  // A deleted bill keeps its row, but without amounts: the columns must add up to the right total.
   const money = (en: string, ur: string, field: keyof Row & `${string}_paisa`, isSummed = true) =>
     column(
       'money',

@@ -28,10 +28,7 @@ export function planRefunds(payings: AccountPayment[], back: Paisa): AccountPaym
   return ways
 }
 
-/**
- * Plans from which accounts a new bill is paid. If an edit doesn't change the method of payment, the money stays in the old
- * bill's accounts, and only the difference moves.
- */
+/** Plans from which accounts a new bill is paid. If an edit doesn't change the method of payment, only the difference moves. */
 export async function planAccountPayments(
   tx: Transaction,
   shop: string,

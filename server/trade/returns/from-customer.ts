@@ -96,7 +96,7 @@ async function checkReturn(tx: Transaction, asker: Asker, request: Request, repl
   const money = await checkMoney(tx, shop, bill, value, request)
   const party = bill.party_id ?? (request.party_id ? (await readKhata(tx, shop, request.party_id)).id : null)
   const replaces_id = replaces?.id ?? (await checkUndone(tx, shop, request.replaces_id))
-  // An edited return keeps its timestamp, unless it now belongs to a later bill: goods can't come back before they were sold.
+  // An edited return keeps its timestamp, but goods can't come back before they were sold.
   const at = replaces && shopDay(replaces.at) >= shopDay(bill.at) ? replaces.at : asker.at
   const item_condition = units.length ? (request.item_condition ?? 'ok') : null
   return {
@@ -168,10 +168,7 @@ async function takeGoodsBack(
   }
 }
 
-/**
- * Checks what is paid out and what the shop keeps. The rest of the value is credited to the khata, where it first reduces what is
- * due on this bill.
- */
+/** Checks what is paid out and what the shop keeps. The rest of the value is credited to the khata. */
 async function checkMoney(tx: Transaction, shop: string, bill: LiveBill, value: Paisa, request: Request) {
   const { due, refundable } = await tx.one<{ due: Paisa; refundable: Paisa }>(sql`
     select ${duePaisa} as due, (${paidPaisa('sale')} - (

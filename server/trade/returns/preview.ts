@@ -33,10 +33,7 @@ export async function confirm<Made extends { id: string }>(
   return change.make()
 }
 
-/**
- * Makes the requested change in the database, and reads its effects from the units and the ledger. The gate then rolls the
- * transaction back.
- */
+/** Makes the change in the database, and reads its effects. The gate then rolls the transaction back. */
 export async function preview(tx: Transaction, asker: Asker, change: Change): Promise<ChangePreview> {
   const { shop } = asker
   const { kind, old, terms } = change
@@ -91,8 +88,7 @@ export async function preview(tx: Transaction, asker: Asker, change: Change): Pr
       .filter(({ account, paisa }) => account === 'cash' && paisa)
       .map(({ name, paisa }) => ({ account: name!, change: toRupees(paisa) })),
     kept: back.kept,
-    // Show how khatas change only to users who may see the prices, because the change of the supplier's khata is the price of the
-    // goods.
+    // The change of the supplier's khata is the price of the goods, so show khatas only to users who may see prices.
     khata: (showsPrices ? posted : [])
       .filter(({ account }) => account === 'people')
       .map(({ party_id, name, balance_paisa, paisa }) => ({
@@ -106,8 +102,7 @@ export async function preview(tx: Transaction, asker: Asker, change: Change): Pr
 }
 
 /**
- * If a change was refused because of other records, returns these blockers, so that the preview can list them. Any other error is
- * thrown again.
+ * Returns the records because of which a change was refused, so that the preview can list them. Any other error is thrown again.
  */
 function blockersOf(error: unknown): DeleteBlocker[] {
   const { blockers } = ((error instanceof Refusal && error.body.details) || {}) as {
@@ -120,8 +115,8 @@ function blockersOf(error: unknown): DeleteBlocker[] {
 const billsOf = ({ bill_id, old }: Change) => (old ? [bill_id, old.bill_id] : [bill_id])
 
 /**
- * A token for the request and everything that its effects depend on: the bill, its units and the party's khata. The cash balance
- * isn't included, because in a busy shop it changes all the time.
+ * A token for everything that the effects depend on. The cash balance isn't included, because in a busy shop it changes all the
+ * time.
  */
 async function seenBy(tx: Transaction, shop: string, change: Change) {
   const bill = rawSql(change.kind)

@@ -15,8 +15,7 @@ export async function readReturnRecord(tx: Transaction, shop: string, id: string
 const profitUndone = sql`case back.kind when 'sale' then back.amount_paisa - back.tax_paisa - back.cost_paisa else 0 end`
 
 /**
- * How the return changes the shop's profit. A return to the supplier costs what he keeps of the price (his cut), and what the
- * shop had spent on freight and repairs.
+ * How the return changes the shop's profit. For a return to the supplier, this is what he gives back minus the cost in the books.
  */
 const effectOnProfit = sql`case back.kind
   when 'sale' then back.kept_paisa - ${profitUndone}

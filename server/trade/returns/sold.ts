@@ -8,10 +8,7 @@ import { canNamePerson, holdsWords } from '../../stock/unit-sql.ts'
 import { goodsOf, isKept, isLive } from '../bill-sql.ts'
 import { documentNumberFromCode, findSaleOf } from '../paper/codes.ts'
 
-/**
- * Lists goods that a customer may return: sold units one by one, and bills without units. The bill with the typed number comes
- * first, then phones whose IMEI ends with it.
- */
+/** Lists goods that a customer may return: sold units one by one, and bills without units. */
 export async function listSoldGoods(
   tx: Transaction,
   { shop }: Asker,
@@ -31,8 +28,7 @@ export async function listSoldGoods(
   return listAsJson<SoldGoods>(
     tx,
     sql`
-    -- Find the buyers once, for phones and bills. A party's town is only searched together with another word: "Lahore" finds
-    -- nobody, "Ali Lahore" finds Ali from Lahore.
+    -- A party's town is only searched together with another word: "Lahore" finds nobody, "Ali Lahore" finds Ali from Lahore.
     with buyer as materialized (select id from party where shop_id = ${shop} and ${isSeveral(q) ? partyMatches(q) : partyIsCalled(q)}),
     phone (rank, sale_id, device_id, title, imei, paisa, day) as materialized (
       select unit.rank, line.sale_id, unit.id, line.label, device.imei1, line.net_total_paisa, line.day
@@ -57,10 +53,7 @@ export async function listSoldGoods(
 
 const isSeveral = (q: string) => /\s/.test(q)
 
-/**
- * SQL that is true for sold units that match the search. If the search has several words, one may match the buyer and another the
- * phone.
- */
+/** SQL that is true for sold units that match the search. One word may match the buyer and another the phone. */
 function isFound(shop: string, q: string): Sql {
   if (!canNamePerson(q)) return holdsWords(shop, q, 'nobody')
   return sql`(device.current_party_id in (select id from buyer) or ${holdsWords(shop, q, isSeveral(q) ? 'buyer' : 'nobody')})`

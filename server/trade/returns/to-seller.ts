@@ -20,8 +20,8 @@ import { accountOfRefund, type BillLine, readOpenLines, refuseWhileBlocked, save
 type Request = RequestTo<'POST /returns/purchase'>
 
 /**
- * Books goods that the shop returns to its supplier, at their cost in the books. If the supplier gives back less, the difference
- * is a loss: he may keep a part of the price, and he doesn't pay for freight or repairs.
+ * Books goods that the shop returns to its supplier. If he gives back less than their cost in the books, the difference is a
+ * loss.
  */
 export async function bookPurchaseReturn(tx: Transaction, asker: Asker, request: Request) {
   const { shop, day, at } = asker
@@ -121,16 +121,14 @@ export async function knowsPrices(tx: Transaction, asker: Asker, purchase: strin
  */
 async function checkMoney(tx: Transaction, asker: Asker, bill: LiveBill, value: Paisa, request: Request) {
   const [refund, cut] = [toPaisa(request.refund_amount), toPaisa(request.cut_amount)]
-  // Only managers may let the supplier keep a part of the price (the cut). Otherwise a salesman could give goods away by entering
-  // the whole price as the cut.
+  // Only managers may enter a cut, the part of the price that the supplier keeps: a salesman could give goods away with it.
   if (cut > 0 && !canManage(asker)) throw new Refusal('cut_needs_manager')
   // Only users who know the prices of the bill may enter a refund. Others could find a price by trying amounts in the preview,
   // which leaves no trace.
   const mayTry = await knowsPrices(tx, asker, bill.id)
   if (refund > 0 && !mayTry) throw new Refusal('return_money_needs_manager')
   const mayOwe = canManage(asker) || (await isFromDealer(tx, asker.shop, bill.id))
-  // Refuse the return even if the shop hasn't paid for the goods yet: the seller's khata would change by their price, and so
-  // reveal it to the salesman.
+  // The return would change the seller's khata by the price of the goods, and so reveal the price to the salesman.
   if (!mayOwe && !mayTry) throw new Refusal('unpaid_return_needs_manager')
   if (refund + cut > value) throw new Refusal('return_above_value', { value: formatRupees(value) })
   const most = Math.max(0, value - cut - (await findDebt(tx, asker.shop, bill.id))!.due_paisa)
@@ -146,10 +144,7 @@ const isFromDealer = async (tx: Transaction, shop: string, purchase: string) =>
     ),
   )
 
-/**
- * Lists why goods can't be returned to the supplier. If the shop has sold a unit and bought it again, only the later purchase can
- * be returned.
- */
+/** Lists why goods can't be returned to the supplier. */
 async function listGoodsNotFree(
   tx: Transaction,
   shop: string,

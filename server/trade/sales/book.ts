@@ -21,10 +21,7 @@ export async function nextSaleNumber(tx: Transaction, shop: string) {
   return nextNumber(tx, shop, 'invoice', invoice_prefix.toUpperCase() || 'INV')
 }
 
-/**
- * Books a sale with its goods, its money and the customer's khata. Every sale is booked here. Callers other than the route build
- * their request with `SaleRequest.parse`.
- */
+/** Books a sale with its goods, its money and the customer's khata. Every sale is booked here. */
 export async function bookSale(
   tx: Transaction,
   asker: Asker,

@@ -89,10 +89,7 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
   return { ...sale, ...withCarried(totals, money, carried) }
 }
 
-/**
- * When a sale is edited, adds the lines that were returned before to its totals. The rules for prices apply only to the goods
- * that the customer has kept.
- */
+/** When a sale is edited, adds the lines that were returned before to its totals. */
 function withCarried(kept: SaleTotals, money: { paid: Paisa }, carried: Carried) {
   const totals = sumUpLines([...kept.lines, ...carriedTotals(carried)])
   const [total, paid] = [toPaisa(totals.total), money.paid + carried.paid_paisa]
@@ -180,9 +177,7 @@ interface SoldItem {
 type OtherLine = NewSale['misc'][number] & { item: SoldItem | undefined; price_paisa: Paisa }
 type CostedLine = OtherLine & { cost_paisa: Paisa }
 
-/**
- * Reads the lines without a unit. An item's line gets its lowest price, tax and warranty from the item, or from the edited bill.
- */
+/** Reads the lines without a unit. In an edited bill, an item keeps its old lowest price and warranty. */
 async function readOtherLines(
   tx: Transaction,
   shop: string,
@@ -273,8 +268,7 @@ function checkMoney(sale: NewSale, totals: SaleTotals, setOff: Paisa) {
 function checkOtherMoney(sale: NewSale, toPay: Paisa, paid: Paisa) {
   const { party_id, payment } = sale
   if (paid < toPay && !party_id) throw new Refusal('udhaar_needs_customer')
-  // `khata_adjust` is change that the customer has left to pay his old udhaar. It may exceed the udhaar, because an offline sale
-  // can arrive after the udhaar was paid. The rest becomes the customer's advance.
+  // `khata_adjust`: change that the customer has left to pay his old udhaar. What exceeds the udhaar becomes his advance.
   const kept = toPaisa(sale.khata_adjust ?? 0)
   if (kept && (!party_id || kept > toPaisa(sale.cash_tendered ?? 0) - paid))
     throw new Refusal('change_too_small')

@@ -78,8 +78,8 @@ async function replaceSale(
   await readLiveBill(tx, asker.shop, 'sale', id)
   checkStateToken(bill_token, (await readSale(tx, asker.shop, id)).bill_token)
   const document = { id: randomUUID(), no: await nextSaleNumber(tx, asker.shop) }
-  // If the old bill sold a phone to the person who had it on amanat, reversing the bill puts the phone back on amanat, and the
-  // new bill sells it from there.
+  // If the old bill sold a phone that was on amanat, reversing the bill puts the phone back on amanat. The new bill sells it from
+  // there.
   const loan = await tx.find<{ id: string; device_id: string }>(sql`
     select id, device_id from loan
     where shop_id = ${asker.shop} and invoice_id = ${id} and device_id = any(${request.devices.map((line) => line.device_id)}::uuid[])`)
@@ -121,8 +121,7 @@ const lineNames = sql`
 const ofItsLines = sql`from sale_line line where line.shop_id = sale.shop_id and sale_id = sale.id`
 
 async function listSales(tx: Transaction, { shop }: Asker, { status, before }: RequestTo<'GET /sales'>) {
-  // For unpaid bills, also filter by the debt, so that the database starts from the few unpaid debts instead of years of paid
-  // bills.
+  // For unpaid bills, also filter by the debt: the database then reads only the few unpaid bills.
   const isUnpaid = status === 'open' || status === 'partially_paid'
   return new JsonAnswer(
     await listJsonChunks(

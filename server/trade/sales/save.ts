@@ -14,10 +14,7 @@ import { type BillOptions, insertBill } from '../bills.ts'
 import { carryLines, returnedToKhata, transferDebt } from '../carried-returns.ts'
 import type { CheckedSale, UnitLine } from './check.ts'
 
-/**
- * Saves a sale after its goods were moved and its journal entry was posted: the bill, its debt, its installments, and other money
- * received at the same time.
- */
+/** Saves a sale after its goods were moved and its journal entry was posted. */
 export async function saveSale(
   tx: Transaction,
   asker: Asker,
@@ -46,8 +43,8 @@ export async function saveSale(
       }
     : null
   if (replaces) await transferDebt(tx, asker, replaces, debt)
-  // A customer may leave his change to pay old udhaar. Save this payment before the new bill's debt exists, so that it doesn't
-  // pay this bill.
+  // The change that a customer leaves is meant for old udhaar. Save this payment before the new bill's debt exists, so that it
+  // doesn't pay this bill.
   const change_payment_id = await take(sale.kept, { notes: `Change of ${no}` })
   if (debt && !replaces) await createDebt(tx, asker, debt)
   // Use the customer's advances only for a bill that is due now. After an edit, use them only if he has to pay more than before.
@@ -101,8 +98,7 @@ export async function saveSale(
 }
 
 /**
- * Returns the cash that the customer gave. An edit without this amount keeps the old one, if the bill is still paid in cash and
- * the amount still covers it.
+ * Returns the cash that the customer gave. If an edit doesn't contain it, the old amount is kept as long as it covers the bill.
  */
 function tenderedOf({ request, edited, open, paid }: CheckedSale, carried: Paisa): Paisa | null {
   const { cash_tendered: typed, payment } = request
@@ -169,10 +165,7 @@ const taxColumns = (line: LineTotals) => ({
 export const isUnchecked = ({ unit }: UnitLine) =>
   unit.verification_status === 'pending' || unit.verification_status === 'flagged'
 
-/**
- * Returns the accessories that the customer got and those that the shop owes him, without duplicates. If an accessory is in both
- * lists, it counts as given.
- */
+/** Returns the accessories that the customer got and those that the shop owes him. An accessory in both lists counts as given. */
 export function boxItemsOf(line: UnitLine): HandedOver {
   const given = [...new Set(line.accessories_given)]
   const owed = new Map(

@@ -10,16 +10,13 @@ import { type IssuedBill, readIssuedBill } from '../paper/bill.ts'
 import { mobilePhones, submitInvoice, toInvoice } from './wire.ts'
 
 /*
- * Sends bills to the tax authority (FBR). Its service knows no idempotency keys, and can't be asked whether it has a bill. So a
- * bill is only retried automatically if it certainly wasn't sent. Unclear cases wait for a user.
+ * Sends bills to the tax authority (FBR). Its service can't recognise a repeated bill, so a bill is only retried automatically if
+ * it certainly wasn't sent.
  */
 
 export const fbrJob = (shop: string, sale: string): JobName => ({ shop, kind: 'fbr', key: sale })
 
-/**
- * Queues a bill for the tax authority in the sale's transaction. The bill is sent later, so that the sale needn't wait for the
- * authority's server.
- */
+/** Queues a bill for the tax authority, so that the sale needn't wait for the authority's server. */
 export async function queueForAuthority(tx: Transaction, shop: string, sale: string) {
   const isQueued = await tx.run(sql`
     insert into fbr_submission (shop_id, sale_id, env) select shop_id, ${sale}, env from fbr_setting where shop_id = ${shop} and enabled`)
@@ -97,8 +94,7 @@ async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, 
 
   if (submission.status !== 'pending') return
   if (submission.left_at) return leaveUnclear()
-  // While the shop has switched off the sending of bills to the tax authority, bills stay pending. Switching it on queues them
-  // again.
+  // While digital invoicing is switched off, bills stay pending. Switching it on queues them again.
   if (!setup.enabled || isBinned || !lines.length) return
   if (submission.env !== setup.env) return note('rejected', authorityReasons.other_mode.en)
   const token = await decryptSecret(DATA_DIR, shop, setup.sealed_token)

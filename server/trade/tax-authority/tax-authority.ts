@@ -143,18 +143,12 @@ const submissionsOf = (shop: string) => sql`
 /** SQL for bills that were rejected, or sent without a clear answer, and that nobody has handled yet. */
 const isRejected = sql`(status = 'rejected' and corrected_at is null)`
 
-/**
- * The tax on the goods that the customer kept. For a live bill without returns, this is the tax of the whole bill, so its lines
- * aren't read.
- */
+/** The tax on the goods that the customer kept. */
 const soldTaxPaisa = sql`case when sale.voided_at is null and returned_paisa = 0 then tax_paisa else (
   select coalesce(sum(line.tax_paisa), 0)::bigint from ${keptLines}
 ) end`
 
-/**
- * SQL that is true if a bill has changed since it was filed. The service has no cancellation, so somebody must correct such a
- * bill in the authority's portal. Bills sent in test mode don't count once the shop is live.
- */
+/** Whether a bill has changed since it was filed. Somebody must then correct it in the authority's portal. */
 const isToCorrect = sql`(
   (status = 'sent' or corrected_at is not null) and submission.env = (select env from fbr_setting where shop_id = submission.shop_id)
     and (coalesce(corrected_paisa, filed_paisa), coalesce(corrected_tax_paisa, filed_tax_paisa))
@@ -195,7 +189,7 @@ async function listSubmissions(
   return { counts, rows }
 }
 
-/** Queues a bill again at a user's request, for the mode that is set now. Leaves bills alone that are accepted or being sent. */
+/** Queues a bill again at a user's request, unless it is accepted or being sent. */
 async function queueAgain(tx: Transaction, asker: Asker, id: string) {
   const { shop } = asker
   const submission = await readSubmission(tx, shop, id)

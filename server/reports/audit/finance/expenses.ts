@@ -10,7 +10,7 @@ import { listProfits, type Profit, readProfit } from '../../figures/by-book.ts'
 import { type AuditPeriod, granularityOf, within } from '../../figures/periods.ts'
 import { type AuditSection, inEnglish, summed } from '../section.ts'
 
-/** Explains the figures. Salesmen and technicians get the expenses without lost stock, so they get another text. */
+/** Explains the figures. The text for salesmen and technicians doesn't mention lost stock, which they don't see. */
 const howToRead = (asker: Asker) => [
   {
     en: 'What the owner took out and sales tax paid to the government are listed, but are no expenses and no part of the total.',
@@ -80,8 +80,8 @@ export async function readAuditExpenses(
 }
 
 /**
- * Lists the amounts by category, the largest first. Includes what isn't an expense: money that the owner took, and sales tax that
- * was paid to the government.
+ * Lists the amounts by category, the largest first. Includes money that the owner took, and sales tax that was paid to the
+ * government.
  */
 const amountsOf = ({ expenses, owner_drawing_paisa, tax_paid_paisa }: Profit) =>
   Object.entries({ ...expenses, owner_drawing: owner_drawing_paisa, tax_payable: tax_paid_paisa })

@@ -10,10 +10,7 @@ import { listTitle, summed } from '../section.ts'
 
 type Remittance = AuditInternational['rows'][number]
 
-/**
- * Lists money from and to abroad, the newest first. If a customer sent more than the total of his bill, the whole amount is one
- * row.
- */
+/** Lists money from and to abroad, the newest first. */
 export async function readAuditInternational(
   tx: Transaction,
   asker: Asker,

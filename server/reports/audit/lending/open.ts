@@ -9,8 +9,8 @@ import { readFreeMoney } from '../../../money/recount.ts'
 export const openPaisa = sql`sum(case direction when 'out' then open_paisa else -open_paisa end)::bigint`
 
 /**
- * Calculates the open len-den at the end of a day. Only today's amounts are stored, so for each party whose khata has changed
- * since that day, the free money is calculated again up to that day.
+ * Calculates the open len-den at the end of a day. Only today's amounts are stored, so the free money of each khata is calculated
+ * again up to that day.
  */
 export async function sumOpenLendingOn(tx: Transaction, shop: string, day: Day): Promise<OpenLending> {
   const upToThen = sql`payment.shop_id = ${shop} and is_lending and payment.day <= ${day}`

@@ -92,10 +92,7 @@ const soldLines = (shop: string, period: Period) => sql`(
   select day, device_id, item_id, label, -qty, qty, -revenue_paisa, -profit_paisa, null from ${returnedLines(shop, period)} line
 )`
 
-/**
- * What one chunk of the period adds to a row. `days` is the total time that its units were in stock before they were sold, and
- * `held` the number of these units.
- */
+/** What one chunk of the period adds to a row. `days`: the total time that the sold units were in stock. `held`: their number. */
 interface Part extends Omit<Sold, 'in_stock' | 'avg_holding_days'> {
   days: number | null
   held: number
@@ -158,7 +155,7 @@ async function countInStock(tx: Transaction, shop: string, by: Sql) {
   return new Map(found.map(({ key, qty }) => [key, qty]))
 }
 
-/** Sums sales and purchases for each bucket. If the report is grouped by model, the sums include items, otherwise only units. */
+/** Sums sales and purchases for each bucket. Items are only included if the report is grouped by model. */
 async function listSoldAndBought(tx: Transaction, shop: string, period: Period, group: ProductGroup) {
   const ofRows = group === 'model' ? sql`true` : sql`device_id is not null`
   const found = await tx.list<{ bucket: Day; units: number; bought_units: number; revenue_paisa: Paisa }>(sql`

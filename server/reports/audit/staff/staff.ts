@@ -54,7 +54,7 @@ export async function readAuditStaff(tx: Transaction, asker: Asker, period: Peri
   const watched = isOwner ? (await countSecurity(tx, shop, period)).by_user : []
   const security = new Map(watched.map(({ user_id, flags, kinds }) => [user_id, { flags, kinds }]))
 
-  // Leave out purchases if the asker may not see them. Otherwise a user who only bought goods would have an empty card.
+  // Leave out purchases if the asker may not see them.
   const parts = Object.entries({
     sales,
     ...(canManage(asker) && { purchases }),

@@ -65,7 +65,6 @@ export function listShelf(tx: Transaction, asker: Asker, day: Day) {
 export const marginOf = ({ cost_paisa, asking_paisa }: ShelfUnit): Paisa | null =>
   cost_paisa && asking_paisa ? asking_paisa - cost_paisa : null
 
-/** The fields that every list shows for a unit. */
 export function describeUnit(unit: ShelfUnit) {
   const { device_id, label, imei1, days, cost_paisa } = unit
   const margin = marginOf(unit)

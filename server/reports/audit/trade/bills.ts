@@ -97,10 +97,7 @@ export async function sumTrade(
   }
 }
 
-/**
- * Sums the period's bills by status, by date, by user and by party (`part`). In each of these lists, the group with the largest
- * amount comes first.
- */
+/** Sums the period's bills by status, by date, by user and by party. */
 async function listGroups(
   tx: Transaction,
   kind: BillKind,

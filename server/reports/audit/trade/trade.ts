@@ -29,7 +29,7 @@ export async function readAuditSales(
       !users.some((user) => user.key === user_id) && all.findIndex((one) => one.user_id === user_id) === at,
   )
   const chosen = takenBack.filter((one) => !user_id || one.user_id === user_id)
-  // Without filters, use the profit from the books. It includes cost corrections that belong to no single bill.
+  // Without filters, use the profit from the books, which includes cost corrections.
   const profit =
     status || user_id || q
       ? less(all.profit, ...chosen.map((one) => one.profit))

@@ -18,10 +18,7 @@ const lateness = ['not_due', '1-7', '8-30', '31-60', '61+', 'no_due_date']
 const bandOf = (days: number, first: string) =>
   days <= 7 ? first : days <= 30 ? '8-30' : days <= 60 ? '31-60' : '61+'
 
-/**
- * Calculates how old and how late these khatas are. A khata is as old as its oldest unpaid bill. Lateness is calculated for each
- * bill separately.
- */
+/** Calculates how old and how late these khatas are. A khata is as old as its oldest unpaid bill. */
 export function ageDebts(khatas: OpenKhata[], today: Day) {
   const daysSince = (day: Day) => Math.max(0, daysBetween(day, today))
   const byAge: Share[] = []

@@ -40,10 +40,7 @@ export async function readUdhaar(tx: Transaction, asker: Asker, period: AuditPer
   } satisfies AuditUdhaar
 }
 
-/**
- * Lists the parties who owe the shop (`in`) or whom the shop owes (`out`), the largest balance first. The last payment can also
- * be money that was paid with a bill or a repair.
- */
+/** Lists the parties who owe the shop (`in`) or whom the shop owes (`out`), the largest balance first. */
 const listOpenKhatas = (tx: Transaction, { shop, day: today }: Asker, direction: 'in' | 'out') =>
   listAsJson<OpenKhata>(
     tx,

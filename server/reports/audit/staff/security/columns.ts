@@ -22,10 +22,7 @@ const fieldTypes = {
 }
 export type Fields = Partial<Record<keyof typeof fieldTypes, Sql>>
 
-/**
- * Returns the same columns for every source. If `user_id` and `at` aren't given, the table's columns with these names are used.
- * All other columns are then `null`.
- */
+/** Returns the same columns for every kind of record. Columns that aren't given are `null`, except for `user_id` and `at`. */
 export function columns(given: Fields): Sql {
   const fields: Fields = { user_id: sql`user_id`, at: sql`at`, ...given }
   return joinSql(

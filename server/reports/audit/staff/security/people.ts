@@ -8,7 +8,7 @@ export function peopleSources(shop: string, period: Period) {
   return {
     pin_wrong: logged(shop, period, sql`action = 'pin_wrong'`),
 
-    // Leave out held sales, because a parked cart isn't a record. Deleted old stock (`device`) is listed as a reversal.
+    // Leave out held sales: a parked cart isn't a record.
     delete: logged(shop, period, sql`action = 'delete' and entity not in ('held_sale', 'device', 'shop')`),
 
     // A user who resets his password with a code isn't signed in, so the activity log has no row for it. Read it from

@@ -21,8 +21,7 @@ import {
 export function priceSources(shop: string, period: Period) {
   const isDatedBack = sql`sale.day <> ${shopDaySql(sql`sale.created_at`)}`
   const wasEntered = happenedIn(period, 'created_at')
-  // The lines of all sales that are dated in the period, and of sales that were entered in the period but are dated on other
-  // days.
+  // The lines of all sales that were dated or entered in the period.
   const enteredLines = sql`(
     select * from sale_line where shop_id = ${shop} and ${within(period)}
     union all
@@ -148,7 +147,7 @@ export function priceSources(shop: string, period: Period) {
       from sale
       where shop_id = ${shop} and (${within(period)} or (${isDatedBack} and ${wasEntered})) and ${wasEntered} and discount_paisa > 0`,
 
-    // Leave out a refused repair price if the phone was later given back for that price, because the owner then approved it.
+    // If a repaired phone was given back for the refused price, the owner has approved that price: leave the refusal out.
     price_refused: logged(
       shop,
       period,
