@@ -128,7 +128,7 @@ export const goodsText = (name: string) =>
     .replace(/([^\d ])(?=\d)/g, '$1 ')
     .replace(/ (\d+)\n/g, '\n$1 ')
 
-/** Synonyms for the words of the trade. Synonyms of two words are written as one. */
+/** Synonyms for words such as "phone". A synonym of two words is written as one word. */
 const otherNames = {
   iphone: 'آئیفون',
   phone: 'mobile موبائل فون',

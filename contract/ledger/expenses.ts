@@ -15,7 +15,7 @@ import {
 
 export const ExpenseCategory = record({
   id: z.string(),
-  /** Identifies the category's line in profit and loss. */
+  /** The category's key in the profit and loss report. */
   key: z.string(),
   name: z.string(),
   name_ur: z.string().nullable(),

@@ -35,7 +35,7 @@ export const DashboardFigures = record({
   lending_late: z.number(),
   /** Len-den that the shop must repay within three days, or should have repaid. */
   lending_we_owe_due: z.number(),
-  /** The number of nights without a backup since the last one. Only for the owner. */
+  /** On how many nights the backup has failed since the last good one. Only for the owner. */
   missing_backups: z.number(),
   /** Messages of the last seven days that could not be sent. Only for the owner. */
   failed_messages: z.number(),

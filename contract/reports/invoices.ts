@@ -26,7 +26,7 @@ export const invoicesApi = {
   'GET /invoices': {
     query: z
       .object({
-        /** A document number, a name, a phone number or an IMEI. Searches all days. */
+        /** A document number, a name, a phone number or an IMEI. The search ignores the dates. */
         q: optionalText(200),
         date_from: day.optional(),
         date_to: day.optional(),

@@ -49,7 +49,7 @@ export const PriceCode = z
 
 const saleRule = z.enum(['allow', 'manager', 'pin'])
 
-/** The fields that the owner can change, any number at a time. A field that is an object is replaced as a whole. */
+/** The settings that the owner can change. If a field is an object, the whole object is replaced. */
 export const SettingsChanges = z
   .object({
     name: z.string().trim().min(2).max(120),

@@ -38,7 +38,7 @@ export const DeviceChanges = z.object({
   asking_price: rupees.optional(),
   asking_reason: optionalText(200),
   approval_pin: optionalText(20),
-  /** `null`: the lock of a phone that was bought locked has been removed. */
+  /** `null`: removes the lock of a phone that was bought locked. */
   lock_type: z.null().optional(),
 })
 export type DeviceChanges = z.input<typeof DeviceChanges>

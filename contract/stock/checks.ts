@@ -8,7 +8,7 @@ import { deviceConditions, lockAnswers, ptaCheckResults } from './values.ts'
 export const PriceHint = record({
   /**
    * Which sold phones the prices come from: same storage and condition (`exact`), same condition, or only the same model.
-   * `stock`: none was sold, so the prices are asking prices.
+   * `stock`: none was sold, so there are only the asking prices.
    */
   basis: z.enum(['exact', 'condition', 'model', 'stock']),
   samples: z.number(),

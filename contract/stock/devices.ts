@@ -91,10 +91,10 @@ export const Device = record({
   current_party_name: word,
   /** When the unit last came in: bought, or returned by a customer. */
   first_seen_at: timestamp,
-  /** `null` while the unit belongs to the shop. */
+  /** When the unit left the shop. `null`: it still belongs to the shop. */
   left_at: timestamp.nullable(),
   last_event_at: timestamp,
-  /** The text in which a search looks for the typed words (`search.ts`). */
+  /** The unit's name and details as one text, for searches (`search.ts`). */
   words: z.string(),
 })
 export type Device = z.output<typeof Device>

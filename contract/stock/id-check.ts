@@ -46,7 +46,7 @@ export const SavedVerification = VerificationResult.extend({
   seller_party_id: word,
   /** The seller's details, from the branch that bought the phone. */
   seller: record({ name: z.string(), phone: word, cnic: word }).nullable(),
-  /** Sent back with the next save, which is refused if somebody else has changed the check since. */
+  /** The state token, sent back when the ID check is saved. */
   check_token: z.string(),
   /** The name of the branch that bought the phone, if it is another one. */
   bought_in: word,

@@ -92,7 +92,7 @@ export type PurchaseRow = z.output<typeof PurchaseRow>
 /** A salesman sees the prices of a purchase only if he entered it himself. */
 export const Purchase = openTo(
   PurchaseRow.extend({
-    /** Sent back with an edit, which is refused if the bill has changed since. */
+    /** The state token, sent back with an edit. */
     bill_token: z.string(),
     purchased_at: timestamp,
     created_by: z.string(),

@@ -69,7 +69,7 @@ export const SaleRequest = z.object({
   payment: PaymentDetails.nullish(),
   /** The cash that the customer handed over. Default in an edit: the saved amount. */
   cash_tendered: rupees.nullish(),
-  /** The customer gets less change: this part of it pays his old udhaar instead. */
+  /** The part of the customer's change (money to give back) that pays his old udhaar instead. */
   khata_adjust: rupees.nullish(),
   due_date: day.nullish(),
   installments: InstallmentTerms.nullish(),
@@ -123,7 +123,7 @@ export const SaleRow = record({
 export type SaleRow = z.output<typeof SaleRow>
 
 export const Sale = SaleRow.extend({
-  /** Sent back with an edit, which is refused if the bill has changed since. */
+  /** The state token, sent back with an edit. */
   bill_token: z.string(),
   at: timestamp,
   /** The user who sold the goods. `edited_by_name`: the user who edited the bill later. */

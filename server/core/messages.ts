@@ -5,7 +5,7 @@ import { listAsJson, type Sql, sql, type Transaction } from './database/database
 import { addJobs } from './jobs.ts'
 
 export interface NewMessage {
-  /** The kind of message and the record it is about: a reminder and a party, a receipt and a payment. */
+  /** `topic`: the kind of message, such as a receipt. `about`: the id of the record, such as the payment. */
   topic: string
   about: string
   /** Default: WhatsApp. */

@@ -13,7 +13,7 @@ interface NewBusiness {
   locale: 'en' | 'ur'
 }
 
-/** Creates a business with its first shop and its owner: for the sign-up page, for the provider, and for the demo shop. */
+/** Creates a business with its first shop and its owner. */
 export async function createBusiness(
   tx: Transaction,
   wanted: NewBusiness,

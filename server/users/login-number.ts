@@ -37,7 +37,7 @@ export async function changeOwnersNumber(tx: Transaction, from: string, to: stri
 const settingsContain = (number: string) =>
   sql`to_jsonb(${number}::text) in (select value from jsonb_each(settings || notification_settings))`
 
-/** Lists the shops whose settings contain this owner's number, for messages to him or on printed papers. */
+/** Lists the owner's shops that use this number, for messages to him or on printed papers. */
 export const listShopsWith = (tx: Transaction, number: string) =>
   tx.list<{ name: string }>(sql`
     select shop.name from shop join app_user owner on owner.business_id = shop.business_id

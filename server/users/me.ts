@@ -7,7 +7,7 @@ export const me = defineRoutes((on) => {
   on.get('/me', { who: signedIn }, (tx, asker) => readMe(tx, asker.user.id, asker.shop))
 })
 
-/** SQL for a row of `shop_member` that still gives access. Only a provider's visit has an end. */
+/** SQL for whether a user may still work in a shop (`shop_member`). Only the provider's access ends by itself. */
 export const isAdmitted = sql`(visit_ends_at is null or visit_ends_at > now())`
 
 /** The user's own data: who he is, the shops in which he works, and what they trade. */

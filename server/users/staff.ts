@@ -61,7 +61,7 @@ async function changeStaff(
     sql`update app_user set role = ${changed.role}, is_active = ${changed.is_active} where id = ${id}`,
   )
   if (newHash) await setPassword(tx, id, newHash, changedBy(asker))
-  // If he is enabled again later, his old sign-ins must not work: he may no longer have those phones.
+  // End his sign-ins. Otherwise they would work again after he was enabled, on phones that he may no longer have.
   if (is_active === false) await endSignIns(tx, sql`id = ${id}`, 'owner')
   const action = newHash ? 'new_password' : role ? 'new_role' : is_active ? 'enable' : 'disable'
   await logActivity(tx, asker, { action, entity: 'user', ref: user.name })

@@ -5,7 +5,7 @@ import { luhnValid } from '../../../contract/stock/values.ts'
 import type { SeededRandom } from '../seeded-random.ts'
 import type { Colleague } from '../staff.ts'
 
-/** The phones that the shop sells, with the dealer's price for a new one. For iPhones, it is the price of a used one. */
+/** The phones that the shop sells. `cost`: the dealer's price for a new one, or for a used iPhone. */
 const phones: [model: string, storage: string, cost: number][] = [
   ['Galaxy A06', '64GB', 22_500],
   ['Galaxy A16', '128GB', 44_000],

@@ -111,7 +111,7 @@ export interface Asker extends SignedIn {
   business: string
   /** What the shop sells if it sells no phones. Papers and refusals adapt their words to it. */
   goods?: OtherGoods | undefined
-  /** Only on a `late` route: the user who sent the record, if it isn't the one who made it (`user`). */
+  /** Only for a late write that its maker didn't send himself: the user who sent it. */
   sender?: SignedIn['user']
   /** Only for a late write: when the record was made, according to the device. */
   madeAt?: Date

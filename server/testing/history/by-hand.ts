@@ -69,7 +69,7 @@ export async function readByHand(shop: string) {
         live(all.payment).filter((one) => one.direction === direction && one.is_lending === isLending),
         'amount',
       )
-    // If a record was entered and voided within these days, its money counts as never moved.
+    // A record that was entered and voided within these days has moved no money.
     const moved = live(ledger).filter(({ account }) => account === 'cash')
     const within = new Set(moved.map(({ entry_id }) => entry_id))
     // Find the journal entries for the owner's drawings and for sales tax, which aren't expenses. Search all days, because a

@@ -86,8 +86,8 @@ export const repairDeeds: Deeds = {
         till.one(sql`select sum(qty) as found from found_part where job_id = ${job.id}`)
       const before = await findPieces()
       const given = await till.byAnybody('POST /repairs/:id/deliver', { ...job, ...money })
-      // A stock count may have written off this repair's parts as missing. Giving the phone back finds them again, which an undo
-      // doesn't change back.
+      // A stock count may have written off this repair's parts as missing. Giving the phone back corrects that for good, so offer
+      // no undo then.
       const foundNone = isDeepStrictEqual(await findPieces(), before)
       return foundNone ? { ...given, undo: () => reopen(till, job.id) } : given
     },
