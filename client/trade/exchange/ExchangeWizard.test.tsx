@@ -52,9 +52,19 @@ test.each([
 ])(
   'at a balance of $balance $left goes on the khata by name, or is paid by one tap on the difference',
   async ({ balance, left }) => {
-    const requests = mockServer({ 'GET /devices/:id': aUnit() })
+    const requests = mockServer({
+      'GET /devices/:id': aUnit(),
+      'GET /parties/:id': aParty({ balance }),
+    })
     const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
-    presetDrafts('exchange.', { step: 3, party: aParty({ balance }), old, phone: aUnit(), price: '45000' })
+    // His balance was another one when he was chosen.
+    presetDrafts('exchange.', {
+      step: 3,
+      party: aParty({ balance: -700 }),
+      old,
+      phone: aUnit(),
+      price: '45000',
+    })
     await openScreen(<ExchangeWizard />, 'owner', '/exchange/new?step=4')
     const paid = screen.getByLabelText<HTMLInputElement>('Paid now')
     expect(paid.value).toBe('')

@@ -573,8 +573,13 @@ test('a phone that came back damaged is told as faulty, also while nobody has wr
 
 test('who has money with the shop pays the rest, and the next customer is asked about his own', async () => {
   const [ali, sana] = [aParty({ balance: -3_000 }), aParty({ id: 'sana', name: 'Sana', balance: -800 })]
-  const requests = mockServer({ 'GET /parties': [ali, sana], 'POST /sales': aRecord(SavedSale, {}) })
-  await openWith({ lines: [saleLineOf(aUnit())], party: ali })
+  const requests = mockServer({
+    'GET /parties': [ali, sana],
+    'GET /parties/:id': ({ params }) => (params.id === 'ali' ? ali : sana),
+    'POST /sales': aRecord(SavedSale, {}),
+  })
+  // He had paid more in advance when he was chosen, and has got a part of it back since.
+  await openWith({ lines: [saleLineOf(aUnit())], party: aParty({ balance: -5_000 }) })
   expect(isDisabled(button('Complete sale'))).toBe(true)
   screen.getByText('Rs. 3,000 of his money is with you')
   await tap(button('Take Rs. 42,000'))
@@ -1021,7 +1026,11 @@ test('a price that is typed while the item’s own is looked up stays', async ()
 test('without internet a customer’s money with the shop is offered until it is used or paid back', async () => {
   clearOutbox()
   const [ali, sana] = [aParty({ balance: -3_000 }), aParty({ id: 'sana', name: 'Sana', balance: -800 })]
-  mockServer({ 'GET /parties': [ali, sana], 'POST /sales': dropConnection })
+  mockServer({
+    'GET /parties': [ali, sana],
+    'GET /parties/:id': ({ params }) => (params.id === 'ali' ? ali : sana),
+    'POST /sales': dropConnection,
+  })
   await openWith({ lines: [saleLineOf(aUnit())], party: ali })
   await tap(button('Take Rs. 42,000'))
   await tap(button('Complete sale'))
@@ -1045,8 +1054,6 @@ test('without internet a customer’s money with the shop is offered until it is
     label: '',
     body: paidBack,
   } as const
-  useOutbox.getState().enqueue({ ...payment, ...sender })
-  await tap(button('Change'))
-  await tap(button(/^Sana/))
+  act(() => void useOutbox.getState().enqueue({ ...payment, ...sender }))
   expect(screen.queryByText(/of his money is with you/)).toBeNull()
 })

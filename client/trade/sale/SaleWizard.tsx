@@ -23,6 +23,7 @@ import { useIsWideScreen } from '../../foundation/look/wideScreen.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useRestartOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
 import { ChangedMeanwhile } from '../ChangedMeanwhile.tsx'
+import { useCustomerNow } from '../customerNow.ts'
 import { useEditedAddress } from '../editedAddress.ts'
 import { useSaleRules } from '../saleRules.ts'
 import { BillForm } from './BillForm.tsx'
@@ -60,7 +61,8 @@ function Counter() {
 
   const [step, setStep] = useDraftState('sale.step', whichPhone)
   const wizard = useWizardStep(step, setStep, done)
-  const [bill, change] = useBill()
+  const [draft, change] = useBill()
+  const bill = { ...draft, party: useCustomerNow(draft.party) }
   const entry = useDraftedEntry('sale.')
   const [sheet, setSheet] = useState<'unit' | 'item' | 'hold' | 'held' | 'confirm'>()
   const [notice, setNotice] = useState<{
@@ -123,7 +125,7 @@ function Counter() {
   }
 
   async function showChanged() {
-    const now = await reloadEdited(bill)
+    const now = await reloadEdited(draft)
     change(now.bill)
     setEditedAddress(now.bill.replaces!.id)
     setNotice({ changed: now.gone })
@@ -161,10 +163,10 @@ function Counter() {
     wizard.go(howMuch)
   }
 
-  // The confirm sheet must not show an old total, so close it.
+  // The confirm sheet must not show old amounts, so close it.
   const closeLook = useEffectEvent(() => sheet === 'confirm' && !sending.isPending && closeSheet())
   // biome-ignore lint/correctness/useExhaustiveDependencies: whatever has changed it
-  useEffect(() => void closeLook(), [figures.total])
+  useEffect(() => void closeLook(), [figures.total, figures.paid])
 
   // On a wide screen, the first two steps are one page.
   const page = isWide && !saved ? whichPhone : step

@@ -4,7 +4,6 @@ import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { EditedSale } from '../../../contract/trade/sale-totals.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
-import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { useDraftFields } from '../../foundation/drafts.ts'
 import { newPaymentDraft, type PaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import type { AccessoryChoices } from '../../stock/units/AccessoriesWithDevice.tsx'
@@ -154,23 +153,15 @@ export const changeLines =
 function settle(bill: Bill, before: Bill): Bill {
   const wasFlagged = new Set(before.lines.filter(isFlagged).map(({ device }) => device.id))
   const isNewlyFlagged = bill.lines.some((line) => isFlagged(line) && !wasFlagged.has(line.device.id))
-  const isOtherParty = bill.party?.id !== before.party?.id
   return {
     ...bill,
     // The reason for selling a phone that may be stolen was given for another phone, so clear it.
     ...(isNewlyFlagged && { overrideReason: '' }),
     ...(bill.party ? { walkIn: false } : { toKhata: false }),
-    ...(isOtherParty && { party: withoutUsedMoney(bill.party), fromKhata: null }),
+    ...(bill.party?.id !== before.party?.id && { fromKhata: null }),
     // Installments are only possible for units, so switch them off after the last unit is removed.
     ...(bill.inst.on && !bill.lines.length && { inst: { ...bill.inst, on: false } }),
   }
-}
-
-/** Hides the free money of a customer whose sale or payment still waits in the outbox, because it may be used up already. */
-function withoutUsedMoney(party: Party | null) {
-  const { queue } = useOutbox.getState()
-  const waits = queue.some(({ body }) => (body as { party_id?: string | null }).party_id === party?.id)
-  return party && waits ? { ...party, balance: Math.max(0, party.balance) } : party
 }
 
 export const isFlagged = ({ device }: CartLine) => device.verification_status === 'flagged'
