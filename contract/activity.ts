@@ -26,7 +26,6 @@ export const activityEntities = [
 ] as const
 type ActivityEntity = (typeof activityEntities)[number]
 
-/** An entry of the activity log, as `logActivity` saves it. */
 export type Activity = ActivityAbout & {
   /** What was done: `create` a `payment`, `void` an `expense`. */
   action: ActivityAction

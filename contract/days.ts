@@ -23,7 +23,6 @@ export const businessDayEnds = '06:00'
 export const businessDayOf = (instant: Date): Day =>
   shopClock(instant) < businessDayEnds ? addDays(shopDay(instant), -1) : shopDay(instant)
 
-/** The timestamp at which a day begins in the shop. */
 export const startOfDay = (day: Day): Date =>
   new Date(Date.parse(`${day}T00:00:00Z`) - shopOffsetMinutes * 60_000)
 

@@ -3,7 +3,6 @@ import { createRequire } from 'node:module'
 import type { Page } from 'playwright-core'
 import { prepareZXingModule, readBarcodes } from 'zxing-wasm/reader'
 
-/** Creates the records that the tested papers need, through the API. */
 export const saveByApi = (page: Page, path: string, record: object, method = 'POST') =>
   page.evaluate(
     async ([path, body, method]) => {

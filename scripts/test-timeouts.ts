@@ -3,7 +3,6 @@ import { availableParallelism, loadavg } from 'node:os'
 /** How much slower the machine is now than when it is idle. Time limits are multiplied by this number. */
 export const slowness = () => Math.max(1, loadavg()[0]! / availableParallelism())
 
-/** The time limits for tests and hooks under the current load. */
 export function testTimeouts(seconds: number) {
   const limit = Math.round(seconds * 1000 * slowness())
   return { testTimeout: limit, hookTimeout: limit }

@@ -112,7 +112,6 @@ export async function buildApp(database: Database, environment: Environment): Pr
   return server
 }
 
-/** The functions that run queued jobs, by kind. */
 const jobWorkers = (environment: Environment): Record<string, JobWorker> => ({
   fbr: fbrWorker(environment),
   ...messageWorkers(environment),

@@ -6,7 +6,7 @@ import { itemGrades, packUnits } from './values.ts'
 const word = z.string().nullable()
 const packSizes = z.record(z.enum(packUnits), z.number())
 
-/** A row in the list of items. Each colour or size of a product is a separate item. */
+/** Each colour or size of a product is an item of its own. */
 export const ItemRow = record({
   id: z.string(),
   name: z.string(),
@@ -147,7 +147,6 @@ export const ItemOptions = record({
 })
 export type ItemOptions = z.output<typeof ItemOptions>
 
-/** The price of an item for one customer today. */
 export const ItemSalePrice = record({
   price: money,
   tier: z.enum(['retail', 'wholesale', 'promo']),

@@ -4,8 +4,6 @@ import { optionalText, pieces, text } from '../fields.ts'
 import { AccessoryItem, NewItemRequest } from './items.ts'
 import { variantWays } from './values.ts'
 
-/* Helps to create items: variants of one product, the built-in library, and items with a similar name. */
-
 const word = z.string().nullable()
 
 export const ItemVariant = record({

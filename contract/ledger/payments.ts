@@ -97,7 +97,6 @@ export type PaymentCorrection = z.input<typeof PaymentCorrection>
 
 const DueDateRequest = z.object({ due_date: day.nullable() })
 
-/** A row in the list of payments, newest first. */
 export const Payment = record({
   id: z.string(),
   no: z.string(),

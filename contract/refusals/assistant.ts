@@ -1,4 +1,3 @@
-/** Refusals of the assistant, and of reading photos. */
 export const assistantRefusals = {
   assistant_off: {
     status: 409,

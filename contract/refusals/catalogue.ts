@@ -1,4 +1,3 @@
-/** Refusals for brands, models, storage sizes and colours. */
 export const catalogueRefusals = {
   built_in_name: {
     status: 409,

@@ -1,4 +1,3 @@
-/** Refusals of the control room and the website. */
 export const controlRefusals = {
   visit_over: {
     status: 403,

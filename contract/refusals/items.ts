@@ -1,4 +1,3 @@
-/** Refusals of the accessory screens, and for reservations. */
 export const itemRefusals = {
   variant_taken: {
     status: 409,

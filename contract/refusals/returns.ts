@@ -1,4 +1,3 @@
-/** Refusals for returns from customers and to suppliers, and for exchanges. */
 export const returnRefusals = {
   preview_stale: {
     status: 409,

@@ -1,4 +1,3 @@
-/** Refusals when somebody changes or corrects a unit. */
 export const unitChangeRefusals = {
   event_not_allowed: {
     status: 422,

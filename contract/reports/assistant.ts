@@ -1,7 +1,6 @@
 import { z } from 'zod'
 import { record } from '../answers.ts'
 
-/** The data that the assistant can look up. */
 export const LookUpName = z.enum([
   'hisaab',
   'khata',

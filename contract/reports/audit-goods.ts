@@ -3,8 +3,6 @@ import { date, money, record, secret, timestamp } from '../answers.ts'
 import { deviceConditions, deviceStatuses, ptaStatuses, verificationStatuses } from '../stock/values.ts'
 import { AsOfQuery, AuditQuery, Granularity } from './periods.ts'
 
-/* The audit's figures about stock and sold goods. */
-
 const count = z.number()
 const text = z.string().nullable()
 const cost = secret(money.nullable())

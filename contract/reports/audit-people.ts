@@ -3,8 +3,6 @@ import { date, money, openTo, record, secret } from '../answers.ts'
 import { KhataSide } from './audit-overview.ts'
 import { AuditQuery } from './periods.ts'
 
-/* The audit's figures about parties and what they owe. */
-
 const count = z.number()
 const text = z.string().nullable()
 

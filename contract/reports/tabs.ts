@@ -4,7 +4,7 @@ import { ExportQuery } from '../documents.ts'
 import { deviceCategories } from '../stock/values.ts'
 import { PeriodQuery } from './periods.ts'
 
-/** The query parameters for exporting a report. Default: the current month until today. */
+/** Default: the current month until today. */
 export const ReportExportQuery = ExportQuery.extend(PeriodQuery.shape)
 
 const count = z.number()

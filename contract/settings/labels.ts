@@ -24,7 +24,6 @@ export const BarcodeSettings = record({
   /** The number in the latest barcode of the business. */
   seq: z.number(),
   next_value: z.string(),
-  /** The name of the barcode type, as it is shown. */
   next_type: z.string(),
   types: z.array(record({ key: barcodeType, label: z.string() })),
 })

@@ -50,7 +50,6 @@ export interface ShopSettings {
   terms: string | null
   terms_ur: string | null
   bank_details: Record<'bank' | 'title' | 'account' | 'iban' | 'wallet', string>
-  /** What printed bills show. */
   print_prefs: Record<PrintOption, boolean>
 
   label_code_word: string | null

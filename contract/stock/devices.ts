@@ -33,7 +33,6 @@ export const DeviceAccessory = record({
 })
 export type DeviceAccessory = z.output<typeof DeviceAccessory>
 
-/** A phone, tablet, watch or laptop in its present state. */
 export const Device = record({
   id: z.string(),
   category: z.enum(deviceCategories),

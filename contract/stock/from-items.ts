@@ -4,8 +4,6 @@ import { rupees } from '../fields.ts'
 import { Device, OpeningStockRequest } from './devices.ts'
 import { accessoryKinds } from './values.ts'
 
-/* The routes for units on the accessory screens. */
-
 /** A thing from a unit's box that was not handed over yet. */
 export const PendingBoxItem = record({
   item_id: z.string(),

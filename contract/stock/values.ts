@@ -15,7 +15,6 @@ export const ptaAnswers = ['pta_approved', 'non_pta', 'jv', 'cpid'] as const
 export const ptaStatuses = [...ptaAnswers, 'unknown'] as const
 export type PtaStatus = (typeof ptaStatuses)[number]
 
-/** The possible results when PTA checks an IMEI. */
 export const ptaCheckResults = ['pta_approved', 'non_pta', 'blocked'] as const
 export type PtaCheckResult = (typeof ptaCheckResults)[number]
 

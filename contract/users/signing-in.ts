@@ -7,8 +7,6 @@ import { record } from '../answers.ts'
 import { id, optionalText, password, phone, pin, text } from '../fields.ts'
 import { AuthTokens, FingerprintStatus, SignInAnswer } from './users.ts'
 
-/** The requests of the sign-in screens, and of a user's own sign-in settings. */
-
 // Accept any text as an old password: it is only compared with the saved one.
 const known = z.string().min(1).max(200)
 const token = z.string().min(1).max(200)

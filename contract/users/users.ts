@@ -1,6 +1,5 @@
 import { z } from 'zod'
 import { record, timestamp } from '../answers.ts'
-/** The users of a shop, and what the client knows about the signed-in user. */
 export const Role = z.enum(['owner', 'manager', 'salesman', 'technician'])
 export type Role = z.output<typeof Role>
 
@@ -46,7 +45,6 @@ export const Me = record({
 })
 export type Me = z.output<typeof Me>
 
-/** The answer of every way to sign in. */
 export const SignInAnswer = record({
   tokens: AuthTokens,
   me: Me,

@@ -77,7 +77,6 @@ interface Texts {
   ur: string
 }
 
-/** Adapts a text in all of its languages. */
 export function adaptToGoods<T extends Texts>(texts: T, goods: OtherGoods | undefined): T {
   if (!goods) return texts
   const noun = nouns[goods]

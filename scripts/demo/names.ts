@@ -107,7 +107,7 @@ const remarks = [
   'Do not give more udhaar',
 ]
 
-/** Returns customers, one at a time. Each name occurs once. */
+/** Each name occurs once. */
 export function* people(random: SeededRandom): Generator<PartyRequest> {
   const pairs = random.shuffle(
     [...men, ...women].flatMap((first) => families.map((family) => ({ first, family }))),

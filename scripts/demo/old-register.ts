@@ -60,7 +60,6 @@ const memos = [
   null,
 ]
 
-/** Returns the khatas of customers, one at a time. */
 export function* customerKhatas(random: SeededRandom): Generator<OldKhata> {
   for (const person of people(random)) {
     const open = random.chance(0.35) ? { amount: random.round(1_500, 38_000, 500) } : soldGoods(random)

@@ -41,7 +41,6 @@ export const addJob = async (tx: Transaction, { shop, kind, key }: JobName, when
 
 type When = { at?: Date; again?: boolean }
 
-/** Adds many jobs, and returns how many were added. */
 export const addJobs = (
   tx: Transaction,
   shop: string,

@@ -26,7 +26,6 @@ export async function nextPageSql(
     order by ${rawSql(columns.map((column) => `${column} desc`).join(', '))} limit ${rawSql(String(pageSize))}`
 }
 
-/** Splits a list into chunks of at most `most` elements. */
 export const splitIntoChunks = <One>(all: One[], most: number): One[][] =>
   Array.from({ length: Math.ceil(all.length / most) }, (_, part) => all.slice(part * most, (part + 1) * most))
 

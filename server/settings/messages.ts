@@ -6,7 +6,6 @@ import { nextPageSql } from '../core/pagination.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
 import { scheduleDaily } from './daily.ts'
 
-/** The messages that the server wrote for the shop, and the owner's settings for them. */
 export const messages = defineRoutes((on) => {
   on.get('/notifications', { who: shopStaff }, async (tx, asker, { before, failed }) =>
     listMessages(

@@ -11,7 +11,7 @@ export const printerTest = defineRoutes((on) => {
   )
 })
 
-/** A kind of paper for the test page. All sizes are in millimetres. */
+/** All sizes are in millimetres. */
 interface Sheet {
   name: string
   /** The paper format for a device that turns the page into a PDF. */

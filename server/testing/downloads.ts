@@ -1,7 +1,6 @@
 import { expect } from 'vitest'
 import { type TestShop, testApp } from './shop.ts'
 
-/** Downloads a file as the owner of the shop. */
 export async function download(shop: TestShop, path: string): Promise<Buffer> {
   const { app } = await testApp()
   const headers = { authorization: `Bearer ${shop.owner.token}`, 'x-shop-id': shop.id }

@@ -26,7 +26,6 @@ const reports = Object.entries<Address>(api).flatMap(([name, { query }]) => {
   return isReport && !reportsWithVoided.includes(path) ? path : []
 })
 
-/** Reads every report in `reports` for each of the given days. */
 export async function readReports(user: TestUser, days: Day[]) {
   const said = new Map<string, unknown>()
   for (const day of new Set(days))

@@ -6,7 +6,6 @@ import { sql } from '../core/database/database.ts'
 import { addParty, buy, enterItem, enterPhone, expectOk, phoneLine, piecesOf, sell, unitAt } from './goods.ts'
 import { startShop, testApp } from './shop.ts'
 
-/** The days that `startWorkedExample` simulates. */
 export const days = ['2025-03-03', '2025-03-04', '2025-03-05', '2025-03-06'] as const
 
 /** Sets the clock to a time in the shop until the test ends. Users stay signed in. */

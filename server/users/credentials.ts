@@ -10,7 +10,6 @@ import { hashSecret } from './secrets.ts'
 import { endSignIns, signIn } from './sessions.ts'
 import { resetGuesses, verifyUser } from './verify-user.ts'
 
-/** Changes and resets a user's own password and PIN, and lists the history of these changes. */
 export const credentials = defineRoutes((on) => {
   // `quiet`: these changes are saved in a history of their own, not in the activity log.
   const ownRoute = { who: signedIn, quiet: true, ownTransactions: true } as const
@@ -169,7 +168,6 @@ export const logCredential = (
     insert into credential_event (user_id, kind, action, by_kind, by_user_id, user_agent)
     values (${userId}, ${kind}, ${action}, ${by}, ${byUser ?? null}, ${agent})`)
 
-/** The latest changes of these users' passwords and PINs, newest first. */
 export const listCredentialEvents = (tx: Transaction, ofUsers: Sql) =>
   tx.list<CredentialEvent>(sql`
     select event.id, kind, action, app_user.name as user_name, app_user.role, by_kind, other.name as by_name, moment(at) as at,

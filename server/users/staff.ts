@@ -7,7 +7,6 @@ import { logCredential, setPassword } from './credentials.ts'
 import { hashSecret } from './secrets.ts'
 import { endSignIns } from './sessions.ts'
 
-/** The owner's list of the people who work in his shop. */
 export const staff = defineRoutes((on) => {
   on.get('/staff', { who: owner }, (tx, { shop }) =>
     tx.list<StaffUser>(sql`

@@ -47,7 +47,6 @@ export async function listPhones(colleague: Colleague, filter = ''): Promise<Dev
   return phones.sort((a, b) => (place(a) < place(b) ? -1 : 1))
 }
 
-/** The number of phones of each model after a delivery. */
 export const phonesPerModel = 3
 
 /** Enters the goods that the shop has on its first day. Returns what is needed to buy and sell more of them. */

@@ -35,7 +35,7 @@ export const largeAmount = (paper: Paper, paisa: Paisa, { gone = false } = {}) =
 /** Names with their values, on A4 in two columns. */
 export const facts = (paper: Paper, all: (Figure | false)[]) => listShown(paper, 'facts', all)
 
-/** The sums below a bill's lines. Mark the most important one `strong`. */
+/** Mark the most important sum `strong`. */
 export const totals = (paper: Paper, all: (Figure | false)[]) => listShown(paper, 'totals', all)
 
 const listShown = (paper: Paper, look: string, all: (Figure | false)[]) =>

@@ -11,7 +11,6 @@ import { canShow, type Paper, type Secrecy, type Text, type Words } from './pape
 import { renderCsv, renderWorkbook } from './spreadsheets.ts'
 import { type MeasuredTable, measureTable, pageWidths, renderTable, tableFontSize } from './tables.ts'
 
-/** A list or report that can be printed or exported as a workbook or CSV file. */
 export interface Report extends Secrecy {
   /** The file name without its extension. */
   file: string

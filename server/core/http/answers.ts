@@ -158,7 +158,6 @@ const databaseRefusals: Record<string, 'in_progress' | 'conflict'> = {
   '23505': 'conflict',
 }
 
-/** Finds the refusal for an error that Fastify or the database has thrown. */
 function findOutsideRefusal(error: Failure): Refusal | undefined {
   const { code = '', statusCode = 500 } = error
   if (isDiskFull(error)) return diskFullRefusal()

@@ -128,7 +128,7 @@ export function openTill(
 }
 export type Till = ReturnType<typeof openTill>
 
-/** Reads the balances of khatas and money accounts. The keys are their names. */
+/** The keys are names of parties and accounts. */
 export async function readBalances(till: Till) {
   const rows = await till.list<{ name: string; paisa: number }>(sql`
     select name, balance_paisa as paisa from cash_account where ${till.here}
