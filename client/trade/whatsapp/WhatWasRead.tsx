@@ -21,10 +21,10 @@ export function ReadFields({ entry, units }: Props) {
   const { pick, cls } = useUiLanguage()
   const { kind, method, condition, pta, battery } = entry
   // Values of the message that the next form can't take over: a bill has no field for a note, a purchase starts with only one
-  // phone, and a sale of several phones uses their asking prices.
+  // phone, and a sale of several phones uses their asking prices. The note of a payment is listed too if it may contradict it.
   const isOfSeveral = kind === 'sale' && entry.price !== undefined && unitsInStock(units).length > 1
   const unplaced = [
-    isTrade(kind) && entry.note,
+    (isTrade(kind) || entry.isUnclear) && entry.note,
     isOfSeveral && `${pick('wa.f.price')}: ${formatMoney(entry.price!)}`,
     ...(kind === 'purchase' ? entry.imeis.slice(1) : []),
   ]

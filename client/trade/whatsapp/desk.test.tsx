@@ -140,6 +140,17 @@ test.each([
   expect(told.closest('.text-muted') === null).toBe(isMarked)
 })
 
+test('the note of a payment is marked if it may contradict the amount', async () => {
+  mockServer({})
+  await openScreen(<WhatsAppPage />)
+  const paste = (note: string) =>
+    type(screen.getAllByRole('textbox')[0]!, `*PAYMENT RECEIVED*\nAmount: 5,000\nNote: ${note}`)
+  paste('May ki qist')
+  expect(screen.queryByText('Not read:')).toBeNull()
+  paste('2,000 wapis kiye')
+  screen.getByText('Not read:')
+})
+
 test('a len-den that does not say who gave is asked about, each message anew', async () => {
   mockServer({ 'GET /parties': [aParty()], 'GET /parties/:id': aParty() })
   await openScreen(<WhatsAppPage />)

@@ -143,7 +143,9 @@ function readSentence(words: Word[], kind: EntryKind | null): Facts | undefined 
   if (!said.length) return {}
   if (!kind || isTrade(kind)) return readPayment(said)
 
-  const { paid, udhaar, method, due, owes } = readPayment([{ means: 'money' }, ...said]) ?? { owes: true }
+  const payment = readPayment([{ means: 'money' }, ...said])
+  if (!payment) return
+  const { paid, udhaar, method, due, owes } = payment
   if (kind !== 'lending') return owes || paid === 0 ? undefined : { amount: paid, method }
   const amount = paid ?? udhaar
   // "Liya: 0" (took: 0) is understood, but says nothing about the entry.

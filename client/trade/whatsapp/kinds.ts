@@ -6,8 +6,8 @@ import { has, type Word } from './words.ts'
 const kinds = ['lending', 'purchase', 'sale', 'received', 'paid'] as const
 
 /**
- * The words that announce each kind of entry, in their order. The order matters: "paid to Ali" is a payment by the shop, but "Ali
- * paid" isn't.
+ * Match the meanings of a line's words (`words.ts`), in their order. The order matters: "paid to Ali" is a payment by the shop,
+ * but "Ali paid" isn't.
  */
 const patterns: Record<EntryKind, RegExp> = {
   lending: /lending/,
@@ -19,7 +19,8 @@ const patterns: Record<EntryKind, RegExp> = {
 
 export function detectEntryKind(words: Word[]): EntryKind | null {
   const [kind, another] = kinds.filter((kind) => has(words, kind))
+  // "Ali ne becha" (Ali has sold): a sale by Ali, not by the shop.
   const isOfAnother = has(words, 'by') && has(words, 'unknown')
-  if (!kind || another || isOfAnother || has(words, 'not', 'undone')) return null
+  if (!kind || another || isOfAnother || has(words, 'not', 'doubtful')) return null
   return patterns[kind].test(words.map(({ means }) => means).join(' ')) ? kind : null
 }

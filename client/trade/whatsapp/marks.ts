@@ -5,22 +5,23 @@ import { baseOf, type EntryKind, type EntryValues, isTrade, restOf } from './mes
 import { has, hasOnly, type Meaning, speaksOfMoney, type Word } from './words.ts'
 
 /*
- * Decides which lines the screen highlights: only those that may change the person, the amount or the direction of the entry. If
- * every line that wasn't understood were highlighted, nobody would look at the highlights.
+ * Decides whether the screen warns of the lines that weren't understood: only if one of them may change the person, the amount or
+ * the direction of the entry. Nobody would look at a warning that always appears.
  */
 
 /** Fields that can't change the person, the amount or the direction, unless their text is about money. */
 const sideFields: Field[] = ['condition', 'battery', 'storage', 'ram', 'due', 'date', 'sent', 'note']
 
 /** Whether a note, or a line that wasn't understood, may change the entry. `told`: the facts that the other lines contain. */
-export function mayChangeEntry({ field, text, words }: Line, kind: EntryKind | null, told: Facts): boolean {
+export function mayChangeEntry({ field, words }: Line, kind: EntryKind | null, told: Facts): boolean {
   if (field && !sideFields.includes(field)) return true
   const isPaymentTold = (told.amount ?? told.hasPaid ?? told.owes) !== undefined
   const said: Word[] = field === 'due' ? [{ means: 'later' }, ...words] : words
   if (speaksOfMoney(said) || has(said, 'number')) return !isPaymentTold || !isAboutRest(said, kind, told)
   if (field) return false
-  // If no other line mentions the payment, any sentence with unknown words may be about it.
-  return isPaymentTold ? text.includes(':') : has(said, 'unknown') || !has(said, 'chatter')
+  // Only a sentence about the phone is harmless, such as "display change hai" (changed display). Any other can correct a line:
+  // "Ali nahi Kashif" (not Ali but Kashif). In a sale, "purana phone liya" (took the old phone) is a part of the payment.
+  return !has(said, 'chatter') || has(said, kind === 'purchase' ? 'gave' : 'took')
 }
 
 /** Words about money that is still owed. "By" and "from" are left out, because they may name another person who owes it. */

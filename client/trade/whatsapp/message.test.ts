@@ -83,9 +83,9 @@ test.each<[string, object]>([
   ['Mobile: iPhone 13 PTA not approved', { pta: 'non_pta' }],
   ['Mobile: iPhone 13 PTA approved nahi hai', { pta: 'non_pta' }],
   ['PTA: approved, not repaired', { pta: 'pta_approved' }],
-  // Said of the phone, or of its PTA.
+  // "Nahi khula" (not opened) may be about the phone or about its PTA status.
   ['Mobile: iPhone 13 PTA approved nahi khula', { pta: undefined, unknown: ['Mobile: iPhone 13 PTA approved nahi khula'] }],
-  // Not for good, not yet, or not at all.
+  // Approved by a patch, only later, or only for a time.
   ['PTA: patch approved', { pta: undefined, unknown: ['PTA: patch approved'] }],
   ['PTA: approved ho jaye ga', { pta: undefined, unknown: ['PTA: approved ho jaye ga'] }],
   ['Mobile: iPhone 13 PTA approved 4 month', { pta: undefined, unknown: ['Mobile: iPhone 13 PTA approved 4 month'] }],
@@ -116,7 +116,7 @@ test.each<[string, object]>([
   ['وصول\nنام: علی\nرقم: 700 نقد', { kind: 'received', person: 'علی', amount: 700, method: 'cash' }],
   [`IMEI: 356938035643800\nNote: 35 693803 564380 9`, { imeis: [imei] }],
   [`${second}\n+92 300 1234567`, { imeis: [second], phone: '03001234567', unknown: [] }],
-  // Whose money it is hangs on no keyboard, country or slip of the thumb.
+  // Phone numbers in Urdu digits, from abroad, or with a typing error.
   ['فون: ۰۳۰۰ ۱۲۳۴۵۶۷', { phone: '03001234567', unknown: [] }],
   ['موبائل: ۰۳۰۰۱۲۳۴۵۶۷', { phone: '03001234567', mobile: undefined }],
   ['Mohammad Ali\n۰۳۰۰۱۲۳۴۵۶۷', { phone: '03001234567' }],
@@ -142,7 +142,7 @@ const nothing = '0 cash, rest udhaar'
 
 // biome-ignore format: a table
 test.each([
-  // Said to be paid, or nothing said at all.
+  // Paid in full, or the message doesn't mention the payment.
   ['', 'all cash'],
   ['Paid: 50,000', 'all cash'],
   ['Paid: 50k jazzcash', 'all online'],
@@ -194,7 +194,7 @@ test.each([
   ['Due: 30,000 on 5 jan', '20000 cash, rest udhaar'],
   ['Paid: 20,000 cash, baqi 5 jan', '20000 cash, rest udhaar'],
   ['Method: udhaar\nPaid: 15000', '15000 cash, rest udhaar'],
-  // Not paid, or nobody can tell.
+  // Not paid, or not clear.
   ['Paid: nil', nothing],
   ['Paid: -', nothing],
   ['Paid: 0', nothing],
@@ -216,7 +216,7 @@ test.each([
   ['Received: 30,000 baad mein', nothing],
   ['Paid ❌', nothing],
   ['Due: 5 jan', nothing],
-  // 20 for 20,000.
+  // "20" may mean 20,000.
   ['Udhaar: 20', nothing],
   ['Payment: pending', nothing],
   ['Paid: abhi cash nahi diya', nothing],
@@ -303,7 +303,7 @@ test.each([
   ['Note: charger baqi', nothing],
   ['Condition: used, baqi sab ok', 'all cash'],
   ['Mobile: A15 6 month warranty baqi', nothing],
-  // A question is no answer.
+  // A question doesn't say that anything was paid.
   ['Payment received?', nothing],
   ['Online?', nothing],
   ['Online: 50,000', 'all online'],
@@ -314,13 +314,13 @@ test.each([
   ['Due: 5,000 mil gaye', nothing],
   ['Cash: nahi', nothing],
   ['abhi nahi diye', nothing],
-  // A word that nobody knows, or that is said of money that has moved.
+  // With an unknown word, or with "baqi" next to money that has moved, the line isn't read.
   ['cash eid pe', nothing],
   ['online friday ko', nothing],
   ['Baqi: 50,000 payment ho gayi', nothing],
   ['Baqi: 50,000 de gaya', nothing],
   ['باقی: 20,000 ادا', nothing],
-  // A word too few is part of it, one too many turns it round.
+  // One more word can reverse the meaning of a line.
   ['20,000 diye baqi 30,000 15 jan ko', '20000 cash, rest udhaar'],
   ['20,000 diye baqi udhaar', '20000 cash, rest udhaar'],
   ['Paid: 20,000 cash\nbaqi kal dega', '20000 cash, rest udhaar'],
@@ -336,14 +336,19 @@ test.each([
   ['Paid: 49,500', 'Discount: 500', true],
   ['Paid: 50,000', 'Guarantor: Kashif', true],
   ['Paid: 50,000', 'Note: 5,000 wapas kiye', true],
-  ['Paid: 50,000', 'Liberty market wale', undefined],
-  // While nothing else tells what was paid, any unknown sentence may.
+  // A sentence that isn't about the phone may correct any other line.
+  ['Paid: 50,000', 'Ali nahi Kashif', true],
+  ['Paid: 50,000', 'das hazar kam diye', true],
+  ['Paid: 50,000', 'Liberty market wale', true],
+  ['Paid: 50,000', 'Assalam o alaikum', undefined],
+  ['Paid: 50,000', 'display change hai', undefined],
+  ['Paid: 50,000', 'purana phone liya', true],
   ['Customer: Ali', 'bharose pe diya', true],
   ['Customer: Ali', 'baqi kal dega', true],
   ['Customer: Ali', 'paise kal dega', undefined],
   ['Customer: Ali', 'udhaar pe diya', undefined],
   ['Customer: Ali', 'box aur charger sath', undefined],
-  // What isn't read of the phone itself changes neither person nor money.
+  // The condition of the phone changes neither the person nor the amount.
   ['Customer: Ali', 'Condition: 9/10', undefined],
   ['Customer: Ali', 'Battery: ok', undefined],
   ['Customer: Ali', 'Condition: panel baqi ok', true],
@@ -352,7 +357,7 @@ test.each([
 })
 
 test.each([
-  // Says only when the rest comes, and another line says how much that is.
+  // The note only says when the rest will be paid, and another line says how much that is.
   ['*SALE*\nPrice: 50,000\nPaid: 20,000', 'Note: baqi juma ko', undefined],
   ['*SALE*\nPrice: 50,000\nUdhaar: 30,000', 'Note: 30,000 agle hafte dega', undefined],
   ['*SALE*\nPrice: 50,000\nPaid: 20,000', 'Note: 10,000 agle hafte dega', true],
@@ -364,9 +369,12 @@ test.each([
   ['*SALE*\nPrice: 50,000\nPaid: 20,000', 'Note: baqi kal Kashif se lena', true],
   ['*LEN DEN*\nDiya: 5,000', 'Wapsi: 3 din', undefined],
   ['*LEN DEN*\nDiya: 5,000', 'Note: 2,000 wapas diye', true],
-  // "Dena hai" (we have to give) is said by who buys, "dega" (he will give) by who sells.
+  // In a purchase the shop owes the rest: "dena hai" (we have to give) fits, "dega" (he will give) doesn't.
   ['*PURCHASE*\nCost: 50,000\nPaid: 20,000', 'Note: baqi kal dena hai', undefined],
   ['*PURCHASE*\nCost: 50,000\nPaid: 20,000', 'Note: baqi kal dega', true],
+  ['*PURCHASE*\nCost: 50,000\nPaid: 20,000', 'baqi 30,000 shaam ko dene hain', undefined],
+  ['*LEN DEN*\nDiya: 5,000', 'Note: kal wapis karega', undefined],
+  ['*PURCHASE*\nCost: 50,000', 'badle me Tecno diya', true],
   // What is left on the khata doesn't change a payment. That the money went the other way does, or that it was a loan.
   ['*PAYMENT RECEIVED*\nAmount: 5,000', 'Note: purana khata, 10,000 baqi', undefined],
   ['*PAYMENT RECEIVED*\nAmount: 5,000', 'Note: panel ke paise usko de diye', true],
@@ -395,7 +403,7 @@ test.each<[string, string, EntryKind?]>([
   ['*PURCHASE*\nCost: 40000 x 3\nPaid: 60000', '60000 cash, rest udhaar'],
   ['*PURCHASE*\nCost: 50000\nLiya: 20000', nothing],
   ['Rate: 50000\nPaid: 40000', '40000 cash, rest udhaar', 'purchase'],
-])('without a price that it knows, %j takes as paid: %s', (message, money, kind) => {
+])('without a known price, %j opens with this payment: %s', (message, money, kind) => {
   expect(opens(message, kind)).toBe(money)
 })
 
@@ -404,7 +412,7 @@ test.each<[string, object, EntryKind?]>([
   ['*LEN DEN*\nDiya: 5,000\nLiya: 0', { lendDir: 'out', amount: 5_000 }],
   ['*LEN DEN*\nDiya: -\nLiya: 5,000', { lendDir: 'in', amount: 5_000 }],
   ['*LEN DEN*\nDiya: 5,000\nLiya: nil', { lendDir: 'out', amount: 5_000 }],
-  // Nobody can tell who gave it: the desk asks.
+  // The message doesn't say who gave the money, so the screen asks.
   ['*LEN DEN*\nDiya:\nLiya:\nAmount: 5,000', { lendDir: undefined }],
   ['*LEN DEN*\nRaqam: 5,000\nAli ne 5,000 liye', { lendDir: undefined }],
   ['Diye: 5,000\nLiye: 0', { lendDir: 'out', amount: 5_000 }, 'lending'],
@@ -426,7 +434,7 @@ test.each<[string, object, EntryKind?]>([
   ['*PURCHASE*\nMobile: A15 x 5\nPrice: 38,000', { cost: 38_000, paid: 0, unknown: ['Mobile: A15 x 5'] }],
   ['*SALE*\nPrice: 50000 paid 20000', { price: undefined, unknown: ['Price: 50000 paid 20000'] }],
   ['*SALE*\nPrice: 85,000\n50 cash', { paid: 0, unknown: ['50 cash'] }],
-  // The first line stays, and the second is named.
+  // If two lines contradict each other, the first one counts and the second isn't read.
   ['*SALE*\nPrice: 85,000\nPaid: 50,000 cash\nPaid: 35,000 online', { paid: 50_000, method: 'cash', unknown: ['Paid: 35,000 online'] }],
   ['*PAYMENT PAID*\nFrom: Ali\nTo: Kashif', { person: 'Kashif', by: 'Ali', unknown: [] }],
   ['*PAYMENT PAID*\nReceived: 5,000', { kind: null }],
@@ -444,7 +452,7 @@ test.each<[string, object, EntryKind?]>([
   ['*PURCHASE*\nBuyer: Danish\nSeller: Ali', { person: 'Ali', by: 'Danish', unknown: [] }],
   ['Received from Ali 0300-1234567\nAmount: 5,000', { amount: 5_000, unknown: ['Received from Ali 0300-1234567'] }],
   ['*SALE*\nAli 0300-1234567', { phone: undefined, unknown: ['Ali 0300-1234567'] }],
-  // What the kind has no place for.
+  // Labels that don't exist in this kind of entry.
   ['*SALE*\nCost: 80,000\nPrice: 85,000', { price: 85_000, unknown: ['Cost: 80,000'] }],
   ['*PAYMENT RECEIVED*\nTotal: 85,000\nBaqi: 65,000', { amount: undefined, unknown: ['Total: 85,000', 'Baqi: 65,000'] }],
   [`*SALE*\nIMEI: ${imei}, ${second.replace(/8$/, '9')}`, { imeis: [imei], unknown: [`IMEI: ${imei}, ${second.replace(/8$/, '9')}`] }],
@@ -497,7 +505,7 @@ test.each<[string, object, EntryKind?]>([
   ['*PAYMENT PAID*\nAmount: 50,000 online\nMethod: cash', { method: 'online', unknown: ['Method: cash'] }],
   ['*SALE*\nMethod: cash eid pe', { unknown: ['Method: cash eid pe'] }],
   ['*SALE*\nPaid: 20000 Habib\nBattery: 87.5%', { paid: 0, battery: undefined, unknown: ['Paid: 20000 Habib', 'Battery: 87.5%'] }],
-])('nothing is turned round or passed over: %j', (message, expected, kind) => {
+])('a line is read with its true meaning, or listed as not read: %j', (message, expected, kind) => {
   const read: Record<string, unknown> = { ...parseEntryMessage(message, kind) }
   expect(Object.fromEntries(Object.keys(expected).map((field) => [field, read[field]]))).toEqual(expected)
 })
@@ -543,7 +551,7 @@ test.each<[string, EntryKind | null]>([
   ['Payment received\nMobile: 0321 7654321\nTotal: 5,000', 'received'],
   ['Payment received\nName: Ali\nTotal: 5,000', 'received'],
   ['Name: Ali\nAmount: 5,000\nPaise mil gaye', 'received'],
-])('who did it has to be sure: %j is %s', (message, kind) => {
+])('the kind of entry is only taken from clear words: %j is %s', (message, kind) => {
   expect(parseEntryMessage(message).kind).toBe(kind)
 })
 
@@ -632,7 +640,7 @@ test.each([
   // The end of an IMEI, also of a mistyped one, looks like a number.
   ['356933035643800', undefined],
   [imei, undefined],
-  // Two numbers are whose?
+  // With two numbers, it isn't clear which one is the customer's.
   ['0300 1234567 0321 7654321', undefined],
   ['03001234567/03217654321', undefined],
   [`${imei} 03001234567`, undefined],

@@ -13,7 +13,7 @@ export interface ParsedEntry extends EntryValues {
   imeis: string[]
   /** The lines of the message that weren't understood. */
   unknown: string[]
-  /** True if a line that wasn't understood may change the entry. The screen then highlights such lines. */
+  /** True if a line that wasn't understood, or the note, may change the person, the amount or the direction (`marks.ts`). */
   isUnclear?: true
   storage?: string
   ram?: number
@@ -40,6 +40,7 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
   // The note is shown as it is, but it may also be about money.
   const notes = lines.filter(({ field }) => field === 'note')
   const entry = complete(told, kind, [...unreadIn(told), ...notes].some(concernsPayment))
+  // Look again: a line may contradict the derived values, for example "Paid: 900" if the price is 500.
   const unread = unreadIn(entry)
   const isUnclear = [...unread, ...notes].some((line) => mayChangeEntry(line, kind, told))
 

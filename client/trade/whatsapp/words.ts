@@ -7,8 +7,8 @@ import { localDate } from '../../foundation/format/index.ts'
 import type { EntryMethod } from './message.ts'
 
 /*
- * The words in messages by their meaning, in English, Roman Urdu and Urdu. To teach the reader a new wording, add its word here.
- * If a text matches several meanings, the first one in this list counts.
+ * The words in messages by their meaning, in English, Roman Urdu and Urdu. To teach the reader a new wording, add its word here,
+ * or in `labels.ts` if it is a label such as "Customer". If a text matches several meanings, the first one in this list counts.
  */
 const vocabulary = {
   /** Phone numbers, accounts, identity cards, mistyped IMEIs. */
@@ -23,9 +23,11 @@ const vocabulary = {
     String.raw`(?!rs)[a-z]{1,2}\d+[a-z]*|\d+[a-jm-z]`,
     'iphone|samsung|galaxy|redmi|xiaomi|poco|vivo|oppo|realme|infinix|tecno|itel|nokia|honor|oneplus|pixel|pro|max|plus|note',
     'no return|(?:return|exchange) nahi(?: hoga)?',
-    'mobile|phone|set|box|charger|cable|cover|glass|panel|display|battery|camera|sim|warranty|condition|used|new|exchange|free|sath|health',
+    'mobile|phone|set|box|dabb[ae]|pack|charger|cable|cover|glass|panel|display|screen|battery|camera|face ?id|sim|colou?r|ڈبہ|چارجر',
+    'warranty|condition|used|new|exchange|free|sa+th|health|urgent|receipt',
     'pta(?: tax)?(?: (?:pending|baqi|not paid|paid))?|data transfer|check(?:ing|ed| warranty| kar| ok)|سیل پیک',
-    'shukri?ya|thanks?|jazak ?allah|ma ?sha ?allah|alhamdulillah|bhai|شکریہ|abdul ba[qk]i',
+    String.raw`forwarded|aoa|a?s+alam(?: ?[ou]? ?al\w*kum)?`,
+    'shukri?y?a(?: bhai)?|thanks?|jazak ?allah|ma ?sha ?allah|alhamdulillah|شکریہ|abdul ba[qk]i',
   ].join('|'),
   day: [
     String.raw`\d{1,4}[/-]\d\d?[/-]\d+|\d\d?\.\d\d?\.\d+|\d\d?/\d\d?|\d\d? (?:ko|tak|tareekh|کو|تک|تاریخ)`,
@@ -39,7 +41,7 @@ const vocabulary = {
   sale: 'sale|sold|sell|bech[aei]|farokht|فروخت|سیل',
   received: 'received|recieved|rcvd|w[au]so+li?|mil[aei]?|aa? ?ga?y[aei]|aaye|وصولی?|مل[ےی]?',
   /** "Dega" (he will give): somebody still has to pay the shop. */
-  promised: 'de ?g[ai]|دے ?گ[ای]',
+  promised: '(?:wap[ai]?s kar ?)?d?e ?g[ai]|دے ?گ[ای]',
   paid: 'paid(?: ?now)?|jama|adaigi|ada|ادا|ادائیگی',
   gave: '(?:de )?di(?:y?[ae])?|de (?:kar|ga?y[aei])|gave|given|sent|bhej[ae]?|(?:دے )?دی[ےا]?',
   took: '(?:le )?li(?:y?[ae])?|le ga?y[aei]|took|taken|(?:لے )?لی[ےا]?',
@@ -58,8 +60,8 @@ const vocabulary = {
     'due|wap[ai]?si|reht[ae]|ادھار|کھات[ےہ]|قسط|باقی|بقایا|بیلنس|واپسی',
   ].join('|'),
   later: [
-    'kal|pars[ou]n|agl[aei]|next|baad|later|tomorrow|will|(?:mon|tues|wednes|thurs|fri|satur|sun)day|eid|salary|pehli|jumm?a|itwar|mangal|budh|jum[ae]?rat',
-    String.raw`(?:\p{L}*[eiou]n?)?g[aei]|کل(?! ?\d)|پرسوں|اگل[ےیا]|بعد|جمعہ|\p{L}+ گ[اےی]`,
+    'kal|pars[ou]n|agl[aei]|next|baad|later|tomorrow|will|(?:mon|tues|wednes|thurs|fri|satur|sun)day|eid|salary|pehli|jumm?a|itwar|mangal|budh|jum[ae]?rat|subah|sha+m|raat|[dl]en[aei] hain?',
+    String.raw`(?:\p{L}*[eiou]n?)?g[aei]|کل(?! ?\d)|پرسوں|اگل[ےیا]|بعد|جمعہ|[دل]ین[اےی] ہ(?:ے|یں)|\p{L}+ گ[اےی]`,
   ].join('|'),
   part: 'advance|token|down ?payment|ایڈوانس',
   all: 'full|all|sab|saa?r[aie]|p(?:oo|u)r[aie]|yes|haan|پور[اےی]|سار[اےی]',
@@ -67,7 +69,8 @@ const vocabulary = {
   done: 'done|ok|[✅✔]',
   /** Words that mean "not" or "nothing", such as the dash in "Paid: -". */
   not: 'not?|na?hi?n?|nil|none|zero|نہیں|[❌✖✗✘]|[–-]$',
-  undone: 'return(?:ed)?|refund|cancel(?:led)?|bounced?|wapa?s|discount|maa?f|[?؟]',
+  /** A line with such a word is about money, but is never read. */
+  doubtful: 'return(?:ed)?|refund|cancel(?:led)?|bounced?|wap[ai]?s|discount|maa?f|[?؟]',
   money: 'pa[iy]s[ae]y?|payment|amount|raqam|hisaa?b|پیس[ےہا]|پیمنٹ|رقم|حساب',
 
   by: 'n[ey]|by|نے',
@@ -147,5 +150,5 @@ export const hasOnly = (words: Word[], ...meanings: Meaning[]) =>
 
 /** Whether a text is about money. "Charger diya" (gave a charger) isn't, "nahi diye" (hasn't given) is. */
 export const speaksOfMoney = (words: Word[]) =>
-  has(words, 'sum', 'method', 'rest', 'later', 'promised', 'part', 'money', 'paid', 'received', 'undone') ||
+  has(words, 'sum', 'method', 'rest', 'later', 'promised', 'part', 'money', 'paid', 'received', 'doubtful') ||
   (has(words, 'gave', 'took') && has(words, 'not'))
