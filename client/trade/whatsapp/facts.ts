@@ -150,7 +150,9 @@ function readSentence(words: Word[], kind: EntryKind | null): Facts | undefined 
   const amount = paid ?? udhaar
   // "Liya: 0" (took: 0) is understood, but says nothing about the entry.
   if (amount === 0) return {}
-  const lendDir = has(words, 'gave') ? 'out' : has(words, 'took') ? 'in' : undefined
+  // After a name on the line above, "ne 5,000 diye" means that this person gave the money.
+  const isByOther = has(words, 'by')
+  const lendDir = isByOther ? undefined : has(words, 'gave') ? 'out' : has(words, 'took') ? 'in' : undefined
   return owes && !amount && !due ? undefined : { amount, method, due, lendDir }
 }
 

@@ -17,11 +17,15 @@ export function mayChangeEntry({ field, words }: Line, kind: EntryKind | null, t
   if (field && !sideFields.includes(field)) return true
   const isPaymentTold = (told.amount ?? told.hasPaid ?? told.owes) !== undefined
   const said: Word[] = field === 'due' ? [{ means: 'later' }, ...words] : words
-  if (speaksOfMoney(said) || has(said, 'number')) return !isPaymentTold || !isAboutRest(said, kind, told)
+  // A note may contain any words. In a sentence, an unknown word may be the name of another person.
+  const hasUnknown = !field && has(said, 'unknown')
+  if (speaksOfMoney(said) || has(said, 'number'))
+    return !isPaymentTold || hasUnknown || !isAboutRest(said, kind, told)
   if (field) return false
   // Only a sentence about the phone is harmless, such as "display change hai" (changed display). Any other can correct a line:
   // "Ali nahi Kashif" (not Ali but Kashif). In a sale, "purana phone liya" (took the old phone) is a part of the payment.
-  return !has(said, 'chatter') || has(said, kind === 'purchase' ? 'gave' : 'took')
+  const isAboutPhone = has(said, 'chatter') && !has(said, kind === 'purchase' ? 'gave' : 'took')
+  return !isAboutPhone || (!isPaymentTold && hasUnknown)
 }
 
 /** Words about money that is still owed. "By" and "from" are left out, because they may name another person who owes it. */

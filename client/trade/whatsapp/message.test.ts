@@ -378,6 +378,7 @@ test.each([
   // What is left on the khata doesn't change a payment. That the money went the other way does, or that it was a loan.
   ['*PAYMENT RECEIVED*\nAmount: 5,000', 'Note: purana khata, 10,000 baqi', undefined],
   ['*PAYMENT RECEIVED*\nAmount: 5,000', 'Note: panel ke paise usko de diye', true],
+  ['*PAYMENT RECEIVED*\nAmount: 5,000', 'Kashif ke khate me', true],
   ['*PAYMENT PAID*\nAmount: 5,000', 'Wapsi: agle hafte', true],
   ['[27/12/26, 10:15] Bilal: *SALE*\nPrice: 50,000', 'Paid: 50,000', undefined],
 ])('in the message %j, %j is marked: %s', (message, line, isMarked) => {
@@ -415,6 +416,10 @@ test.each<[string, object, EntryKind?]>([
   // The message doesn't say who gave the money, so the screen asks.
   ['*LEN DEN*\nDiya:\nLiya:\nAmount: 5,000', { lendDir: undefined }],
   ['*LEN DEN*\nRaqam: 5,000\nAli ne 5,000 liye', { lendDir: undefined }],
+  ['*LEN DEN*\nAli\nne 5,000 diye', { lendDir: undefined, amount: 5_000 }],
+  // "Le gaya" (he took it away) and "de gaya" (he left it here) are said of the other person, not of the shop.
+  ['*LEN DEN*\nName: Ali\n5,000 le gaya', { lendDir: 'out', amount: 5_000 }],
+  ['*LEN DEN*\nName: Ali\n7,000 de gaya', { lendDir: 'in', amount: 7_000 }],
   ['Diye: 5,000\nLiye: 0', { lendDir: 'out', amount: 5_000 }, 'lending'],
   ['Name: Diya\nLiye: 5,000', { lendDir: 'in', amount: 5_000 }, 'lending'],
   ['*LEN DEN*\nDiya: 5,000\nLiya: 2,000', { lendDir: 'out', amount: 5_000, unknown: ['Liya: 2,000'] }],

@@ -43,8 +43,9 @@ const vocabulary = {
   /** "Dega" (he will give): somebody still has to pay the shop. */
   promised: '(?:wap[ai]?s kar ?)?d?e ?g[ai]|دے ?گ[ای]',
   paid: 'paid(?: ?now)?|jama|adaigi|ada|ادا|ادائیگی',
-  gave: '(?:de )?di(?:y?[ae])?|de (?:kar|ga?y[aei])|gave|given|sent|bhej[ae]?|(?:دے )?دی[ےا]?',
-  took: '(?:le )?li(?:y?[ae])?|le ga?y[aei]|took|taken|(?:لے )?لی[ےا]?',
+  /** The shop gave or took. "Le gaya" means that the other person took something away, so the shop gave it. */
+  gave: '(?:de )?di(?:y?[ae])?|de kar|le ga?y[aei]|gave|given|sent|bhej[ae]?|(?:دے )?دی[ےا]?',
+  took: '(?:le )?li(?:y?[ae])?|de ga?y[aei]|took|taken|(?:لے )?لی[ےا]?',
 
   cash: 'cash|na[qk]a?d|نقد|کیش',
   online: [
@@ -79,7 +80,7 @@ const vocabulary = {
   /** Words without a meaning of their own. They are left out. */
   filler: [
     'payment ?method|method|via|mode|tar(?:ee|i)qa|zariya|type|kind|entry|qisam|status|total|final|only|now|yet|abhi|aaj|kuch|koi',
-    'in|is|has|been|hand|mein|me|ki|ke|kar|ho|ga?y[aei]|hai|hain|pe|par|and|aur|on|rs',
+    'imei(?: ?(?:no|[12]))?|in|is|has|been|hand|mein|me|ki|ke|kar|ho|ga?y[aei]|hai|hain|pe|par|and|aur|on|rs',
     'طریقہ|آج|کل|کی|میں|ہے|ہیں|اور|صرف|کوئی|کچھ|گئ[ےی]',
   ].join('|'),
   unknown: String.raw`[\p{L}\p{N}][\p{L}\p{M}\p{N}]*`,
