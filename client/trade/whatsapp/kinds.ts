@@ -1,9 +1,7 @@
-import type { EntryKind } from './message.ts'
+import { type EntryKind, entryKinds } from './message.ts'
 import { has, type Word } from './words.ts'
 
 /* Finds out what kind of entry a line announces. */
-
-const kinds = ['lending', 'purchase', 'sale', 'received', 'paid'] as const
 
 /**
  * Match the meanings of a line's words (`words.ts`), in their order. The order matters: "paid to Ali" is a payment by the shop,
@@ -18,7 +16,7 @@ const patterns: Record<EntryKind, RegExp> = {
 }
 
 export function detectEntryKind(words: Word[]): EntryKind | null {
-  const [kind, another] = kinds.filter((kind) => has(words, kind))
+  const [kind, another] = entryKinds.filter((kind) => has(words, kind))
   // "Ali ne becha" (Ali has sold): a sale by Ali, not by the shop.
   const isOfAnother = has(words, 'by') && has(words, 'unknown')
   if (!kind || another || isOfAnother || has(words, 'not', 'doubtful')) return null

@@ -530,6 +530,7 @@ test.each<[string, EntryKind | null]>([
   ['iPhone 13 sold to Ali', 'sale'],
   ['Ali sold his iPhone 13 to us', null],
   ['Khareedar: Ali', null],
+  ['Khareedari\nSeller: Ali', 'purchase'],
   ['Khareedna hai', null],
   ['New sale\nCustomer: Ali\nTotal: 50,000\nReceived: 20,000', 'sale'],
   ['Payment received by Ali 5,000', null],

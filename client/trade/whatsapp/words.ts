@@ -37,7 +37,7 @@ const vocabulary = {
   sum: amountPattern,
 
   lending: 'len ?-?den|lending|qarz|قرض|لین ?دین',
-  purchase: 'purchased?|bought|buy|khar(?:e?ed|id)[aei]?|خرید(?:[اےی]|اری)?',
+  purchase: 'purchased?|bought|buy|khar(?:e?ed|id)(?:[aei]|ari)?|خرید(?:[اےی]|اری)?',
   sale: 'sale|sold|sell|bech[aei]|farokht|فروخت|سیل',
   received: 'received|recieved|rcvd|w[au]so+li?|mil[aei]?|aa? ?ga?y[aei]|aaye|وصولی?|مل[ےی]?',
   /** "Dega" (he will give): somebody still has to pay the shop. */
