@@ -22,7 +22,7 @@ import type { DeviceFormLine } from '../../stock/form/line.ts'
 import { isReservedForOther } from '../../stock/reservations/ReservedNotice.tsx'
 import { BalanceAfter } from '../BalanceAfter.tsx'
 import { PrintBill } from '../bills/PrintBill.tsx'
-import { useCustomerNow } from '../customerNow.ts'
+import { useReloadedCustomer } from '../customer.ts'
 import { useSaleRules } from '../saleRules.ts'
 import { isUnchecked, isUnderAsking, isUnderCost, NewPhoneStep, OldPhoneStep } from './PhoneSteps.tsx'
 import { newSettlement, SettleStep } from './SettleStep.tsx'
@@ -50,8 +50,10 @@ function Wizard({ onNext }: { onNext: () => void }) {
   const [draft, setDraft] = useDraftFields('exchange.', newExchange)
   const entry = useDraftedEntry('exchange.')
   const set = (changes: Partial<typeof draft>) => setDraft((before) => ({ ...before, ...changes }))
-  const { step, old, money } = draft
-  const party = useCustomerNow(draft.party)
+  const { step, party, old, money } = draft
+  useReloadedCustomer(party, entry, (party) =>
+    setDraft((before) => (before.party?.id === party.id ? { ...before, party } : before)),
+  )
   const rules = useSaleRules()
   // Load the phone again, because its ID check may have been completed since. While the price is too low, repeat this: the owner
   // may lower the asking price.

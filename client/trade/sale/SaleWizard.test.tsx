@@ -1054,6 +1054,11 @@ test('without internet a customer’s money with the shop is offered until it is
     label: '',
     body: paidBack,
   } as const
-  act(() => void useOutbox.getState().enqueue({ ...payment, ...sender }))
+  useOutbox.getState().enqueue({ ...payment, ...sender })
+  await tap(button('Change'))
+  await tap(button(/^Sana/))
+  expect(screen.queryByText(/of his money is with you/)).toBeNull()
+  // The same goes for a bill that was open meanwhile.
+  await openWith({ misc: [glass], party: sana })
   expect(screen.queryByText(/of his money is with you/)).toBeNull()
 })

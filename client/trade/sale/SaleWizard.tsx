@@ -23,7 +23,7 @@ import { useIsWideScreen } from '../../foundation/look/wideScreen.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useRestartOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
 import { ChangedMeanwhile } from '../ChangedMeanwhile.tsx'
-import { useCustomerNow } from '../customerNow.ts'
+import { useReloadedCustomer } from '../customer.ts'
 import { useEditedAddress } from '../editedAddress.ts'
 import { useSaleRules } from '../saleRules.ts'
 import { BillForm } from './BillForm.tsx'
@@ -61,8 +61,7 @@ function Counter() {
 
   const [step, setStep] = useDraftState('sale.step', whichPhone)
   const wizard = useWizardStep(step, setStep, done)
-  const [draft, change] = useBill()
-  const bill = { ...draft, party: useCustomerNow(draft.party) }
+  const [bill, change] = useBill()
   const entry = useDraftedEntry('sale.')
   const [sheet, setSheet] = useState<'unit' | 'item' | 'hold' | 'held' | 'confirm'>()
   const [notice, setNotice] = useState<{
@@ -75,6 +74,9 @@ function Counter() {
   const closeSheet = () => setSheet(undefined)
 
   const edit = bill.replaces
+  useReloadedCustomer(edit ? null : bill.party, entry, (party) =>
+    change((now) => (now.party?.id === party.id ? { party } : {})),
+  )
   const setEditedAddress = useEditedAddress()
   const sending = useSaleSending(bill, shop, entry)
   const search = useStockSearch()
@@ -125,7 +127,7 @@ function Counter() {
   }
 
   async function showChanged() {
-    const now = await reloadEdited(draft)
+    const now = await reloadEdited(bill)
     change(now.bill)
     setEditedAddress(now.bill.replaces!.id)
     setNotice({ changed: now.gone })

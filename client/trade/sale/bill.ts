@@ -7,6 +7,7 @@ import { newUuid } from '../../foundation/connection/keys.ts'
 import { useDraftFields } from '../../foundation/drafts.ts'
 import { newPaymentDraft, type PaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import type { AccessoryChoices } from '../../stock/units/AccessoriesWithDevice.tsx'
+import { withoutUsedMoney } from '../customer.ts'
 
 /** A unit on the bill. */
 export interface CartLine {
@@ -158,7 +159,10 @@ function settle(bill: Bill, before: Bill): Bill {
     // The reason for selling a phone that may be stolen was given for another phone, so clear it.
     ...(isNewlyFlagged && { overrideReason: '' }),
     ...(bill.party ? { walkIn: false } : { toKhata: false }),
-    ...(bill.party?.id !== before.party?.id && { fromKhata: null }),
+    ...(bill.party?.id !== before.party?.id && {
+      party: bill.party && withoutUsedMoney(bill.party),
+      fromKhata: null,
+    }),
     // Installments are only possible for units, so switch them off after the last unit is removed.
     ...(bill.inst.on && !bill.lines.length && { inst: { ...bill.inst, on: false } }),
   }

@@ -1,0 +1,25 @@
+import { useEffect } from 'react'
+import type { Party } from '../../contract/parties.ts'
+import { type Entry, isBeingSent } from '../foundation/connection/entries.ts'
+import { useOutbox } from '../foundation/connection/outbox.ts'
+import { apiGet } from '../foundation/connection/requests.ts'
+
+/** Hides the free money of a customer whose sale or payment still waits in the outbox, because it may be used up already. */
+export function withoutUsedMoney(party: Party): Party {
+  const { queue } = useOutbox.getState()
+  const waits = queue.some(({ body }) => (body as { party_id?: string | null }).party_id === party.id)
+  return waits ? { ...party, balance: Math.max(0, party.balance) } : party
+}
+
+/**
+ * Loads the customer of a draft again when its form opens: his free money may have been used or paid back since he was chosen.
+ * Doesn't load him later, because then his balance could already include this entry, if only its answer was lost.
+ */
+export function useReloadedCustomer(chosen: Party | null, entry: Entry, onLoaded: (party: Party) => void) {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the form opens
+  useEffect(() => {
+    if (!chosen || isBeingSent(entry)) return
+    const loading = apiGet(`/api/v1/parties/${chosen.id}`).catch(() => chosen)
+    void loading.then((party) => party.id === chosen.id && onLoaded(withoutUsedMoney(party)))
+  }, [])
+}
