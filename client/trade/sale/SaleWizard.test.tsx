@@ -8,6 +8,7 @@ import { type Device, DeviceAccessory } from '../../../contract/stock/devices.ts
 import { HeldSale } from '../../../contract/trade/held-sales.ts'
 import { Sale, SaleLine, type SaleRequest, SavedSale } from '../../../contract/trade/sales.ts'
 import type { Role } from '../../../contract/users/users.ts'
+import { newUuid } from '../../foundation/connection/keys.ts'
 import { setOnline } from '../../foundation/connection/online.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { presetDrafts } from '../../foundation/drafts.ts'
@@ -763,6 +764,20 @@ const savedSale = aRecord(Sale, {
   ],
 })
 
+/** Adds a payment of 800 to the writes that wait on this device. */
+const queuePayment = (party_id: string, direction: 'in' | 'out') =>
+  useOutbox.getState().enqueue({
+    id: newUuid(),
+    kind: 'payment',
+    path: '/api/v1/payments',
+    label: '',
+    body: { party_id, direction, amount: 800 },
+    shopId: null,
+    userId: null,
+    userName: undefined,
+    byOwner: false,
+  })
+
 const boxed = (['box', 'cable'] as const).map((kind) => aRecord(DeviceAccessory, { kind, came_with: true }))
 
 test('an edit is loaded whole or not at all, replaces its bill once, and the next sale is a new one', async () => {
@@ -828,10 +843,14 @@ test.each([
       'GET /sales/:id': savedSale,
       'GET /devices/:id': ({ params }) => aUnit({ id: params.id!, accessories: boxed }),
       'GET /accessories/:id': aRecord(AccessoryItem, { tax_rate: 5 }),
-      'GET /parties/:id': aParty(),
+      'GET /parties/:id': ({ params }) => aParty({ id: params.id!, balance: -500 }),
       'POST /sales/:id/replace': refusal(409, code),
     }
     const requests = mockServer(answers)
+    // A payment of the first customer still waits on this device.
+    clearOutbox()
+    onTestFinished(clearOutbox)
+    queuePayment('ali', 'in')
     await open('?replace=old')
     await screen.findByText(/^Editing bill INV-000007/)
     type(screen.getByLabelText('Reason'), 'Wrong price')
@@ -839,6 +858,7 @@ test.each([
     const now = {
       ...savedSale,
       id: next,
+      party_id: 'sana',
       bill_token: 'newer',
       lines: savedSale.lines.map((line) => ({
         ...line,
@@ -860,7 +880,13 @@ test.each([
     const [, second] = sent(requests, 'POST /sales/:id/replace')
     expect(second).toMatchObject({
       params: { id: next },
-      body: { bill_token: 'newer', reason: 'Wrong price', devices: [], misc: [{ qty: 2, unit_price: 480 }] },
+      body: {
+        party_id: 'sana',
+        bill_token: 'newer',
+        reason: 'Wrong price',
+        devices: [],
+        misc: [{ qty: 2, unit_price: 480 }],
+      },
     })
   },
 )
@@ -1045,16 +1071,7 @@ test('without internet a customer’s money with the shop is offered until it is
   await tap(button(/^Sana/))
   screen.getByText('Rs. 800 of his money is with you')
 
-  const paidBack = { party_id: 'sana', direction: 'out', amount: 800 }
-  const sender = { shopId: null, userId: null, userName: undefined, byOwner: false }
-  const payment = {
-    id: 'back',
-    kind: 'payment',
-    path: '/api/v1/payments',
-    label: '',
-    body: paidBack,
-  } as const
-  useOutbox.getState().enqueue({ ...payment, ...sender })
+  queuePayment('sana', 'out')
   await tap(button('Change'))
   await tap(button(/^Sana/))
   expect(screen.queryByText(/of his money is with you/)).toBeNull()

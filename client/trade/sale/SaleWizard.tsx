@@ -75,7 +75,7 @@ function Counter() {
 
   const edit = bill.replaces
   useReloadedCustomer(edit ? null : bill.party, entry, (party) =>
-    change((now) => (now.party?.id === party.id ? { party } : {})),
+    change((now) => (now.party?.id === party.id && !now.replaces ? { party } : {})),
   )
   const setEditedAddress = useEditedAddress()
   const sending = useSaleSending(bill, shop, entry)

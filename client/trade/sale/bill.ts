@@ -154,15 +154,15 @@ export const changeLines =
 function settle(bill: Bill, before: Bill): Bill {
   const wasFlagged = new Set(before.lines.filter(isFlagged).map(({ device }) => device.id))
   const isNewlyFlagged = bill.lines.some((line) => isFlagged(line) && !wasFlagged.has(line.device.id))
+  const isOtherParty = bill.party?.id !== before.party?.id
   return {
     ...bill,
     // The reason for selling a phone that may be stolen was given for another phone, so clear it.
     ...(isNewlyFlagged && { overrideReason: '' }),
     ...(bill.party ? { walkIn: false } : { toKhata: false }),
-    ...(bill.party?.id !== before.party?.id && {
-      party: bill.party && withoutUsedMoney(bill.party),
-      fromKhata: null,
-    }),
+    ...(isOtherParty && { fromKhata: null }),
+    // Leave the customer of a saved bill as he was loaded. Otherwise he would count as changed by the user.
+    ...(isOtherParty && bill.party && !bill.replaces && { party: withoutUsedMoney(bill.party) }),
     // Installments are only possible for units, so switch them off after the last unit is removed.
     ...(bill.inst.on && !bill.lines.length && { inst: { ...bill.inst, on: false } }),
   }
