@@ -64,6 +64,11 @@ test.each([
   expect(screen.getByTestId('repair-bill').textContent).toMatch(says)
 })
 
+test('what was paid for a phone that was given back says that the advance is part of it', async () => {
+  await openJob({ status: 'delivered', total: 8_000, advance: 3_000, paid: 7_000 })
+  expect(screen.getByTestId('repair-bill').textContent).toMatch(/− 3,000Paid, with the advance\D*7,000/)
+})
+
 test.each([
   { is: 'owed by the customer', job: { due: 500, credit: 0 }, says: 'Rs. 500 is still open' },
   { is: 'owed to the customer', job: { due: 0, credit: 700 }, says: 'owes the customer Rs. 700' },

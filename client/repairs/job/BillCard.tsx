@@ -34,7 +34,11 @@ export function BillCard({ job }: { job: RepairJob }) {
         {job.party_id !== null &&
           (stageOf(job.status) === 'given' ? (
             <>
-              <KeyValueRow k="inst.paidSoFar" help="repair.paid" v={<WholeNumber value={job.paid} />} />
+              <KeyValueRow
+                k={job.advance > 0 ? 'repair.paidWithAdvance' : 'inst.paidSoFar'}
+                help="repair.paid"
+                v={<WholeNumber value={job.paid} />}
+              />
               {Boolean(job.warranty_days) && (
                 <KeyValueRow
                   k="acc.warranty"

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { addDays } from '../../../contract/days.ts'
 import { sql } from '../../core/database/database.ts'
-import { enterItem, enterPhone, sell } from '../../testing/goods.ts'
+import { addParty, enterItem, enterPhone, piecesOf, sell, startStockedShop } from '../../testing/goods.ts'
 import { startShop, type TestUser, testApp } from '../../testing/shop.ts'
 import { days, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
 
@@ -116,6 +116,29 @@ test('a return counts on its bill by bill, and on its own day by book', async ()
     [-850, -850],
   )
   expect((await read(owner, '/shop-audit/reconcile?preset=all_time')).ok).toBe(true)
+})
+
+test('a sale that was paid from an advance is not shown as udhaar, but one that was paid afterwards is', async () => {
+  const { owner, cable } = await startStockedShop()
+  const pay = (party_id: string, amount: number) =>
+    owner.post('/payments', { party_id, direction: 'in', amount })
+  const buyFor = (party_id: string, price: number, paid: number) =>
+    sell(owner, { party_id, misc: [piecesOf(cable, 1, price)], paid })
+  const naveed = await addParty(owner, 'Naveed')
+  await pay(naveed.id, 500)
+  await buyFor(naveed.id, 3_300, 2_800)
+  const rashid = await addParty(owner, 'Rashid')
+  await buyFor(rashid.id, 3_400, 1_000)
+  await pay(rashid.id, 2_400)
+  const sana = await addParty(owner, 'Sana')
+  await pay(sana.id, 200)
+  await buyFor(sana.id, 900, 100)
+
+  expect((await read(owner, '/reports/day')).items).toMatchObject([
+    { party_name: 'Sana', how: 'part' },
+    { party_name: 'Rashid', how: 'part' },
+    { party_name: 'Naveed', how: 'cash' },
+  ])
 })
 
 test('a salesman gets no cost, no profit and no other day', async () => {

@@ -100,12 +100,21 @@ async function listSoldLines(tx: Transaction, shop: string, period: Period) {
   return lists
 }
 
+/** What the customer still had to pay when the sale was made. An advance that paid the sale at once isn't udhaar. */
+const leftOpenPaisa = sql`(${onCreditPaisa.sale} - coalesce((
+  select sum(allocation.amount_paisa) from allocation
+  join payment on payment.shop_id = allocation.shop_id and payment.id = payment_id and payment.created_at <= sale.at
+  where allocation.shop_id = sale.shop_id and document_id = sale.id and adjusted
+), 0))`
+
 /** SQL whose rows are of the type `DayItem`. */
 const soldLines = (shop: string, period: Period) => sql`
     select sale.id as invoice_id, label as name, sum(qty)::int as qty,
       (select name from party where shop_id = sale.shop_id and id = sale.party_id) as party_name, app_user.name as sold_by,
-      case when nullif(set_off_paisa, 0) = sale.total_paisa then 'exchange' else
-        case ${onCreditPaisa.sale} when 0 then ${paidInto} when sale.total_paisa then 'udhaar' else 'part' end
+      case
+        when nullif(set_off_paisa, 0) = sale.total_paisa then 'exchange'
+        when ${onCreditPaisa.sale} = 0 then ${paidInto}
+        else case ${leftOpenPaisa} when 0 then ${paidInto} when sale.total_paisa then 'udhaar' else 'part' end
       end as how,
       rupees(sum(net_total_paisa)) as amount, return_id is not null as returned
     from sale ${withAccount}
