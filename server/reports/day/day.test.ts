@@ -118,7 +118,7 @@ test('a return counts on its bill by bill, and on its own day by book', async ()
   expect((await read(owner, '/shop-audit/reconcile?preset=all_time')).ok).toBe(true)
 })
 
-test('a sale that was paid from an advance is not shown as udhaar, but one that was paid afterwards is', async () => {
+test('a sale that the khata’s own money has paid is not shown as udhaar, but one that was paid afterwards is', async () => {
   const { owner, cable } = await startStockedShop()
   const pay = (party_id: string, amount: number) =>
     owner.post('/payments', { party_id, direction: 'in', amount })
@@ -133,8 +133,14 @@ test('a sale that was paid from an advance is not shown as udhaar, but one that 
   const sana = await addParty(owner, 'Sana')
   await pay(sana.id, 200)
   await buyFor(sana.id, 900, 100)
+  const tariq = await addParty(owner, 'Tariq')
+  const { id, lines } = await buyFor(tariq.id, 700, 700)
+  await owner.post('/returns/sale', { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'credit' })
+  await buyFor(tariq.id, 750, 50)
 
   expect((await read(owner, '/reports/day')).items).toMatchObject([
+    { party_name: 'Tariq', amount: 750, how: 'cash' },
+    { party_name: 'Tariq', amount: 700, returned: true },
     { party_name: 'Sana', how: 'part' },
     { party_name: 'Rashid', how: 'part' },
     { party_name: 'Naveed', how: 'cash' },

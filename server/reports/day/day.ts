@@ -100,12 +100,21 @@ async function listSoldLines(tx: Transaction, shop: string, period: Period) {
   return lists
 }
 
-/** What the customer still had to pay when the sale was made. An advance that paid the sale at once isn't udhaar. */
-const leftOpenPaisa = sql`(${onCreditPaisa.sale} - coalesce((
-  select sum(allocation.amount_paisa) from allocation
-  join payment on payment.shop_id = allocation.shop_id and payment.id = payment_id and payment.created_at <= sale.at
-  where allocation.shop_id = sale.shop_id and document_id = sale.id and adjusted
-), 0))`
+/**
+ * What the customer still had to pay when the sale was made. What his khata held at that time, such as an advance or the credit of
+ * a return, has paid the sale at once and isn't udhaar.
+ */
+const leftOpenPaisa = sql`(${onCreditPaisa.sale} - (
+  select coalesce(sum(amount_paisa), 0) from (
+    select part.amount_paisa from allocation part
+    join payment on payment.shop_id = part.shop_id and payment.id = payment_id and payment.at <= sale.at
+    where part.shop_id = sale.shop_id and document_id = sale.id and adjusted
+    union all
+    select use.amount_paisa from credit_use use
+    join debt credit on credit.shop_id = use.shop_id and credit.document_id = credit_id and credit_since <= sale.at
+    where use.shop_id = sale.shop_id and use.document_id = sale.id
+  ) held
+))`
 
 /** SQL whose rows are of the type `DayItem`. */
 const soldLines = (shop: string, period: Period) => sql`
