@@ -104,7 +104,7 @@ export function EntryReader() {
             <ReadFields entry={entry} units={units} />
           </Section>
           {isTrade(entry.kind) && <ReadPhones entry={entry} units={units} />}
-          {/* If the user has chosen a person, keep that choice until the message names somebody else. */}
+          {/* The `key` keeps the person whom the user has chosen, until the message names somebody else. */}
           <EnterEntry
             key={`${entry.phone} ${entry.person}`}
             entry={entry}

@@ -20,8 +20,7 @@ interface Props {
 export function ReadFields({ entry, units }: Props) {
   const { pick, cls } = useUiLanguage()
   const { kind, method, condition, pta, battery } = entry
-  // Values of the message that the next form can't take over: a bill has no field for a note, a purchase starts with only one
-  // phone, and a sale of several phones uses their asking prices. The note of a payment is listed too if it may contradict it.
+  // Values that the user must check himself, such as a note. The screen lists them with the lines that weren't read.
   const isOfSeveral = kind === 'sale' && entry.price !== undefined && unitsInStock(units).length > 1
   const unplaced = [
     (isTrade(kind) || entry.isUnclear) && entry.note,
@@ -96,13 +95,13 @@ export function ReadPhones({ entry, units }: Props) {
 
 function toSell(unit: Device | null) {
   if (unit && isInStock(unit)) return { text: 'wa.inStock', tone: 'ok' } as const
-  // A phone that is being repaired can't be sold, but still belongs to the shop.
+  // The phone may belong to the shop but not be for sale, for example while it is being repaired.
   return { text: unit ? statusLabel(unit) : 'wa.notFound', tone: 'bad' } as const
 }
 
 function toBuy(unit: Device | null) {
   if (!unit || !holdsItsNumber(unit.status)) return { text: 'wa.newToStock', tone: 'ok' } as const
-  // A phone on amanat, with a customer for approval or at a lab still belongs to the shop.
+  // The shop already owns this phone, even if it is on amanat or at a lab.
   const text = isInStock(unit) ? 'wa.alreadyIn' : (`stock.status.${unit.status}` as const)
   return { text, tone: 'bad' } as const
 }

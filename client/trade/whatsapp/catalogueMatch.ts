@@ -67,7 +67,7 @@ export function matchBrand(text: string, brands: Named[]) {
 
 export function matchModel<Model extends Named>(text: string, brand: Named | undefined, models: Model[]) {
   const said = inWords(text).replace(/\d+(\s*\/\s*|\+)\d+/g, ';')
-  // "One plus 8" must not match the model "One".
+  // OnePlus is often written as "One plus". Without this spelling, "One plus 8" would match the model "One".
   const letters = [...reduce(brand?.name ?? '')].join(' ')
   const fitting = withLongest(models, ({ name }) =>
     [name, name.replace(/^(galaxy|redmi|iphone)\s*/i, ''), `${letters} ${name}`]

@@ -24,7 +24,7 @@ export const detectCondition = (text: string) => findCondition(text.replace(ofNo
 
 const no = 'na?hi?n?|not?|non|pending|due|baqi|block(?:ed)?|❌|نہیں|پینڈنگ'
 const approved = '(?: tax| approved| منظور)*'
-/** Words after "PTA" which mean that it isn't approved, or not permanently. */
+/** Words after "PTA" with which a phone doesn't count as approved: "PTA pending", "PTA 2 months". */
 const unsure = String.raw`${no}|tax|patch\p{L}*|b[au]nd|expired?|ho|kar\p{L}*|time|\d+ (?:day|month|din|mah)\p{L}*`
 export const detectPtaStatus = firstOf<Exclude<PtaStatus, 'unknown'>>({
   non_pta: new RegExp(

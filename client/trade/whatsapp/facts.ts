@@ -19,7 +19,7 @@ import { has, hasOnly, type Meaning, speaksOfMoney, type Word } from './words.ts
 export type Facts = { [Name in Exclude<keyof EntryValues, 'imeis'>]?: EntryValues[Name] | undefined } & {
   storage?: string | undefined
   ram?: number | undefined
-  /** For a bill: whether any money was paid, and whether any is still to pay. */
+  /** For a bill. `hasPaid`: some money was paid. `owes`: some money is still unpaid. */
   hasPaid?: boolean | undefined
   owes?: boolean | undefined
 }
@@ -102,10 +102,9 @@ const moneyRows = {
 function readRow({ takes, tells }: MoneyRow, words: Word[]): Facts | undefined {
   const sums = words.flatMap(({ amount }) => amount ?? [])
   const methods = new Set(words.flatMap(({ method }) => method ?? []))
-  // In "Cheque HBL", the bank only names whose cheque it is, and isn't a second payment method.
+  // "Cheque HBL" names one payment method, not two.
   if (methods.has('cheque')) methods.delete('online')
-  // Read a line only if all of its words are known. "By", "to" and "from" are always allowed, because a name after them would be
-  // an unknown word.
+  // Read a line only if all of its words are known, and if it contains at most one amount and one payment method.
   if (!hasOnly(words, ...takes, 'by', 'to', 'from') || sums.length > 1 || methods.size > 1) return
   return tells({
     sum: sums[0],
@@ -134,9 +133,9 @@ function readPayment(words: Word[]): Facts | undefined {
   return isClear && paid && rest ? { ...paid, ...rest } : undefined
 }
 
-/** Reads a sentence about money. In an entry without goods, the amount paid is the entry's amount. */
+/** Reads a sentence about money. */
 function readSentence(words: Word[], kind: EntryKind | null): Facts | undefined {
-  // In an entry for which the shop pays, "received" must refer to somebody else, so the sentence isn't understood.
+  // If the shop pays, "received" is about another payment, so the sentence isn't understood.
   if ((kind === 'purchase' || kind === 'paid') && has(words, 'received', 'took', 'promised')) return
   // In "SALE cash", the word "sale" is only the heading.
   const said = has(words, 'sum') ? words : words.filter(({ means }) => means !== kind)
@@ -200,7 +199,7 @@ const textRows: Record<
   }),
   due(value, words) {
     const day = parseDay(value, { from: localDate() })
-    // Messages that the app has written have dates in this format. Accept them even if they are in the past by now.
+    // Accept a past day only in the format in which the app writes dates: it may be an old message.
     if (day && (day >= localDate() || day === value)) return { due: day, owes: true }
     // "Due: 30,000" names an amount, not a day.
     const rest = readPayment([{ means: 'rest' }, ...words])

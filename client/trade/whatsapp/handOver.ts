@@ -16,10 +16,7 @@ export function moneyOf(entry: ParsedEntry) {
   return { paid, udhaar: restOf(base, paid) }
 }
 
-/**
- * Returns the drafts for the payment. If another amount than `total` was paid, the bill is on udhaar, with this amount as its
- * part payment.
- */
+/** Returns the drafts for the payment. If only a part was paid, the rest is udhaar. */
 function paymentDrafts({ paid, method, due = '' }: ParsedEntry, total: number | undefined) {
   const draft = newPaymentDraft(method)
   return paid === undefined || paid === total
@@ -27,10 +24,7 @@ function paymentDrafts({ paid, method, due = '' }: ParsedEntry, total: number | 
     : { payment: newPaymentDraft('udhaar'), paidNow: String(paid), partPay: draft, dueDate: due }
 }
 
-/**
- * Returns the drafts for a sale. For several phones, a single price doesn't say what each costs, so they keep their asking
- * prices.
- */
+/** Returns the drafts for a sale. Several phones keep their asking prices, because the message contains only one price. */
 export function saleDrafts(
   entry: ParsedEntry,
   units: Device[],

@@ -4,8 +4,7 @@ import { has, type Word } from './words.ts'
 /* Finds out what kind of entry a line announces. */
 
 /**
- * Match the meanings of a line's words (`words.ts`), in their order. The order matters: "paid to Ali" is a payment by the shop,
- * but "Ali paid" isn't.
+ * For each kind of entry, the order of the words that announce it: "paid to Ali" is a payment by the shop, but "Ali paid" isn't.
  */
 const patterns: Record<EntryKind, RegExp> = {
   lending: /lending/,

@@ -9,8 +9,8 @@ import { has, hasOnly, speaksOfMoney, type Word, wordsOf } from './words.ts'
 export interface Line {
   text: string
   /**
-   * The field that the line's label names. `undefined`: the line is a sentence. Lines about payments always count as sentences,
-   * with or without a label: "Paid: 20,000 cash", "20,000 cash diye", "Baqi: 30,000".
+   * The field that the line's label names, such as `person` in "Customer: Ali". `undefined`: the line is a sentence, such as
+   * "20,000 cash diye" (gave 20,000 in cash).
    */
   field: Field | undefined
   value: string
@@ -71,11 +71,10 @@ function isLabel(text: string): boolean {
 function lineOf(text: string): Line {
   const [field, value = text] = labelOf(text) ?? []
   const words = wordsOf(value)
-  // "Sale: iPhone 13" and "Paise 15 jan ko" (money on 15 January) name no amount, so they are sentences.
+  // A label such as "Sale" needs an amount after it. "Sale: iPhone 13" is a sentence.
   const isAmount = has(words, 'sum') || hasOnly(words, 'few', 'method')
   if (field && (isAmount || !moneyFields.includes(field))) return { text, field, value, words }
-  // "Paid:" and "Paid:-" are empty fields of a form. But "Paid: -" means that nothing was paid, and "Payment received:" is a
-  // heading.
+  // "Paid:" is an empty field of a form, but "Paid: -" means that nothing was paid.
   const isEmpty = /^\D+[:=–-]$/.test(text) && !/[:=] +[–-]$/.test(text) && !detectEntryKind(wordsOf(text))
   return { text, field: undefined, value: isEmpty ? '' : text, words: wordsOf(text) }
 }

@@ -31,15 +31,11 @@ async function findParty(phone?: string, name?: string) {
   if (!name || (owner && (soundsLike(owner, name) || matchesName(owner, name)))) return owner
   const found = (await apiGet(`/api/v1/parties${queryString({ q: name.slice(0, 60) })}`).catch(nothing)) ?? []
   if (!owner) return theOnlyOne(found, name, phone)
-  // If another party has this name, the number may be shared, for example by brothers, so return nobody. Otherwise the name is
-  // probably a nickname of the number's owner.
+  // Brothers may share a phone number. If another party has the name in the message, return nobody, so that the user chooses.
   return found.some((party) => soundsLike(party, name)) ? null : owner
 }
 
-/**
- * Finds a person by name, in English or Urdu letters. Returns `null` if several match, if the spelling differs, or if the saved
- * number is another one: the money must not be booked on the wrong khata.
- */
+/** Finds a person by name. Returns `null` in case of doubt, so that the money isn't booked on the wrong khata. */
 export function theOnlyOne(people: Party[], name: string, phone?: string): Party | null {
   const alike = people.filter((party) => soundsLike(party, name))
   const [one, another] = alike.length ? alike : people.filter((party) => matchesName(party, name))

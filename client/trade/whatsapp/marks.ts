@@ -22,13 +22,12 @@ export function mayChangeEntry({ field, words }: Line, kind: EntryKind | null, t
   if (speaksOfMoney(said) || has(said, 'number'))
     return !isPaymentTold || hasUnknown || !isAboutRest(said, kind, told)
   if (field) return false
-  // Only a sentence about the phone is harmless, such as "display change hai" (changed display). Any other can correct a line:
-  // "Ali nahi Kashif" (not Ali but Kashif). In a sale, "purana phone liya" (took the old phone) is a part of the payment.
+  // A sentence about the phone is harmless, unless the phone is a part of the payment: "purana phone liya" (took the old phone).
   const isAboutPhone = has(said, 'chatter') && !has(said, kind === 'purchase' ? 'gave' : 'took')
   return !isAboutPhone || (!isPaymentTold && hasUnknown)
 }
 
-/** Words about money that is still owed. "By" and "from" are left out, because they may name another person who owes it. */
+/** What words can mean in a line about money that is still owed. */
 const restMeanings: Meaning[] = ['rest', 'old', 'money', 'all', 'clear', 'to', 'chatter', 'unknown']
 
 /** Whether a line is only about money that is still owed, and agrees with what the other lines say about the payment. */
@@ -36,8 +35,7 @@ function isAboutRest(words: Word[], kind: EntryKind | null, told: Facts): boolea
   // "10,000 baqi" (10,000 left): in a message about a payment, this is what is left on the khata.
   if (kind === 'received' || kind === 'paid' || has(words, 'old'))
     return has(words, 'rest', 'old', 'clear') && hasOnly(words, ...restMeanings, 'sum')
-  // "Kal dega" (he will give it tomorrow) means that the other person owes money. In a purchase the shop owes it, so the message
-  // may have been misunderstood.
+  // In a purchase, the shop owes the money. "Kal dega" (he will give it tomorrow) contradicts that.
   if ((kind === 'purchase' || told.lendDir === 'in') && has(words, 'promised')) return false
   // "Baqi juma ko" (the rest on Friday) only says when the rest will be paid.
   const unpaid = restOf(baseOf(kind, told as EntryValues), told.paid) ?? told.udhaar

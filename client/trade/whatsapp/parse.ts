@@ -20,11 +20,8 @@ export interface ParsedEntry extends EntryValues {
 }
 
 /**
- * Reads a message that was written by the app, filled into a blank form, or typed freely. `chosen`: the kind, if the user has
- * chosen it by hand.
- *
- * If two lines contradict each other, the first one counts. The other is listed as not read, like all lines that aren't
- * understood.
+ * Reads a message. `chosen`: the kind of entry, if the user has chosen it. If two lines contradict each other, the first one
+ * counts.
  */
 export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry {
   const all = linesOf(text)
@@ -37,10 +34,10 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
   }))
   const told: Facts = Object.assign({}, ...read.map(({ facts = {} }) => defined(facts)).reverse())
   const unreadIn = (entry: Facts) => read.filter(({ facts }) => !facts || !agrees(facts, entry))
-  // The note is shown as it is, but it may also be about money.
+  // A note can be about money, too: "baqi kal" (the rest tomorrow).
   const notes = lines.filter(({ field }) => field === 'note')
   const entry = complete(told, kind, [...unreadIn(told), ...notes].some(concernsPayment))
-  // Look again: a line may contradict the derived values, for example "Paid: 900" if the price is 500.
+  // A line may contradict the derived values, for example "Paid: 900" if the price is 500.
   const unread = unreadIn(entry)
   const isUnclear = [...unread, ...notes].some((line) => mayChangeEntry(line, kind, told))
 
@@ -110,12 +107,11 @@ function isNumberOfAnother(lines: Line[], at: number): boolean {
 }
 
 /**
- * Derives the values that no line of the message contains. A bill counts as paid in full, unless a line says otherwise, or a line
- * that wasn't understood may be about its payment.
+ * Derives the values that no line of the message contains. For example, a bill was paid in full if no line is about the payment.
  */
 function complete(told: Facts, kind: EntryKind | null, isPaymentOpen: boolean): Facts {
   if (kind && !isTrade(kind)) {
-    // Use "Total: 5,000" as the amount, unless a line that wasn't understood may contain the amount.
+    // "Total: 5,000" is the amount of a payment, unless another line may contain it.
     const amount = told.amount ?? (isPaymentOpen ? undefined : told.price)
     return { ...told, amount, price: told.price && amount }
   }
@@ -129,7 +125,7 @@ function complete(told: Facts, kind: EntryKind | null, isPaymentOpen: boolean): 
     ...told,
     paid,
     udhaar: told.udhaar && (rest ?? 0),
-    // `undefined` if the message contains a paid amount but no price: nobody knows then whether the whole bill was paid.
+    // `undefined`: without the price, nobody knows whether the whole bill was paid.
     hasPaid: base === undefined && paid ? undefined : paid !== 0,
     owes: !!rest || paid === 0,
   }

@@ -7,14 +7,14 @@ import { localDate } from '../../foundation/format/index.ts'
 import type { EntryMethod } from './message.ts'
 
 /*
- * The words in messages by their meaning, in English, Roman Urdu and Urdu. To teach the reader a new wording, add its word here,
- * or in `labels.ts` if it is a label such as "Customer". If a text matches several meanings, the first one in this list counts.
+ * The words in messages by their meaning, in English, Roman Urdu and Urdu. If a text matches several meanings, the first one in
+ * this list counts.
  */
 const vocabulary = {
   /** Phone numbers, accounts, identity cards, mistyped IMEIs. */
   number: String.raw`\+?\d(?:[\s-]*\d){8,}|(?:bank|account|tid|trx|id|no|#)[ .:#]*\d{4}`,
   /**
-   * Words that say nothing about the money: about the phone, greetings, and the name Abdul Baqi, because "baqi" means
+   * Words that say nothing about the money, such as greetings. This includes the name Abdul Baqi, because "baqi" alone means
    * "remaining".
    */
   chatter: [
@@ -133,10 +133,7 @@ function wordOfSum(said: string): Word {
   return { means: amount < 500 ? 'few' : 'sum', amount: Math.round(amount) }
 }
 
-/**
- * Reads a day in a message. Today is ignored, because it says nothing new. A past day becomes an unknown word, because the
- * sentence is then about another entry.
- */
+/** Reads a future day. Today says nothing new, and a past day belongs to another entry. */
 function wordOfDay(said: string): Word[] {
   const today = localDate()
   const day = parseDay(said, { from: today })
