@@ -13,7 +13,6 @@ import {
 } from '../../foundation/kit/index.ts'
 import { nameOf } from '../../foundation/text/translator.ts'
 
-/** Moves money between the shop's own accounts. */
 export function MoveMoneySheet({ accounts, onClose }: { accounts: CashAccount[]; onClose: () => void }) {
   const [from, setFrom] = useState(() => mainAccount(accounts)?.id)
   const [to, setTo] = useState(() => accounts.find(({ id }) => id !== from)?.id)

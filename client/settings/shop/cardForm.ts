@@ -8,7 +8,6 @@ import { sendRequest } from '../../foundation/connection/requests.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { changedFields } from '../../foundation/mergeChanges.ts'
 
-/** The props of each card on this page. */
 export interface ShopProps {
   shop: ShopSettings
 }

@@ -31,7 +31,6 @@ export function SettingsCard({ set, testid, ...card }: SettingsCardProps) {
 interface FormProps {
   form: { save: () => void; write: Write; isSaved: boolean }
   disabled?: boolean
-  /** The test id of the save button. */
   testid?: string
 }
 

@@ -20,7 +20,6 @@ import { ImeiSheet } from './corrections/ImeiSheet.tsx'
 import { LockCheckSheet } from './corrections/LockCheckSheet.tsx'
 import { PurchasePriceSheet } from './corrections/PurchasePriceSheet.tsx'
 
-/** Shows the sheet that the user has opened. */
 export function OpenSheet({
   name,
   purchasePrice,

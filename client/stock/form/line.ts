@@ -69,7 +69,6 @@ export interface DeviceFormLine {
   extra_ids?: string[]
 }
 
-/** The props of each part of the form. */
 export interface LineProps {
   line: DeviceFormLine
   change: (changes: Partial<DeviceFormLine>) => void

@@ -13,7 +13,6 @@ interface Props {
   onRetyped: () => void
 }
 
-/** The buttons for the selected units. */
 export function SelectionBar({ picked, onSelectAll, onRetyped }: Props) {
   const mayRetype = useIsOwnerOrManager()
   const [sheet, setSheet] = useState<'stickers' | 'retype'>()

@@ -114,7 +114,6 @@ export function useStockFilters(route: URLSearchParams) {
   return [filters, (changes: Partial<StockFilters>) => setFilters((now) => ({ ...now, ...changes }))] as const
 }
 
-/** Returns the number of active filters. */
 export const countFilters = ({ sel, fx }: Pick<StockFilters, 'sel' | 'fx'>) =>
   Object.values(sel).flat().length + Object.values(fx).filter(Boolean).length
 

@@ -28,7 +28,6 @@ import { VoidedNotice } from './VoidedNotice.tsx'
 
 type Sheet = 'customer' | 'return' | 'delete'
 
-/** One sale with all its actions. */
 export function SaleDetailPage() {
   const { data: sale, error, refetch } = useShopQuery(`/api/v1/sales/${useParams().id}`)
   if (!sale) return <LoadPage title="more.sales" error={error} retry={refetch} />

@@ -30,7 +30,6 @@ import { ChangeSellerSheet } from './BillSheets.tsx'
 import { BoughtGoods } from './BoughtGoods.tsx'
 import { PaidFixSheet } from './PaidFixSheet.tsx'
 
-/** One purchase with all its actions. */
 export function PurchaseDetailPage() {
   const { data: purchase, error, refetch } = useShopQuery(`/api/v1/purchases/${useParams().id}`)
   return (

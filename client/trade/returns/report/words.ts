@@ -26,5 +26,4 @@ export const returnTexts = {
   },
 } as const
 
-/** Whether units were returned, not only items. */
 export const hasUnits = ({ items }: ReturnRecord) => items.some(({ device_id }) => device_id)

@@ -3,7 +3,6 @@ import { FittingNumber, HelpButton, Text } from '../../../foundation/kit/index.t
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { MoneyProps } from './pieces.tsx'
 
-/** Shows the total of the bill. */
 export function TotalCard({ figures: { total, tax, rate, isTaxByItem, rest } }: Pick<MoneyProps, 'figures'>) {
   const { pick, cls } = useUiLanguage()
   return (
