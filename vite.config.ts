@@ -19,8 +19,8 @@ const noSchemas: Plugin = {
 const browsers = ['chrome104', 'safari15.4', 'firefox115']
 
 /**
- * Features that these browsers lack and that the build can't replace. A regular expression that a browser can't parse leaves the
- * whole page empty.
+ * JavaScript features that the oldest supported browsers lack and that the build can't replace. If a browser can't parse a
+ * regular expression, the whole page stays empty.
  */
 const tooNew =
   /\(\?<[=!]|\bAbortSignal\.(timeout|any)\b|\bObject\.groupBy\b|\bPromise\.withResolvers\b|\bURL\.parse\b|\.(toSorted|toReversed|toSpliced|checkVisibility|isSubsetOf)\(|\brequestIdleCallback\(/

@@ -9,7 +9,7 @@ const patience = 1000
  * could close a page that was opened after it.
  */
 export function openBrowserHistory() {
-  // The router gives the first page no key of its own, but the drafts of a page are stored under its key.
+  // Create a key for the first page, because the router gives it none. The drafts of a page are stored under its key.
   if (!window.history.state?.key) window.history.replaceState({ ...window.history.state, key: newUuid() }, '')
   const history = createBrowserHistory({ v5Compat: true })
   const { push, replace, go, listen } = history

@@ -83,10 +83,7 @@ export function searchSound(word: string): string | undefined {
   return sound.length > 1 && !/\d/.test(word) ? ` ${sound} ` : undefined
 }
 
-/**
- * Returns the sound by which a word in Urdu letters finds people in a search for goods. Latin words have none: "iphone" must not
- * find a party called Affan.
- */
+/** Like `searchSound`, but only for words in Urdu letters: in a search for goods, "iphone" must not find a party called Affan. */
 export const goodsSearchSound = (word: string) =>
   /[\u0600-\u06ff]/.test(word) ? searchSound(word) : undefined
 
@@ -110,11 +107,9 @@ export function matchesName({ name, name_ur }: Named, typed: string) {
 }
 
 /*
- * Goods are searched in one text per row. It contains the name, a tab, and the other details in the row, all normalized by
- * `goodsText`.
- *
- * In this text, a number has a blank before it, an amount of memory (GB, TB) a new line, and a fixed value such as a unit's
- * condition the sign #. Fixed values are in capitals. So a search for "one" doesn't match "phone".
+ * Goods are searched in one text per row: the name, a tab and the other details, normalized by `goodsText`. A blank marks a
+ * number, a new line marks an amount of memory (GB, TB), and # marks a fixed value such as the condition. Fixed values are in
+ * capitals, so that a search for "one" doesn't find every "#PHONE".
  */
 
 /**

@@ -2,7 +2,9 @@ import type { Api } from './api.ts'
 
 /** Writes after which the client doesn't announce "saved". After those in `deletes`, it announces "deleted" instead. */
 export const writes = {
-  /** Writes that change no record. An uploaded file belongs to no record yet. */
+  /**
+   * Writes that change no record, such as previews. Uploading a file is one of them, because the file belongs to no record yet.
+   */
   asks: [
     'POST /ai/read-photo',
     'POST /auth/link',
@@ -16,7 +18,7 @@ export const writes = {
     'POST /returns/purchase/preview',
     'POST /returns/sale/preview',
   ],
-  /** The screens of these routes announce their own results. */
+  /** The screens that send these writes show the result themselves, instead of "saved". */
   acts: [
     'POST /admin/shops/:id/enter',
     'POST /ai/chat',

@@ -20,7 +20,7 @@ export async function buildClient() {
   const old = `${draft}-old`
   try {
     const args = ['build', '--outDir', draft, '--logLevel', 'error', '--bypass-lock']
-    // Tests build the screens, too. If `NODE_ENV` were `test`, the shops would get React's slow development version.
+    // If a test starts this build, `NODE_ENV` is `test`. The shops would then get React's slow development version.
     const env = { ...process.env, NODE_ENV: 'production' }
     const build = spawn(process.execPath, ['node_modules/vite/bin/vite.js', ...args], {
       stdio: 'inherit',

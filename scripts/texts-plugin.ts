@@ -14,7 +14,9 @@ const namesIn = (folder: URL) =>
     .map((file) => file.slice(0, -'.json'.length))
     .sort()
 
-/** The keys of the two guides whose texts other screens need, too. All other texts of a guide are loaded only with the guide. */
+/**
+ * For each guide, the keys of the texts that other screens need, too. All other texts of a guide are loaded only with the guide.
+ */
 const guideTexts: Record<string, string[]> = { pguide: [], fguide: ['open', 'openHint'] }
 
 const languages = ['en', 'roman', 'ur']

@@ -35,7 +35,8 @@ async function start() {
     await database.close()
     process.exit(0)
   }
-  // The terminal, npm and systemd may each send a signal. An unhandled one would kill the process immediately.
+  // When the server is stopped, it may get several signals: from the terminal, npm and systemd. Handle all of them, because an
+  // unhandled one would end the process before running requests are finished.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.on(signal, () => {
       if (!isStopping) void stop()

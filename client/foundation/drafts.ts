@@ -41,8 +41,8 @@ export function useFormKey(record?: string): string {
   const [last, setLast] = useState(() => ({ entry, edited, visit: visitOf(entry) }))
   let now = last
   if (last.entry !== entry) {
-    // The next step of a wizard belongs to the same visit. "Back" leads to another visit, and so does a link from an edit to a
-    // new bill.
+    // The next step of a wizard continues the visit. "Back" returns to the visit of the earlier page, and a link from an edit to
+    // a new bill starts a new visit.
     const isOther = move === 'POP' || (move === 'PUSH' && last.edited !== edited)
     now = { entry, edited, visit: isOther ? visitOf(entry) : last.visit }
     if (now.visit !== entry) write(`visit:${entry}`, now.visit)
@@ -131,7 +131,8 @@ export function useDraftedEntry(prefix: string): DraftedEntry {
         keep(key)
       },
       end() {
-        // When the answer arrives, the form may already contain another entry, whose drafts must not be deleted.
+        // Delete the drafts only if they still belong to this entry. The user may have begun another one before the answer
+        // arrived.
         if ([key, undefined].includes(read<string>(at))) clearAt(visitAt(at) + prefix)
         key = newUuid()
       },

@@ -4,7 +4,7 @@ interface Search<Row> {
   typed: string
   /** `undefined` while they are loading. */
   rows: Row[] | undefined
-  /** False while the rows still belong to an earlier text. */
+  /** False while `rows` are still the result of an earlier search text. */
   isSettled: boolean
   onTake: (row: Row) => void
 }

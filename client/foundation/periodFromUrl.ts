@@ -16,6 +16,5 @@ export function usePeriodFromUrl(): DateRange | undefined {
   return useCurrentPeriod(asked)
 }
 
-/** Adds a period to the URL of a list. */
 export const withPeriod = (path: string, { from, to }: DateRange) =>
   `${path}${path.includes('?') ? '&' : '?'}${new URLSearchParams({ from, to })}`

@@ -126,8 +126,8 @@ const earliest = '2000-01-01'
 
 /** A date field whose value is applied immediately, without a form. */
 export function PeriodEnd({ label, value, min = earliest, max, onPick }: EndProps) {
-  // A half-typed date can be another valid date, for example the 1st on the way to the 15th. So wait a second before applying a
-  // date outside the limits.
+  // Wait a second before applying a date outside the limits, because the user may still be typing: on the way to the 15th, the
+  // field contains the 1st.
   const [typed, setTyped] = useState<Day>()
   useEffect(() => {
     if (!typed || typed < earliest) return

@@ -15,5 +15,5 @@ export function createVisibilityFilter(me: Me | null) {
     (!roles || (me !== null && roles.includes(me.user.role))) && (!needs || has[needs])
 }
 
-/** Returns a filter for a list that keeps what the user is offered: `tabs.filter(useVisibilityFilter())`. */
+/** Returns a filter that leaves out what isn't offered to the user: `tabs.filter(useVisibilityFilter())`. */
 export const useVisibilityFilter = () => createVisibilityFilter(useSession(({ me }) => me))

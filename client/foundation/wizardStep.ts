@@ -38,7 +38,7 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
     tidy.current = clean
   }
 
-  // On the first and the last step, "back" must leave the wizard. So go back over the history entries that the wizard has added.
+  // On the first and the last step, "back" must leave the wizard. So return to the history entry on which the wizard was opened.
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each step
   useLayoutEffect(() => {
     const clean = tidy.current
@@ -79,7 +79,8 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
 export function useRestartOnNewVisit(isDone: boolean, onNext: () => void) {
   const { key: visit, state } = useLocation()
   const move = useNavigationType()
-  // A link to the present URL replaces its history entry, and so do the wizard's own steps. But only these set a `state`.
+  // A link to the page that is already open replaces the history entry, as the wizard's own steps do. Only the steps set a
+  // `state`.
   const isNewVisit = move === 'PUSH' || (move === 'REPLACE' && !state)
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each visit
   useEffect(() => {

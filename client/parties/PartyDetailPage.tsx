@@ -50,7 +50,7 @@ export function PartyDetailPage() {
   if (!party) return <LoadPage title="party.title" error={error} retry={refetch} />
   // Hide the sections below len-den until its data has arrived. Otherwise they would move under the user's finger.
   const unplaced = lending.isLoading ? 'invisible' : ''
-  // The same goes for the payment buttons: the parts of the balance and the link to the entries appear above them.
+  // Hide the payment buttons until everything above them has loaded. Otherwise they would move under the user's finger.
   const unplacedButtons = statement.isLoading || units.isLoading ? 'invisible' : ''
   return (
     <div key={party.id}>

@@ -53,7 +53,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], typed = {}, onDo
   const [isAsking, setAsking] = useState(false)
   const set = (changes: Partial<Fields>) => {
     setFields((current) => ({ ...current, ...changes }))
-    // If the user types while a save waits for the search for namesakes, cancel the save.
+    // A save first waits for the search for people with the same name. Cancel it if the user changes a field in the meantime.
     setAsking(false)
   }
   const field = (name: 'name' | 'phone' | 'cnic' | 'city' | 'address' | 'notes') => ({

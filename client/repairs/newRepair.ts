@@ -66,8 +66,8 @@ function labRequest(form: RepairForm, known: FaultCode[] | undefined): LabSendin
 }
 
 /**
- * Saves a new repair, sends the phone to its lab and prints the slip. `made`: the saved repair. If sending fails, a second try
- * doesn't save the repair again.
+ * Saves a new repair, sends the phone to its lab and prints the slip. If sending fails, the next try doesn't save the repair
+ * again. The returned `made` is the saved repair.
  */
 export function useSaveNewRepair(unit: string | null, faults: FaultCode[] | undefined) {
   const navigate = useNavigate()

@@ -1,7 +1,7 @@
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../texts/index.ts'
 
-/** For each outdated text, the key of the text that replaces it. */
+/** Outdated texts, each with the key of the text that is shown instead. */
 const instead: Record<string, TextKey> = {
   'landing.point1': 'landing.phones',
   'landing.point4': 'landing.scanners',

@@ -6,7 +6,7 @@ import { type MockAnswers, mockServer } from './server.ts'
 export interface FiguresCase {
   page: ReactNode
   address?: string
-  /** The records of `aFullRecord`, in which no number occurs twice. */
+  /** The server's answers. Create them with `aFullRecord`, so that no number occurs twice. */
   answers: MockAnswers
   /**
    * The text before each figure on the page, with the path of the figure in the answers: `{ ' To give Rs. ': 'dues.to_give' }`.

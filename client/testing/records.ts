@@ -1,7 +1,6 @@
 import type { Party } from '../../contract/parties.ts'
 import { defaultSettings, type ShopSettings } from '../../contract/settings/settings.ts'
 
-/** The settings of a new shop, with the given changes. */
 export const shopSettings = (changes: Partial<ShopSettings> = {}): ShopSettings => ({
   name: 'shop',
   ...defaultSettings,

@@ -12,8 +12,8 @@ export function withoutUsedMoney(party: Party): Party {
 }
 
 /**
- * Loads the customer of a draft again when its form opens: his free money may have been used or paid back since he was chosen.
- * Doesn't load him later, because then his balance could already include this entry, if only its answer was lost.
+ * Loads the customer of a draft again when its form opens, because his free money may have changed since he was chosen. Doesn't
+ * load him again later: if the entry was saved but the answer was lost, his balance would already include the entry.
  */
 export function useReloadedCustomer(chosen: Party | null, entry: Entry, onLoaded: (party: Party) => void) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the form opens

@@ -32,7 +32,9 @@ export const loggedName = ({ action, entity }: { action: string; entity: string 
     ? accountName(ref)
     : { en: ref, ur: ref }
 
-/** Translates the name in an entry of the owner's security list if it is the name of a money account. */
+/**
+ * Returns the name in a row of the owner's security list, in English and Urdu. Only the names of money accounts are translated.
+ */
 export function concernedName({ kind, label, link, logged }: SecurityEvent) {
   if (logged) return loggedName(logged, label)
   const isOfAccounts = !link && ['transfer', 'opening_balance', 'reversal'].includes(kind)

@@ -90,7 +90,7 @@ const Drawer = record({
    * The cash that was already missing or left over at the last count, with the day on which this was first noticed. `null`: none.
    */
   old_difference: CashDifference.nullable(),
-  /** Set instead of `old_difference` if an entry of exactly this amount was made later. It probably corrects the difference. */
+  /** The old difference, if a later entry of exactly this amount has probably corrected it. `old_difference` is then `null`. */
   corrected_difference: CashDifference.nullable(),
 })
 

@@ -63,10 +63,14 @@ export const RepairJob = RepairRow.extend({
   received_accessories: z.array(z.enum(receivedItems)),
   technician_id: word,
   parts: z.array(RepairPart),
-  /** Sent back with the bill. If somebody else has saved parts meanwhile, the bill is refused as `preview_stale`. */
+  /**
+   * A state token for the parts. The client sends it back with the bill, which is refused as `preview_stale` if somebody else has
+   * saved parts since.
+   */
   parts_token: z.string(),
   /**
-   * The bill's state token. It is sent back when the owner fetches the phone, so that he pays the amount that the user has seen.
+   * The bill's state token. It is sent back when the customer fetches his phone. The server refuses if the bill has changed since
+   * the user saw it.
    */
   bill_token: z.string(),
   labour: money,
@@ -144,7 +148,10 @@ export const PublicRepairStatus = record({
   bill: money,
   paid: money,
   left: money,
-  /** The customer paid more than the bill. `owed`: the shop pays this part back. `to_khata`: this part pays his other debts. */
+  /**
+   * If the customer paid more than the bill: `owed` is what the shop pays back to him, and `to_khata` is what pays his other
+   * debts.
+   */
   owed: money,
   to_khata: money,
   warranty_days: z.number().nullable(),
@@ -201,7 +208,10 @@ export const repairsApi = {
       warranty_days: z.number().int().min(0).max(3650).nullish(),
       outside_cost: rupees.nullish(),
       bill_token: stateToken,
-      /** The owner's PIN. It is needed if the bill is lower than the cost of its parts, or than their lowest prices. */
+      /**
+       * The owner's PIN. It is needed if the bill is lower than the cost of its parts. The shop's rules can also require it for a
+       * bill below the parts' lowest selling prices.
+       */
       approval_pin: optionalText(20),
     }),
   },

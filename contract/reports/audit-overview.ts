@@ -82,7 +82,7 @@ export const AuditOverview = record({
     received_in_period: money,
     paid_in_period: money,
   }),
-  /** `null`: the shop has no entries yet. */
+  /** `first_day`: the day of the shop's first entry. `null`: it has no entries yet. */
   coverage: record({ first_day: date.nullable() }),
 })
 export type AuditOverview = z.output<typeof AuditOverview>

@@ -17,7 +17,9 @@ export const AuditRepairs = record({
     at_lab_now: count,
     late_at_lab: count,
   }),
-  /** `profit` is `income` minus `parts` and `lab_customer`. It equals the repair income in profit and loss. */
+  /**
+   * `profit` is `income` minus `parts` and `lab_customer`. The profit and loss report shows the same amount as "Repair profit".
+   */
   money: record({
     income: money,
     parts: hidden,

@@ -7,7 +7,10 @@ import { AuditQuery, Granularity } from './periods.ts'
 export const AuditPayStatus = z.enum(['paid', 'partial', 'unpaid', 'returned'])
 export type AuditPayStatus = z.output<typeof AuditPayStatus>
 
-/** `by_status` and `by_user` ignore these filters, so that the reader can switch to another status or user. */
+/**
+ * Filters for the bills. The sums in `by_status` ignore `status`, and those in `by_user` ignore `user_id`, so that the reader can
+ * switch to another status or user.
+ */
 const TradeFilters = z.object({
   status: AuditPayStatus.optional(),
   user_id: id.optional(),
@@ -33,7 +36,7 @@ const paid = {
   change_pct: z.number().nullable(),
   bills: count,
   at_counter: money,
-  /** The part of `at_counter` that was paid with the other phone of an exchange. */
+  /** The part of `at_counter` that was paid with goods instead of money, in an exchange. */
   exchanged: money,
   cash_bills: count,
   on_credit: money,

@@ -25,7 +25,7 @@ export const DayReport = record({
   phones_sold: z.number(),
   /** The bills of the period, minus everything that was returned from them until now. */
   sales_total: money,
-  /** The total of the period's bills, including returned goods: `received`, `exchanged`, and the part on udhaar. */
+  /** The total of the period's bills. Goods that were returned later are not subtracted. */
   billed: money,
   /** The amount that was paid with old phones. */
   exchanged: money,

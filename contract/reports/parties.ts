@@ -97,7 +97,7 @@ export const PartyModel = record({
   /** The number of returned phones. */
   returned: count,
   agreed: whenBought,
-  /** The amount that is still owed for these phones. */
+  /** What is still owed for these phones: by the party that bought them, or by the shop. */
   open: whenBought,
 })
 export type PartyModel = z.output<typeof PartyModel>
@@ -122,7 +122,10 @@ export type PartyUnitChoice = z.output<typeof PartyUnitChoice>
 
 const duePart = secret(money, (due) => due.document_type === 'purchase')
 
-/** An unpaid bill of the chosen phones. `device_id`: a payment would pay only this phone, not the whole bill. */
+/**
+ * What is still owed on a bill for the phones that the user has selected. `device_id` is set if the bill also has other unpaid
+ * phones, so that a payment doesn't pay for those.
+ */
 export const PartyUnitDue = record({
   document_type: z.enum(['invoice', 'purchase']),
   document_id: z.string(),

@@ -260,7 +260,7 @@ export const DeviceFilter = z.object({
   locked: queryFlag,
 })
 
-/** The type of these filters on screens. A list is a text with commas, such as `phone,tablet`. */
+/** The filters for units, as screens send them. A list is a text with commas, such as `phone,tablet`. */
 export type DeviceFilter = {
   [Name in Exclude<keyof z.output<typeof DeviceFilter>, 'status'>]?:
     | string

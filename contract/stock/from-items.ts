@@ -21,7 +21,10 @@ export type PendingBoxItem = z.output<typeof PendingBoxItem>
 
 export const fromItemsApi = {
   'GET /accessories/pending': { answer: z.array(PendingBoxItem) },
-  /** `pending_from`: who has now handed over the missing thing, the seller (`vendor`) or the shop. Default: whoever owed it. */
+  /**
+   * Records that an owed box item, such as a charger, was handed over: by the seller to the shop (`vendor`), or by the shop to
+   * the buyer (`shop`). Default: by whoever owed it.
+   */
   'POST /accessories/pending/:id/deliver': {
     body: z.object({ pending_from: z.enum(['vendor', 'shop']).optional() }),
   },

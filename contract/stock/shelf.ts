@@ -137,7 +137,7 @@ export const shelfApi = {
   'POST /barcodes/count': {
     body: z.object({
       codes: z.array(z.string().max(4000)).max(50_000),
-      /** How many seconds ago each code was scanned. If a phone was sold since, its scan is still right. */
+      /** How many seconds ago each code was scanned. If a phone was sold after its scan, the count shows no error for it. */
       ages: z.array(z.number().int().min(0)).max(50_000).default([]),
     }),
     answer: StockCountResult,

@@ -39,7 +39,7 @@ export const UnitDealSide = record({
   upfront: dealFigure,
   paid: dealFigure,
   remaining: dealFigure,
-  /** This part will be paid by free money that is already on the khata. */
+  /** The part of `remaining` that free money on the khata covers. The party isn't asked for it. */
   held: dealFigure,
   payments: secret(z.array(UnitPayment), ofPurchase),
 })

@@ -47,8 +47,8 @@ export const goneStatuses = ['sold', 'returned_to_supplier', 'transferred'] as c
 export const isOnShelf = (status: string) => (shelfStatuses as readonly string[]).includes(status)
 export const isOnHand = (status: string) => (onHandStatuses as readonly string[]).includes(status)
 /**
- * Whether a unit was written off as lost. Units that were taken apart have the same status. They were all bought locked, so they
- * have a `lock_type`.
+ * Whether a unit was written off as lost. Units that were taken apart have the same status, but they also have a `lock_type`,
+ * because only locked phones are taken apart.
  */
 export const isWrittenOff = ({ status, lock_type }: { status: string; lock_type: LockType | null }) =>
   status === 'used_for_parts' && !lock_type

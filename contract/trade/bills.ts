@@ -43,7 +43,10 @@ export const PublicBill = record({
   tax: money,
   total: money,
   returned: money,
-  /** What happened to the money for returned goods. */
+  /**
+   * The parts of `paid`: with the bill, by an exchanged phone, from the khata, and later. Empty if everything was paid with the
+   * bill.
+   */
   refund: parts,
   paid: money,
   /** The ways in which the bill was paid. Empty if everything was paid at the counter. */

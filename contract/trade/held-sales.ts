@@ -6,8 +6,8 @@ import { optionalText, rupees } from '../fields.ts'
 const largestCart = 900_000
 
 /**
- * The sale form's state, which the server stores unchanged. Only the cost is declared here, to mark it as secret: a salesman can
- * resume the owner's cart.
+ * The sale form's state, which the server stores unchanged. The cost is marked as secret, because a salesman can resume a cart
+ * that the owner has parked.
  */
 const SaleCart = z.looseObject({
   lines: z.array(z.looseObject({ device: z.looseObject({ id: z.string(), cost_price: secret(money) }) })),

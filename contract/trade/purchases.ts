@@ -108,7 +108,7 @@ export const Purchase = openTo(
     paid: money,
     /** The cost of the goods that were returned to the seller. */
     returned_total: secret(money),
-    /** The amount with which the edit form begins: what was paid with the purchase, for the goods that weren't returned. */
+    /** What was paid with the purchase, without the part for returned goods. The edit form starts with this amount. */
     paid_for_rest: secret(money),
     payment: PaymentDetails.nullable(),
     reference: word,

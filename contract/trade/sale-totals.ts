@@ -157,7 +157,7 @@ function findSoldTax({ misc, tax_rate, edited }: SaleSums, line: Goods): Tax | u
   const alike: Goods[] = misc.filter((other) => isSame(other, line))
   const alikeBefore = edited.lines.filter((sold) => isSame(line, sold))
   const sold = alikeBefore[alike.indexOf(line)] ?? alikeBefore[0] ?? findRenamed(line, misc, edited)
-  // If the bill was sold without tax, today's tax settings apply to all of its lines.
+  // Today's tax settings apply to a new line, and to every line of a bill that was sold without tax.
   if (!sold || !(edited.tax_rate || sold.tax_rate)) return
   if (edited.tax_rate && !tax_rate) return noTax
   // If the user has changed the bill's tax rate, lines that had the old rate get the new one.
@@ -188,7 +188,8 @@ function findRenamed(line: Goods, misc: Goods[], { lines }: EditedSale) {
 /** Splits the discount in proportion to the amounts. The last line gets the rounding difference. */
 function shareDiscount(discount: Rupees, lines: TaxedLine[], gross: Rupees): Rupees[] {
   if (discount <= 0) return lines.map(() => 0)
-  // On a bill without tax, each line gets whole rupees of the discount. Nobody can pay back paisa in cash for a returned line.
+  // Without tax, split the discount into whole rupees. Otherwise the refund for a returned line could contain paisa, which nobody
+  // has in cash.
   if (lines.every(({ rate }) => rate === 0))
     return splitInWholeRupees(
       toPaisa(discount),

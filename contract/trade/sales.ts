@@ -140,7 +140,7 @@ export const Sale = SaleRow.extend({
   /** Everything that the customer has paid for the sale, immediately and later. */
   paid: money,
   returned_total: money,
-  /** The amount with which the edit form begins: what was paid with the sale, for the goods that weren't returned. */
+  /** What was paid with the sale for the goods that the customer has kept. The edit form begins with this amount. */
   paid_for_rest: money,
   due_date: date.nullable(),
   /** The part of `due` that the customer's free money pays. The printed bill asks only for the rest. */
@@ -157,7 +157,10 @@ export const Sale = SaleRow.extend({
 })
 export type Sale = z.output<typeof Sale>
 
-/** The khata's balance after the sale. Positive: the customer owes the shop. 0 for a walk-in customer. */
+/**
+ * A saved sale, with the balance of the customer's khata after it. Positive: the customer owes the shop. 0 for a walk-in
+ * customer.
+ */
 export const SavedSale = Sale.extend({ party_balance_after: money })
 export type SavedSale = z.output<typeof SavedSale>
 

@@ -54,7 +54,7 @@ export const countSpellings: [text: string, count: number | undefined][] = [
   ['2-3', undefined],
 ]
 
-/** Days with their year. `undefined`: must be refused. Today is 28 December 2026. */
+/** How a user may type a date, and the day that it means. `undefined`: not a date. */
 // biome-ignore format: a table
 export const daySpellings: [text: string, day: Day | undefined][] = [
   ['2027-02-15', '2027-02-15'],

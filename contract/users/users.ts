@@ -40,7 +40,10 @@ export const Me = record({
   user: MeUser,
   shops: z.array(ShopBrief),
   active_shop_id: z.string().optional(),
-  /** What the shop sells: a list of `laptops`, `accessories` and `no_mobiles`. `null`: everything. */
+  /**
+   * What the shop sells. The list contains `laptops` and `accessories` if it sells them, and `no_mobiles` if it sells no phones.
+   * `null`: everything.
+   */
   plan: record({ modules: z.array(z.string()).nullable() }),
 })
 export type Me = z.output<typeof Me>

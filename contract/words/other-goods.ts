@@ -21,10 +21,13 @@ const nouns: Record<OtherGoods, Noun> = {
   items: { latin: ['item', 'items'], urdu: ['آئٹم', 'آئٹمز'] },
 }
 
-/** PTA registers only phones, so these words are removed from texts such as "Not as told (PTA / condition)". */
+/**
+ * Matches mentions of PTA, as in "Not as told (PTA / condition)". They are removed for shops that sell no phones, because PTA
+ * registers only phones.
+ */
 const ofPta = / \([^()]*\bPTA\b[^()]*\)|[,،] PTA\b(?: status| اسٹیٹس)?/g
 
-/** Keeps "Mobiles" in the name of a shop, such as "Karachi Mobiles" in an example. */
+/** Whether "Mobiles" is part of a shop's name, such as "Karachi Mobiles". Such a name isn't replaced. */
 const isShop = (word: string, before: string) => word === 'Mobiles' && /\p{Lu}\p{L}* $/u.test(before)
 
 const capital = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
@@ -89,8 +92,8 @@ export function adaptToGoods<T extends Texts>(texts: T, goods: OtherGoods | unde
 }
 
 /**
- * Adapts a text beside a number of units. A shop that now sells only accessories can still have phones, so its text stays
- * unchanged.
+ * Replaces "phones" by "laptops" in a text beside a number of units, if the shop sells laptops but no phones. In a shop that
+ * sells only accessories, the text stays unchanged, because the number can include old phones.
  */
 export const adaptDeviceCount = <T extends Texts>(texts: T, goods: OtherGoods | undefined): T =>
   goods === 'items' ? texts : adaptToGoods(texts, goods)

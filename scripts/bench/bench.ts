@@ -147,8 +147,8 @@ function openBoth<Place>(
 }
 
 /**
- * Returns the folder in which `--keep` saves a filled shop. Its name contains today's date and the number of migrations, because
- * an older shop can't be used.
+ * Returns the folder in which `--keep` saves a filled shop. The shop can be used again only on the same day and with the same
+ * migrations, so the folder's name contains the date and the number of migrations.
  */
 async function keptFolder(folder: string, name: string) {
   const { length: steps } = await readdir(new URL('../../server/migrations', import.meta.url))
@@ -349,7 +349,7 @@ async function timeWaits() {
     for (const { name, path } of wanted) {
       if (till.countShelf() < 400) till = await openTill(large, random)
       const waits = []
-      // A report takes only as long as a few sales, so run it several times.
+      // Run each report three times. It is so fast that only a few sales can be measured beside a single run.
       for (let times = kind === 'reports' ? 3 : 1; times > 0; times--)
         waits.push(...(await sellBeside(till, large.ask(path), 50)))
       const wait = Math.max(...waits)

@@ -6,7 +6,7 @@ import pg from 'pg'
  */
 
 export interface Spent {
-  /** How long at least one statement was running, in milliseconds. */
+  /** The time during which at least one SQL statement was running, in milliseconds. */
   database: number
   /** The milliseconds for each SQL text. */
   statements: [text: string, milliseconds: number][]
@@ -15,7 +15,8 @@ export interface Spent {
 }
 
 let database = 0
-// Save one sum for each SQL text. A list of all statements would need much memory, and the memory is measured, too.
+// Add up the time for each SQL text. A list of all statements would need much memory, and this benchmark also measures the
+// server's memory.
 const statements = new Map<string, number>()
 let underWay = 0
 let since = 0

@@ -14,7 +14,7 @@ interface Khata {
   instalment: number
   habit: Habit
   payments: number
-  /** The number of the day of the next payment. */
+  /** The day of the next payment, counted like `ShopDay.number`. */
   nextOn: number
 }
 

@@ -104,7 +104,10 @@ export async function writeOffPieces(
   await bookCount(tx, asker, label, { item, out: qty }, why, { alreadyGone: true })
 }
 
-/** Puts up to `qty` written-off pieces back into stock: they weren't lost, but built into a phone. Returns their number. */
+/**
+ * Takes back the write-off of up to `qty` pieces that weren't lost, but built into a phone during its repair. Returns their
+ * number.
+ */
 export async function undoLosses(
   tx: Transaction,
   asker: Asker,

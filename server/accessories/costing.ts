@@ -61,7 +61,8 @@ export function replaySteps<Item extends Holding>(stood: Item, steps: Step[]) {
     missing.push({ qty: -holding.qty, value: -holding.value, sale: { value: 0, takings: [] } })
   const lived = new Map<string, Pieces>()
   for (const { id, qty, valuation, returns, pieces } of steps) {
-    // A negative value is the estimated cost of the pieces in `missing`. Start from 0, so that it isn't counted twice.
+    // A negative value is the estimated cost of pieces that were sold before their purchase was entered. `missing` contains this
+    // cost already, so continue from 0.
     holding.value = Math.max(0, holding.value)
     if (valuation === 'fifo') levelBatches(holding)
     const known = (returns && lived.get(returns)) || pieces
@@ -75,7 +76,10 @@ export function replaySteps<Item extends Holding>(stood: Item, steps: Step[]) {
 
 const partOf = (value: Paisa, qty: number, of: number) => (qty >= of ? value : Math.round((value * qty) / of))
 
-/** Takes pieces out of their batches, and returns their cost. `bought`: only for a return to the supplier, the purchase. */
+/**
+ * Takes pieces out of their batches, and returns their cost. `bought`: only if the pieces go back to their supplier, what came in
+ * with the purchase.
+ */
 function takeOut(
   holding: Holding,
   qty: number,
@@ -109,7 +113,8 @@ function takeOut(
 /** Adds pieces to their batches. If the shop has sold more pieces than it had, the new ones fill that gap first. */
 function putIn(holding: Holding, came: Pieces, valuation: Valuation, missing: Missing[]) {
   let { value } = came
-  // Pieces that a customer returns are no longer missing, even if they were sold before their purchase was entered.
+  // If these pieces were sold before their purchase was entered, they were counted as missing. Now the customer has returned
+  // them.
   for (const gap of missing.filter(({ sale }) => sale === came)) {
     missing.splice(missing.indexOf(gap), 1)
     holding.qty += gap.qty

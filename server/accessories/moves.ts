@@ -47,7 +47,7 @@ export async function savePlannedMoves(
   const { moved, items } = plan
   if (!items.size) return []
   const taken = await settleReservations(tx, asker, cause, plan)
-  // This includes returned and voided purchases: they change the cost, too.
+  // Treat the return or the deletion of a purchase like a purchase, because it changes the cost, too.
   const prices = reprice(plan, cause.document.type.startsWith('purchase'))
   const priceBefore = (item: string) => prices.find((one) => one.item === item && one.field === 'price')?.old
   await save(tx, asker, cause, {
@@ -67,7 +67,8 @@ export async function savePlannedMoves(
     asker,
     [...items.values()].map(({ id: item, label }) => {
       const ofItem = moved.filter((move) => move.item === item)
-      // Pieces in other branches aren't sold, so their part of the difference isn't a cost of sales.
+      // Leave out pieces that were sent to another branch. They weren't sold, so a correction of their cost isn't a cost of
+      // sales.
       const theirs = sumOf(sent, (line) => (line.item === item ? line.excess : 0))
       const difference = sumOf(ofItem, (move) => move.difference) + theirs
       return {
@@ -103,7 +104,8 @@ async function revalueSent(tx: Transaction, asker: Asker, cause: ItemCause, { se
       came.map((line) => entryOf(line, line.from_shop, line.there, -line.excess)),
     )
     const { no, day } = came[0]!
-    // Post this correction under a document id of its own, so that undoing the transfer doesn't undo the correction.
+    // Give the corrected cost a document id of its own. With the transfer's id, undoing the transfer would also undo the
+    // correction.
     const document = { type: 'branch_transfer', id: randomUUID(), no } as const
     const moves = [...new Set(came.map((line) => line.there))].map((item) => {
       const lines = came.filter((line) => line.there === item)
@@ -198,7 +200,8 @@ function reprice({ items, before, moved }: MovePlan, isPurchase: boolean) {
     const { markup_pct: markup, found } = item
     if (markup !== null && (found || came.has(item.id))) {
       const price = priceByMarkup(item.average, markup)
-      // A user may have typed another price. Keep it if the new cost doesn't change the calculated price.
+      // A purchase always sets the calculated price. Any other change sets it only if the calculated price is now different,
+      // because the user may have typed his own price.
       const isMoved = old.average > 0 && price !== priceByMarkup(old.average, markup)
       const isAsBefore = price === priceByMarkup(found?.average_before ?? 0, markup)
       if (found?.price_before != null && isAsBefore) item.price = found.price_before

@@ -47,7 +47,9 @@ export type ItemMove =
   | { item: string; out: number }
   /** Undoes an earlier movement, at the same value. */
   | { undo: string }
-  /** Moves no pieces, but corrects the item's value by `value_paisa`. `revalued`: the movements whose cost was wrong. */
+  /**
+   * Corrects the item's value by `value_paisa` without moving pieces. `revalued`: the ids of the movements whose cost was wrong.
+   */
   | { item: string; revalued: string[]; value_paisa: Paisa }
 
 export interface MovedItem {
@@ -61,7 +63,7 @@ export interface MovedItem {
   value_paisa: Paisa
 }
 
-/** Any other movement of these items makes the plan wrong, so save it in the same transaction. */
+/** Save a plan in the transaction that calculated it. If the items moved in between, the plan would be wrong. */
 export interface MovePlan {
   moved: PlannedMove[]
   /** The items after the movements, and before them. */
@@ -108,7 +110,7 @@ export async function planMoves(
   const before = new Map(items)
   const lives = new Map([...items].map(([id, item]) => [id, readLife(item, past, valuation)]))
   const rules: Rules = {
-    // A part that was built into a phone did exist, even if the books show none in stock.
+    // Parts that were built into a phone may take the count below zero: the shop had them, even if the books show none in stock.
     mayPassZero:
       (allow_negative_stock || cause.reason === 'repair' || cause.alreadyGone === true) && !cause.onlyOnHand,
     // A lost piece can be written off even if it was reserved.
@@ -122,7 +124,8 @@ export async function planMoves(
     if ('out' in move) refuseShortage(item, move.out, rules)
 
     const id = randomUUID()
-    // A sale whose goods came back did happen. Any other undone movement was a mistake: calculate the cost without it.
+    // Returned goods were really sold or bought before, so keep that movement. Any other undone movement was a mistake: calculate
+    // the cost as if it had never happened.
     const neverWas = old && cause.reason !== 'return'
     if (neverWas) life.undoings.push({ id, undoes: old.id })
     const came_seq = neverWas ? null : addStep(life, id, move)
@@ -158,8 +161,8 @@ function liveAgain({ stood, steps, undoings }: Life) {
 }
 
 /**
- * Lists the movements to other branches whose cost has changed. Movements before the changed one are skipped: otherwise pieces
- * that were sent back and forth would be corrected forever.
+ * Lists the movements to other branches that come after the changed movement, and whose cost is different now. Earlier movements
+ * are left out: otherwise pieces that were sent back and forth would be corrected forever.
  */
 function listRevalued(past: Movement[], lives: Map<string, Life>, moved: PlannedMove[]) {
   const placeOf = (id: string | null) => past.find((movement) => movement.id === id)!.place
@@ -206,7 +209,7 @@ function refuseShortage(item: Item, qty: number, { mayPassZero, mayTakeKept }: R
 interface Life {
   stood: Item
   steps: (Step & { place: number })[]
-  /** The movements that undid a mistake. Returns are not included: they are normal steps. */
+  /** The movements that cancel an earlier one, for example of a deleted bill. Returned goods aren't included. */
   undoings: Undoing[]
   /** Where new movements are inserted into `steps`: at the end, or for an edited bill where its old version was. */
   place: number
@@ -261,7 +264,7 @@ function rollBack(item: Item, movements: Movement[]): Item {
       batch.qty -= wayOf(qty_delta) * taking.qty
       batch.value -= wayOf(qty_delta) * taking.value
     }
-    // An item without pieces has only empty batches, and no batch has a negative value.
+    // If the item has no pieces left, empty all its batches. An empty batch has no value, and no batch has a negative value.
     for (const batch of stood.batches)
       if (stood.qty <= 0 || !batch.qty) batch.qty = batch.value = 0
       else batch.value = Math.max(0, batch.value)
@@ -292,7 +295,8 @@ function addStep({ stood, steps, place, valuation, batchPlace }: Life, id: strin
     return Math.min(...steps.flatMap((one) => (move.revalued.includes(one.id) ? one.place : [])))
   if ('undo' in move) {
     const old = steps.find((one) => one.id === move.undo)!
-    // An edited return can now belong to a later sale. Never place the return before that sale.
+    // An edited return keeps its place among the movements. But if it now belongs to a later sale, it can't come before that
+    // sale.
     step.place = Math.max(place, old.place)
     insert(steps, { ...step, qty: -old.qty, returns: old.id })
   } else if ('out' in move) insert(steps, { ...step, qty: -move.out })
@@ -356,10 +360,8 @@ interface Movement extends MovedItem, Found {
 }
 
 /**
- * Reads the items' movements since the oldest one that is being undone or replaced. If a movement in the list has itself undone
- * an older one, the list begins there.
- *
- * `until` keeps the recursion from reading movements twice.
+ * Reads the items' movements, beginning with the oldest one that is now undone or replaced. If one of these movements had undone
+ * an even older one, the list begins with that one. `until`: movements from this position on were already checked.
  */
 async function listPast(tx: Transaction, shop: string, undoes: string[], replaces: string | null = null) {
   if (!undoes.length && !replaces) return []
@@ -373,7 +375,7 @@ async function listPast(tx: Transaction, shop: string, undoes: string[], replace
       select since.item_id, earlier.seq, since.seq from since cross join lateral (
         select min(least(movement.came_seq, undone.came_seq, undone.seq)) as seq from item_movement movement
         left join item_movement undone on undone.shop_id = movement.shop_id and undone.id = movement.undoes_id
-          -- A return stores its batches. Read its sale only if they are incomplete or may be wrong.
+          -- A return stores the batches of its pieces. Go back to the sale only if these batches are incomplete or may be wrong.
           and (movement.reason <> 'return' or movement.came_seq is not null or movement.qty_after < movement.qty_delta
             or movement.takings @? '$[*] ? (@.qty < 0)' or undone.valuation is null and ${piecesIn('movement')} is distinct from ${piecesIn('undone')})
         where movement.shop_id = ${shop} and movement.item_id = since.item_id and movement.seq >= since.seq

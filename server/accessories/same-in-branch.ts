@@ -31,7 +31,10 @@ export async function addMissingItems(
   return found
 }
 
-/** After a transfer was undone: hides the items that the branch had only because of it. Items in open repairs stay listed. */
+/**
+ * After a transfer was undone, hides the items that the receiving branch had only because of this transfer. Items in open repairs
+ * stay listed.
+ */
 export const hideUnused = (tx: Transaction, from: string, to: string, ids: string[]) =>
   tx.run(sql`
     update item set hidden_at = now()
@@ -43,7 +46,10 @@ export const hideUnused = (tx: Transaction, from: string, to: string, ids: strin
         where shop_id = item.shop_id and item_id = item.id and undoes_id is null and not ${isUndone} and qty_delta <> 0
       )`)
 
-/** Finds the branch's item with the code of the sent item. Supplier codes without a supplier are codes from other branches. */
+/**
+ * Finds the branch's item that shares a code with the sent item. Codes of suppliers are ignored, because two suppliers can use
+ * the same code for different items.
+ */
 const findByCode = (tx: Transaction, from: string, to: string, id: string) =>
   tx.find<{ id: string; is_listed: boolean }>(sql`
     select there.id, there.hidden_at is null as is_listed from item there, item sent

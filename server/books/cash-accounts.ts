@@ -123,8 +123,8 @@ interface AccountKindSums {
 }
 
 /**
- * SQL for what came into and left each money account in a period, by reason. `reversal_of_` before the reason: more was taken
- * back than was booked in this period.
+ * SQL for what came into and left each money account in a period, by reason. If more money was taken back than booked for a
+ * reason, the reason begins with `reversal_of_`.
  */
 export const moneyMoves = (shop: string, period: Period) => sql`(
   with moved as (
@@ -141,8 +141,8 @@ export const moneyMoves = (shop: string, period: Period) => sql`(
 )`
 
 /**
- * SQL with corrections of the sums in `ledger_day`: money that was booked and voided in the same period doesn't count, and what
- * the owner took counts as `other_out`, not as `expenses`.
+ * SQL that corrects the sums of `ledger_day`. It removes money that was booked and voided in the same period, and moves what the
+ * owner took from `expenses` to `other_out`.
  */
 const moneyAdjustments = (shop: string, period: Period) => {
   const movedMoney = (entry: string) => sql`exists (

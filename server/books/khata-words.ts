@@ -101,7 +101,8 @@ function findWords(entry: KhataEntry, { isFirst, isLast }: { isFirst: boolean; i
   const { type, movement, memo } = entry
   if (memo === correctionMemos.cost && isFirst) return priceCorrected
   if (isCorrection(memo)) return paidCorrected
-  // A reversal gets the words of the row that it reverses. That row has its amount on the other side (debit or credit).
+  // A row that cancels an earlier row gets the same words. Its amount is on the other side (debit instead of credit, or the
+  // reverse), so swap the sides.
   const isOppositeSide = (entry.cause !== null) !== entry.is_moved_away
   const side = entry.debit_paisa > 0 !== isOppositeSide ? 'debit' : 'credit'
   if (entry.has_cut && side === 'debit' && isLast) return cut

@@ -17,7 +17,7 @@ export interface Sheet {
   samples: (Text | number | null)[][]
   /** The options of the drop-down lists, by the key of their column. */
   listChoices(tx: Transaction, shop: string): Promise<Lists>
-  /** Reads the rows and returns how the valid ones are saved. Uses the same functions as the screens. */
+  /** Checks the rows, and returns the steps that will save the valid ones. Uses the same functions as the screens. */
   plan(work: Planning, rows: Row[]): Promise<Step[]>
   /** The shop's own records, by the keys of the columns. An option is returned as its `value`, several options as an array. */
   listExported(tx: Transaction, shop: string): Promise<Record<string, Cell | string[]>[]>

@@ -52,7 +52,7 @@ async function removeBalance({ tx, asker, ...balance }: UndoneRecord) {
   await voidOpeningBalance(tx, asker, balance)
 }
 
-/** Refuses to remove a person with whom the shop has dealt, even if no money has moved yet. */
+/** Deletes a party that the import has created. Refuses if the shop has dealt with the party, even if no money has moved yet. */
 async function removePerson({ tx, asker, id }: UndoneRecord) {
   const isUsedIn = (table: string, column = 'party_id') =>
     sql`exists (select from ${rawSql(table)} his where his.shop_id = party.shop_id and his.${rawSql(column)} = party.id)`

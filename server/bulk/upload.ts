@@ -35,7 +35,7 @@ const maxHeadingRow = 10
 export async function readTables(sheet: Sheet, bytes: Buffer): Promise<Table[]> {
   const read = await runInChildProcess<Page[] | 'bulk_too_large' | 'bulk_unreadable'>(
     new URL('./files/read.mjs', import.meta.url),
-    // Twice the limit is enough to notice that there are too many rows.
+    // Read at most twice the allowed number of rows. That is enough to notice that there are too many.
     { bytes, maxLines: 2 * maxRows },
     { megabytes: 256, seconds: 15 },
   ).catch((error) => {

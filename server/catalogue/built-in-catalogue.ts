@@ -33,7 +33,7 @@ export async function loadBuiltInCatalogue(database: Database) {
 
 async function saveLists(tx: Transaction, lists: Lists) {
   const models = deviceCategories.flatMap((category) => parseModels(lists[category], category))
-  // A brand can be in several lists, and only one of them may contain its Urdu name.
+  // Merge the brands of all lists: a brand can be in several lists, but have its Urdu name in only one of them.
   const brands = new Map<string, Name>()
   for (const { brand } of models) {
     const { name, name_ur } = brands.get(keyOf(brand.name)) ?? brand

@@ -196,7 +196,10 @@ interface Names {
   colour_id: string | null
 }
 
-/** Returns the ids that these catalogue names have in the asker's shop. Adds names that only another branch has. */
+/**
+ * Finds a unit's brand, model, storage and colour in the asker's shop, and adds those that the shop doesn't have yet. Returns
+ * their ids.
+ */
 export async function addMissingNames(tx: Transaction, asker: Asker, names: Names): Promise<Names> {
   const findOrAdd = async (table: Table, id: string, columns: Sql, brand?: { brand_id: string }) => {
     const own = await tx.find<{ name: string }>(sql`

@@ -44,7 +44,7 @@ function containsAny(column: Sql, texts: string[]) {
 /** SQL for the searched text of a model: the texts of `brand` and `model`, which the query must join. */
 export const modelWords = sql`(brand.words || model.words)`
 
-/** SQL for sorting: whether the goods' own name contains every typed word, without the other details. */
+/** SQL for sorting: whether the name of the goods contains every typed word. Their other details don't count. */
 export const isNamedSo = (q: string, words: Sql) =>
   holdsGoodsWords(q, { words: sql`split_part(${words}, E'\t', 1)` })
 

@@ -19,7 +19,10 @@ import { logCredential } from '../users/credentials.ts'
 import { hashSecret } from '../users/secrets.ts'
 import { endSignIns } from '../users/sessions.ts'
 
-/** `quiet`: the provider has no shop of his own, so changes are logged in the customer's shop. */
+/**
+ * The provider has no shop of his own, so these routes write their activity entries in the customer's shop. With `quiet`, the
+ * gate doesn't require an entry for the provider himself.
+ */
 export const asProvider = { who: provider, quiet: true } as const
 
 export const hashPassword = (_: Database, __: SignedIn, { password }: { password: string }) =>

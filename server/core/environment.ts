@@ -38,7 +38,7 @@ const Settings = z.object({
     .string()
     .transform((folder) => resolve(folder))
     .optional(),
-  /** If there is no space for a copy: lets a new release change the data without copying it first. */
+  /** Lets a new release change the data without copying it first, for example because there is no space for the copy. */
   UPDATE_WITHOUT_COPY: flag.default(false),
   DATABASE_URL: z.url({ protocol: /^postgres(ql)?$/ }).optional(),
   PUBLIC_URL: z

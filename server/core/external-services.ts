@@ -12,7 +12,10 @@ export type Reply =
 
 const mostCharacters = 1_000_000
 
-/** Sends a POST request with JSON. Never throws. Doesn't use `fetch`, which can't tell `unreachable` and `unclear` apart. */
+/**
+ * Sends a POST request with JSON. Never throws. Doesn't use `fetch`, because after an error `fetch` doesn't tell whether the
+ * request was sent.
+ */
 export function postJson(
   address: string,
   token: string | undefined,

@@ -25,10 +25,8 @@ export interface Job extends JobName {
 }
 
 /**
- * Does a job. It opens its own transactions, none of them while it waits for an external service. If it throws, the job is tried
- * again later.
- *
- * Before it writes to the ledger, it must call `lockBusiness`.
+ * Does a job in transactions of its own. No transaction may be open while it waits for an external service. If it throws, the job
+ * is tried again later. Before it writes to the ledger, it must call `lockBusiness`.
  */
 export type JobWorker = (database: Database, job: Job) => Promise<void>
 

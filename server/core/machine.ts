@@ -20,8 +20,8 @@ export type CheckMachine = (tx: Transaction, business: string) => Promise<void>
 export const trustClock = (tx: Transaction, { business, at }: Pick<Asker, 'business' | 'at'>) =>
   tx.run(sql`
     update business set clock_trusted_at = ${at}, clock_trusted_until = (
-      -- A running server also remembers the latest time of its clock, which can be later than the last entry. So allow one more
-      -- day.
+      -- The running server also remembers the time of writes that left no entry here. They can be later than the last entry, so
+      -- add one day.
       select max(latest.at) + interval '1 day' from shop, lateral (
         select at from activity where shop_id = shop.id order by at desc limit 1
       ) latest

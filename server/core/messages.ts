@@ -22,8 +22,8 @@ export interface NewMessage {
   /** The party to whom the message is sent. If his number is corrected before that, the message goes to the new one. */
   party?: string
   /**
-   * The part of the body about the recipient's khata. It is removed if the khata changes before the message is sent. Without such
-   * a part, the whole message is deleted then.
+   * If the khata changes before the message is sent, this part of `body` is removed, and the rest is still sent. Absent: the
+   * whole message is deleted then.
    */
   khata_words?: string
 }

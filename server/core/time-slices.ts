@@ -5,7 +5,7 @@ import { setImmediate as letOthersCome } from 'node:timers/promises'
 /** How long work may run before other requests get their turn, in milliseconds. */
 const longestTurn = 10
 
-/** Yields the elements one after the other, with pauses. */
+/** Yields the elements one after the other. In the pauses between them, the server handles other requests. */
 export async function* inTimeSlices<One>(all: Iterable<One>): AsyncGenerator<One> {
   let since = performance.now()
   for (const one of all) {

@@ -22,7 +22,7 @@ export async function createVaultKey(folder: string) {
   try {
     await link(draft, keyFile(folder))
   } catch {
-    // On a disk without hard links, the key file still doesn't exist. So write it directly.
+    // If the key file still doesn't exist, the disk doesn't support hard links. Then write the file directly.
     if (!existsSync(keyFile(folder)))
       await writeFile(keyFile(folder), await readFile(draft), { mode: 0o600, flush: true, flag: 'wx' })
   }

@@ -7,7 +7,7 @@ create function moment(at timestamptz) returns text language sql stable
 
 create table business (
   id uuid primary key default gen_random_uuid(),
-  -- The goods that the business trades: laptops, accessories, no_mobiles. Null: all goods.
+  -- What the business sells: a list of `laptops`, `accessories` and `no_mobiles` (it sells no phones). Null: everything.
   modules text[],
   -- The owner's rules for sign-ins: approved devices, and permitted hours. They never apply to the owner himself.
   device_approval boolean not null default false,

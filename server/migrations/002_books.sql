@@ -56,7 +56,7 @@ create table journal_entry (
     'expense', 'sale_return', 'purchase_return', 'transfer', 'other',
     'invoice_void', 'purchase_void', 'sale_return_void', 'purchase_return_void'
   )),
-  -- The day on which the entry counts in the shop, and a timestamp on that day.
+  -- `day`: the day on which the entry counts, which can be before it was entered. `at`: a time on that day.
   day date not null,
   at timestamptz not null,
   -- The bill, payment or other record that the entry belongs to. A record can have several entries.

@@ -1,4 +1,4 @@
--- Extends debts to every kind of document and to both directions, and saves the order in which payments were made.
+-- Repairs and lab charges now have debts too, and a debt can turn into a credit. Payments get a timestamp for their order.
 
 -- The timestamp by which payments are sorted. An edited payment keeps the timestamp of its first version.
 alter table payment add column at timestamptz;

@@ -186,7 +186,7 @@ create table id_check (
   declaration_signed boolean not null default false,
   declaration_path text,
   physical_notes text,
-  -- The result of the check itself, even if somebody skipped the check later.
+  -- The result of the check. It stays the same if a user later releases or sells the unit in spite of it.
   result text not null check (result in ('clear', 'flagged', 'pending')),
   day date not null,
   at timestamptz not null,
@@ -251,7 +251,7 @@ create table branch_transfer (
   at timestamptz not null,
   note text,
   user_id uuid not null references app_user (id),
-  -- The transfer that brought everything back. It belongs to the other shop.
+  -- If all goods were sent back: the transfer that returned them, a record of the other shop.
   undone_by_id uuid,
   undo_reason text,
   primary key (shop_id, id),

@@ -30,7 +30,8 @@ create table purchase (
   extra_costs_paisa bigint not null check (extra_costs_paisa >= 0),
   extra_costs_note text,
   total_paisa bigint not null check (total_paisa = subtotal_paisa - discount_paisa + extra_costs_paisa),
-  -- `paid_paisa`: the money that was paid with the bill. `set_off_paisa`: in an exchange, the part that paid for the new phone.
+  -- `paid_paisa`: the money that was paid with the bill. `set_off_paisa`: only in an exchange, the part of the old phone's price
+  -- that pays for the new phone.
   paid_paisa bigint not null check (paid_paisa >= 0),
   set_off_paisa bigint not null check (set_off_paisa >= 0),
   -- The value of the live returns of this bill, minus what the seller kept.
@@ -142,7 +143,7 @@ create table bill_return (
   refund_paisa bigint not null check (refund_paisa >= 0),
   kept_paisa bigint not null check (kept_paisa >= 0),
   to_khata_paisa bigint not null check (to_khata_paisa >= 0),
-  -- The part of `to_khata_paisa` that paid what was still due on the bill.
+  -- The unpaid part of the bill that the returned goods cancelled. It is included in `to_khata_paisa`.
   cleared_paisa bigint not null default 0 check (cleared_paisa between 0 and to_khata_paisa),
   tax_paisa bigint not null default 0,
   -- The cost of the goods in the books.
@@ -214,7 +215,8 @@ create unique index purchase_line_unit on purchase_line (shop_id, device_id, rou
 create index purchase_line_item on purchase_line (shop_id, item_id, day) where item_id is not null;
 create index purchase_line_day on purchase_line (shop_id, day);
 
--- The line stores everything for its profit: the unit's own row changes when the shop buys the unit again.
+-- The line stores all figures that its profit is calculated from, because the unit's own row changes when the shop buys the unit
+-- again.
 create table sale_line (
   shop_id uuid not null,
   id uuid not null,
@@ -279,7 +281,8 @@ create table bill_return_line (
   movement_id uuid,
   amount_paisa bigint not null,
   cost_paisa bigint not null,
-  -- Only for a customer's unit: the box items as { given, pending } before the return. Undoing the return restores them.
+  -- Only for a unit that a customer returned: the accessories that he had got with it (`given`), and those that the shop still
+  -- owed him (`pending`). Undoing the return restores them.
   accessories jsonb,
   primary key (shop_id, return_id, position),
   foreign key (shop_id, return_id) references bill_return (shop_id, id),

@@ -11,7 +11,7 @@ create table ledger_day (
   -- The sums of all entries of the day, including reversed ones.
   debit_paisa bigint not null,
   credit_paisa bigint not null,
-  -- Debits minus credits. A voided bill is subtracted on the day on which it was entered.
+  -- Debits minus credits, as if entries that were reversed later had never been booked.
   live_paisa bigint not null
 ) with (fillfactor = 90);
 create unique index ledger_day_key on ledger_day (shop_id, day, account, why, cash_account_id) nulls not distinct;
@@ -49,7 +49,6 @@ select line.shop_id, line.day, account, coalesce(money_reason, khata_movement, r
 from journal_line line join journal_entry entry on entry.shop_id = line.shop_id and entry.id = line.entry_id
 group by 1, 2, 3, 4, 5;
 
--- For reading the journal lines of some days.
 create index journal_line_day on journal_line (shop_id, day, account);
 
 -- For finding the debts of some days, when the books are checked.

@@ -5,7 +5,7 @@ create table credit_use (
   credit_id uuid not null,
   document_id uuid not null,
   amount_paisa bigint not null check (amount_paisa > 0),
-  -- Since when both documents exist: the credit, and the document that it pays.
+  -- The later of two times: when the credit arose, and when the document that it pays was created.
   at timestamptz not null,
   primary key (shop_id, credit_id, id),
   foreign key (shop_id, credit_id) references debt (shop_id, document_id),
@@ -13,7 +13,7 @@ create table credit_use (
 );
 create index credit_use_document on credit_use (shop_id, document_id);
 
--- `settled_paisa` can now be negative: credit that the document has given to other documents is subtracted.
+-- `settled_paisa` can now be negative: if a document's credit pays other documents, that amount is subtracted.
 alter table debt drop constraint debt_settled_paisa_check;
 
 -- Mark every party that has both a credit and an open bill. The server recalculates these parties when it starts.

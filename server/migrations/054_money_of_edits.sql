@@ -4,7 +4,7 @@ begin
   insert into ledger_day as kept
   select line.shop_id, part.day, line.account, part.why, line.cash_account_id, sum(part.debit), sum(part.credit), sum(part.live)
   from added line
-  -- `offset 0` makes PostgreSQL use the index.
+  -- The `offset 0` at the end of this subquery makes PostgreSQL find the journal entry by its index.
   cross join lateral (
     select entry.day,
       case when cause = 'correction' and line.account = 'cash' then replace(line.money_reason, 'reversal_of_', 'correction_of_')

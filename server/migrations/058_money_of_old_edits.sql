@@ -1,4 +1,5 @@
--- Older corrections are still summed under the reason `reversal_of_…`. Move them to `correction_of_…`, where newer ones are.
+-- In `ledger_day`, the cash of older edits is still under the reason `reversal_of_…`. Move it to `correction_of_…`, where the
+-- cash of newer edits is.
 with edits as (
   select line.shop_id, line.day, line.cash_account_id, replace(line.money_reason, 'reversal_of_', 'correction_of_') as why,
     sum(line.debit_paisa) as debit, sum(line.credit_paisa) as credit

@@ -1,6 +1,7 @@
 -- The owner's security list shows renamed and backdated records. This migration stores what the list needs.
 
--- The old and the new name: of the record itself, of a bill's party, or of an expense's category.
+-- The name before and after a change: if a record was renamed, if a bill was moved to another party, or if an expense got another
+-- category.
 alter table activity add column was text;
 alter table activity add column becomes text;
 create index activity_renamed on activity (shop_id, at) where was is not null;

@@ -1,4 +1,5 @@
--- Corrects units that a branch sent back: they continue the round in which they had left the shop, with their seller.
+-- Corrects phones that were sent to another branch and came back. They continue their earlier round in this shop, and again show
+-- the seller from whom the shop had bought them.
 with recursive stop as (
   select shop_id as home, id as unit, shop_id, id, last_seq + 1 as seq, round from device where source_type = 'branch_transfer'
   union all
@@ -22,7 +23,7 @@ back as (
   from stop where shop_id = home and id = unit
   group by home, unit having min(round) < max(round)
 ),
--- The unit's state when it came back for the first time.
+-- The unit's state just before a branch sent it back for the first time.
 stood as (
   select back.*, before, (
       select party_id from purchase where purchase.shop_id = back.shop_id and purchase.id = (before ->> 'source_id')::uuid

@@ -2,5 +2,5 @@
 alter table sale add column goods_before text, add column goods_after text;
 alter table purchase add column goods_before text, add column goods_after text;
 
--- Owners type their PIN on their salesmen's phones. A PIN must not work on a phone on which the owner has only ever used the PIN.
+-- An owner may have typed his PIN on a salesman's phone. Such a sign-in no longer makes the PIN valid on that phone.
 update sign_in set vouches = false from app_user where app_user.id = user_id and role = 'owner' and method = 'pin';

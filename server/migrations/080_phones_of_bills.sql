@@ -29,7 +29,8 @@ begin
   where line.shop_id = shop and bill_id = any(bills) group by bill_id, model_id;
 end $$;
 
--- When a bill is corrected, its returned lines move to the new bill. So both bills are counted again.
+-- Counts the phones again on each bill whose lines have changed. An edit moves returned lines to the new bill, so it changes both
+-- bills.
 create function count_changed_lines() returns trigger language plpgsql as $$
 begin
   if tg_table_name = 'sale_line' then

@@ -15,6 +15,6 @@ create function sounds(words text) returns text language sql immutable return
     '([^ ])[aeiouhwy]+', '\1', 'g'),
     '(.)\1+', '\1', 'g');
 
--- The result has a space before and after each word, so that only whole words are found.
+-- `sounds` has a space before and after each word, so that a search finds only whole words.
 alter table party
   add column sounds text not null generated always as (sounds(name || ' ' || coalesce(name_ur, ''))) stored;

@@ -51,7 +51,8 @@ one as (
   ) chosen
   group by home_shop_id, home_device_id, home_round
 ),
--- If both shops have a photo of the same paper, the second one is added to the photos of the device.
+-- All photos of the merged ID checks. If two shops have photographed the same paper, the second photo is added to
+-- `device_photos`.
 photo as (
   select home_shop_id, home_device_id, home_round, jsonb_agg(path order by name = 'device_photos' desc, is_home desc) as paths
   from said cross join lateral jsonb_array_elements(case jsonb_typeof(value) when 'array' then value else jsonb_build_array(value) end) path
@@ -104,5 +105,5 @@ from edited join device_event kept
   on kept.shop_id = edited.shop_id and kept.document_id = bill and kept.device_id = edited.device_id and kept.type = 'purchased' and not kept.reversed
 where checked.type = 'verified' and (checked.shop_id, checked.device_id, checked.round) = (edited.shop_id, edited.device_id, edited.round);
 
--- Null: the skip no longer counts, because the unit's seller was corrected after it.
+-- Null: the ID check was skipped, but must be done after all, because the unit's seller was corrected later.
 alter table id_check_skip alter column round drop not null;

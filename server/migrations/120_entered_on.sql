@@ -16,7 +16,7 @@ earlier (shop_id, id, was) as (
 update journal_entry entry set entered_on = first.day
 from (
   select now.shop_id, now.id, min((entry.written_at at time zone 'UTC' + interval '300 minutes')::date) as day
-  -- A corrected expense keeps its id, so its first entry has the same document id as the latest one.
+  -- An expense keeps its id when it is corrected. So list each expense as its own earlier version.
   from (select * from earlier union all select shop_id, id, id from expense) now
   join journal_entry entry on entry.shop_id = now.shop_id and entry.document_id = was
   join journal_entry undoing on undoing.shop_id = entry.shop_id and undoing.id = entry.reversed_by_id and undoing.cause = 'correction'

@@ -1,4 +1,4 @@
--- Pieces that were written off as missing, and put back into stock because they are built into this repair's phone.
+-- Parts that were written off as missing, although they are built into the phone of this repair. They were put back into stock.
 create table found_part (
   shop_id uuid not null,
   job_id uuid not null,

@@ -2,7 +2,7 @@
 -- a step.
 alter table repair_log add column unfixed boolean not null default false;
 update repair_log set unfixed = true, note = null where note = '✗';
--- If a repair is still given up, mark its last step, too, whatever the note says.
+-- If a repair is given up at present, mark its last step even if the note isn't ✗.
 update repair_log log set unfixed = true
 from repair_job job
 where job.shop_id = log.shop_id and job.id = log.job_id and job.unfixed_on is not null and not log.unfixed

@@ -2,7 +2,7 @@
 -- approved.
 alter table activity add column paper_id uuid, add column of_user_id uuid references app_user (id);
 
--- Fill the new columns: find the document by its number, and the other user by the timestamp.
+-- Fill the new columns of the existing log entries. The other user is found by his own log entry, which has the same timestamp.
 with told as (
   select shop_id, id, entity, ref from activity
   where entity in ('expense', 'purchase', 'invoice', 'repair') and (

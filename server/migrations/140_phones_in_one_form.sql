@@ -17,8 +17,8 @@ where shop_id = shop and id = who and bare ~ '^[1-9]\d{12}$' and coalesce(cnic, 
 update party set whatsapp = pg_temp.stored_phone(whatsapp)
 where whatsapp <> pg_temp.stored_phone(whatsapp);
 
--- Two khatas may have the same phone number in different formats. Convert only the older one: only the shop knows whether both
--- belong to the same person.
+-- Two khatas may have the same phone number in different formats. Convert only one of them, because two listed khatas can't have
+-- the same number.
 update party set phone = stored
 from (
   select shop_id as shop, id as who, pg_temp.stored_phone(phone) as stored,

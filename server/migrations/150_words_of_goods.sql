@@ -27,7 +27,7 @@ alter table repair_job
     goods_text(device_desc) || E'\t' || goods_text(coalesce(fault_text, ''))
   ) stored;
 
--- The names of a unit's brand and model are in other tables, so triggers update the unit's text.
+-- The text in which a search looks for a unit. It contains names from other tables, so triggers must keep it up to date.
 create function unit_words(unit device) returns text language sql stable as $$
   select goods_text(concat_ws(' ', brand.name, model.name, storage.name, colour.name)) || E'\t'
     || goods_text(concat_ws(' ', brand.name_ur, colour.name_ur, unit.ram_gb || 'GB', unit.size_mm || 'mm', unit.specs ->> 'cpu',

@@ -11,7 +11,7 @@ with reported as (
   from id_check join device on device.shop_id = id_check.shop_id and device.id = device_id join shop on shop.id = device.shop_id
   where result = 'flagged'
   union all
-  -- A unit that is flagged now stays flagged, whenever its checks were made.
+  -- For a unit that is flagged now, `infinity` makes the flag newer than every check, so that no check clears it.
   select business_id, imei1, imei2, 'infinity' from device join shop on shop.id = shop_id where verification_status = 'flagged'
 ),
 numbered as (

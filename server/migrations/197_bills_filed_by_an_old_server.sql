@@ -1,4 +1,5 @@
--- A server of release 1.0.0 may still use this database. It doesn't save these amounts, so this trigger adds them.
+-- Saves the total and the tax that were sent to the tax authority. Servers of release 1.0.0 can still use this database, and
+-- don't save these amounts themselves.
 create function say_what_was_filed() returns trigger language plpgsql as $$
 begin
   select total_paisa, tax_paisa into new.filed_paisa, new.filed_tax_paisa

@@ -1,4 +1,4 @@
--- "A32 5G battery" must not be found as 5 GB. The function must match `goodsText` in contract/search.ts.
+-- A search for "5 GB" must not find "A32 5G battery". The function must match `goodsText` in contract/search.ts.
 create or replace function goods_text(words text) returns text language sql immutable return
   regexp_replace(regexp_replace(regexp_replace(regexp_replace(
     ' ' || folded(regexp_replace(regexp_replace(words, '(\d),(?=\d{3})', '\1', 'g'), '\+(?!\d)', 'plus', 'g')),

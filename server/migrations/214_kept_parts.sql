@@ -1,5 +1,5 @@
--- The parts in a customer's repaired phone. `reservations`: his reservations from which pieces were taken. `others`: the number
--- of pieces that he hadn't reserved.
+-- The parts that were built into a customer's repaired phone. `reservations`: from which of his reservations the pieces came.
+-- `others`: the number of pieces that he hadn't reserved.
 create table kept_part (
   shop_id uuid not null,
   job_id uuid not null,
@@ -11,8 +11,8 @@ create table kept_part (
   foreign key (shop_id, item_id) references item (shop_id, id)
 );
 
--- Save the parts of phones that are already repaired, too. The phone that was repaired first gets the customer's oldest
--- reservations.
+-- Fill the table for phones that are already repaired, but not collected yet. The phone that was repaired first gets the
+-- customer's oldest reservations.
 with fitted as (
   select part.*, sum(qty) over (partition by shop_id, party_id, item_id order by fixed_at, job_id) as upto
   from (

@@ -96,7 +96,7 @@ export async function saveAllocations(
   }
   await tx.run(sql`
     update payment set allocated_paisa = allocated_paisa + ${sumAmounts(allocations)},
-      -- Money that pays a bill no longer has to be returned as len-den.
+      -- open_paisa is the part of len-den that must still be returned. Money that pays a bill isn't returned.
       open_paisa = least(open_paisa, amount_paisa - allocated_paisa - ${sumAmounts(allocations)})
     where shop_id = ${shop} and id = ${payment}`)
 }
@@ -170,8 +170,8 @@ async function reduceCreditUse(tx: Transaction, shop: string, { id, ...use }: St
 }
 
 /**
- * After an edit has lowered a document's total by `less`: frees credits and free money that paid too much of it. Returns the part
- * of `less` that wasn't freed.
+ * Call this after an edit has lowered a document's total by `less`. If credits and free money have now paid too much of it, the
+ * excess is freed. Returns the part of `less` that wasn't freed.
  */
 export async function undoExcess(
   tx: Transaction,
@@ -207,8 +207,8 @@ export async function undoExcess(
 }
 
 /**
- * Lets free money pay a document instead of a credit, if that money is old enough. Returns true if something has changed: the
- * caller must then recount the khata.
+ * If a credit pays a document, although the party already had free money at that time, lets the free money pay instead. Returns
+ * true if something has changed: the caller must then recount the khata.
  */
 export async function replaceCreditUses(
   tx: Transaction,

@@ -51,7 +51,7 @@ async function readOldDifference(tx: Transaction, shop: string, day: Day): Promi
           select from journal_line line
           join cash_account drawer on drawer.shop_id = line.shop_id and drawer.id = cash_account_id and kind = 'cash'
           join journal_entry entry on entry.shop_id = line.shop_id and entry.id = entry_id
-          -- Include one more day: an entry made after midnight can belong to the drawer of the evening before.
+          -- Include one more day: the cash may be counted after midnight.
           where line.shop_id = ${shop} and line.day between count.day and next_day + 1 and written_at between count.at and next_at
             and replace(money_reason, 'reversal_of_', '') in ('expenses', 'opening')
           group by document_id having sum(debit_paisa - credit_paisa) = count.paisa

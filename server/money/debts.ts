@@ -105,7 +105,7 @@ export async function moveDebt(tx: Transaction, asker: Asker, document: string, 
     select party_id from debt where shop_id = ${asker.shop} and document_id = ${document}`)
   if (before.party_id === party) return
   await removeAllocations(tx, asker.shop, { document })
-  // Delete the covers here: `recount` doesn't delete covers by the money of another party.
+  // Delete the document's covers here, because `recount` can miss them once the debt belongs to another party.
   await tx.run(sql`delete from cover where shop_id = ${asker.shop} and document_id = ${document}`)
   await tx.run(sql`
     update debt set party_id = ${party}, covered_paisa = 0 where shop_id = ${asker.shop} and document_id = ${document}`)
@@ -138,10 +138,9 @@ export const findDebt = (tx: Transaction, shop: string, document: string) =>
     where shop_id = ${shop} and document_id = ${document}`)
 
 /**
- * SQL for what was paid on documents after they were made, with one row for each part of a payment.
- *
- * `is_cover`: free money paid this part automatically. Ignore these rows for a bill: they paid back its credit. `is_credit`: the
- * credit of another document paid this part.
+ * SQL for what was paid on documents after they were made, with one row for each part of a payment. `is_cover`: free money paid
+ * this part automatically. On a sale or purchase, such a row pays back the bill's credit, not the bill. `is_credit`: the credit
+ * of another document paid this part.
  */
 export const laterPayments = sql`(
   select part.shop_id, part.document_id, part.device_id, part.amount_paisa, part.adjusted, part.is_cover, false as is_credit,

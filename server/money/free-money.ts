@@ -37,10 +37,8 @@ export interface Cover {
 const opposite = (direction: Direction): Direction => (direction === 'in' ? 'out' : 'in')
 
 /**
- * Replays one party's khata in chronological order to find out what its free money has paid.
- *
- * A payment first pays charges, and then repays len-den and advances in the other direction. Money that open bills need is not
- * used.
+ * Replays one party's khata in chronological order to find out what its free money has paid. A payment first pays charges, such
+ * as repairs. The rest pays back len-den and advances, except for the amount that open bills still need.
  */
 export function replayFreeMoney(oldestFirst: OpenAmount[]) {
   const sides = { in: newSide(), out: newSide() }
@@ -102,15 +100,18 @@ export interface CreditUse {
 }
 
 /**
- * Plans which open credits pay which other documents of the party. `earlierCovers`: the parts of credits that were already paid
- * back.
+ * Plans which of a party's credits pay which of its bills and charges. `earlierCovers`: the payments that have already paid back
+ * credits.
  */
 export function planCredits(oldestFirst: OpenAmount[], covers: Cover[], day: Day, earlierCovers: Cover[]) {
   const open = oldestFirst.map((item) => ({ ...item }))
   const byId = new Map(open.map((item) => [item.id, item]))
   const keyOf = ({ document_id, payment_id }: Cover) => `${document_id} ${payment_id}`
   const before = new Map(earlierCovers.map((cover) => [keyOf(cover), cover.amount_paisa]))
-  /** The parts of credits that a new payment would pay back. Before that, they pay documents that are older than the payment. */
+  /**
+   * The parts of credits that a later payment pays back. Before it does, they pay the party's documents that are older than this
+   * payment.
+   */
   const contested: (OpenAmount & { cash?: OpenAmount })[] = []
   for (const cover of covers) {
     const [paid, cash] = [byId.get(cover.document_id)!, byId.get(cover.payment_id)!]

@@ -86,7 +86,7 @@ export async function voidOpeningBalance(
   const party = await readKhata(tx, asker.shop, party_id)
   if (!(await markVoided(tx, asker, 'opening_balance', id, reason))) throw new Refusal('already_voided')
   await reverseEntries(tx, asker, id, { cause: 'void', reason })
-  // The money that had paid this balance becomes free again, including len-den.
+  // The payments that had paid this balance become free money again.
   await deleteDebt(tx, asker, id)
   await logActivity(tx, asker, { action: 'reverse', entity: 'ledger_group', ref: party.name, amount_paisa })
 }

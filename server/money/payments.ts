@@ -299,7 +299,7 @@ async function voidPayment(
   })
 }
 
-/** Screens ask this before they delete a payment. A payment can always be deleted. */
+/** Answers whether a payment can be deleted. The answer is always yes, but screens ask this before they delete any document. */
 async function checkDelete(
   tx: Transaction,
   asker: Asker,

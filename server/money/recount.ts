@@ -12,7 +12,7 @@ interface Row extends OpenAmount {
   /** The day from which the amount counts. `null` for a credit, which has only a timestamp. */
   day: Day | null
   at: string
-  /** The result of the last recount: the open amount of len-den, or the covered amount of a document. */
+  /** The stored result of the last recount: `open_paisa` of len-den, or `covered_paisa` of a document. */
   stored_paisa: Paisa
   /** The number of a payment; empty for documents. */
   no: string
@@ -87,7 +87,8 @@ export async function recount(
   const counted = await readFreeMoney(tx, shop, party)
   const { items, lendings, advances } = counted
   const credits = new Set(items.flatMap(({ id, kind }) => (kind === 'credit' ? id : [])))
-  // In the last pass, let no payment pay back a credit: in rare cases, the two would replace each other without end.
+  // In rare cases, the passes alternate without end between paying back a credit and using it for another document. So the last
+  // pass pays back no credit.
   const covers = counted.covers.filter(
     (cover) => earlierStates.length !== maxPasses || !credits.has(cover.document_id),
   )
@@ -113,10 +114,10 @@ export async function recount(
   return isDone ? counted : recount(tx, shop, party, [...earlierStates, open])
 }
 
-/** Hardly any khata needs more than four passes until its amounts no longer change. */
+/** `recount` repeats itself until the amounts of the khata no longer change. Four times are nearly always enough. */
 const maxPasses = 30
 
-/** The payments that have paid back credits so far. */
+/** Lists the parts of payments that paid back credits before this recount. */
 const listCreditCovers = (tx: Transaction, shop: string, party: string) =>
   tx.list<Cover>(sql`
     select document_id, coalesce(next.id, payment_id) as payment_id, cover.amount_paisa

@@ -86,7 +86,7 @@ function matchRank(q: string): Sql {
   return canNamePlace(q) && words.some(searchSound) ? sql`(${partyMatches(q)})::int + ${isTyped}` : isTyped
 }
 
-/** Like `partyMatches`, but ignores places. With `wholeWords`, "Ali" doesn't find Khalid. */
+/** SQL that is true for a party whose names or numbers match a search. With `wholeWords`, "Ali" doesn't find Khalid. */
 export const partyIsCalled = (q: string, wholeWords = false) =>
   holdsWords(sql`' ' || party.names || ' ' || party.digits || ' '`, q, wholeWords ? ' ' : '')
 
@@ -124,7 +124,8 @@ export async function changeParty(
   const party = await readKhata(tx, asker.shop, id)
   const isThisParty = sql`shop_id = ${asker.shop} and id = ${id}`
   const before = await readParty(tx, isThisParty)
-  // Keep the stored format of an unchanged phone number: in a new format, it could be refused as the number of another old khata.
+  // Don't convert an unchanged phone number that is stored in an old format. Another khata may already have the number in the new
+  // format, and the change would be refused.
   if (party.phone && changes.phone === phoneForApi(party.phone)) changes.phone = party.phone
   if (changes.phone !== party.phone) await refuseTakenPhone(tx, asker.shop, changes.phone)
   const name = changes.name ?? party.name

@@ -86,7 +86,7 @@ export async function setJobStatus(
       voided_at = ${isCancelled ? at : null}, voided_by = ${isCancelled ? user.id : null}, void_reason = ${isCancelled ? note : null}
     where shop_id = ${shop} and id = ${job.id}`)
   if (status !== 'delivered') await findFittedParts(tx, asker, job)
-  // Write no message if the phone had already been given back: the customer has just had it in his hands.
+  // Don't ask the customer to collect his phone if "given back" was only undone: he has already come for it.
   if ((status === 'repaired' || unfixed) && stageOf(job.status) !== 'given')
     await writeFetchMessage(tx, shop, job, unfixed)
   else if (stageOf(job.status) === 'ready' || job.unfixed)
@@ -101,7 +101,10 @@ export const wasFinished = async (tx: Transaction, shop: string, { id }: Job) =>
     ),
   )
 
-/** For the activity log: the bill that is lost when a finished repair is cancelled, or closed as not repaired. */
+/**
+ * Returns the amounts for the activity log when a repair is cancelled or closed as not repaired. If it was already finished, its
+ * bill falls to 0.
+ */
 export const lostBill = async (tx: Transaction, shop: string, job: Job) =>
   job.party_id && stageOf(job.status) !== 'given' && (await wasFinished(tx, shop, job))
     ? { before_paisa: job.total_paisa, amount_paisa: 0 }
@@ -136,8 +139,8 @@ export async function findFittedParts(
 }
 
 /**
- * Takes the parts in a customer's phone out of his reservations. `kept_part` stores from which ones, so that the parts can be
- * reserved again.
+ * Uses a customer's reservations for the parts that were built into his phone. `kept_part` stores which reservations were used,
+ * so that they can be restored.
  */
 async function takeKeptParts(tx: Transaction, shop: string, id: string, owner: string) {
   const parts = await tx.list<
@@ -153,7 +156,7 @@ async function takeKeptParts(tx: Transaction, shop: string, id: string, owner: s
     from fitted full join kept using (item_id) order by item_id`)
   for (const { item, fitted, others, reservations, has_parts } of parts) {
     const back = piecesIn(await giveBackToReservations(tx, shop, reservations))
-    // Pieces whose reservation was released in the meantime can't be reserved again.
+    // The parts in the phone that came from no reservation, or from one that was released in the meantime.
     const unkept = others + piecesIn(reservations) - back
     const wanted = Math.max(Math.min(back, fitted), fitted - unkept)
     const taken = wanted > 0 ? await takeFromReservations(tx, shop, item, owner, wanted) : []

@@ -64,7 +64,7 @@ export function billOf(job: WholeJob) {
   const khata = toPaisa(job.khata)
   // Subtract the credit on the customer's khata from the bill, because the credit pays the bill when the repair is closed.
   const left = isGiven && job.party_id ? toPaisa(job.due) : Math.max(0, open - Math.max(0, khata))
-  // What the customer has paid above the bill first reduces what he owes on his khata.
+  // If the customer has paid more than the bill, the difference first pays what he owes on his khata.
   const above = final ? Math.max(0, -open) : 0
   const owed = isGiven ? toPaisa(job.credit) : Math.max(0, above + Math.min(0, khata))
   const handedBack = Math.min(above - owed, toPaisa(job.handed_back))

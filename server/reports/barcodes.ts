@@ -61,7 +61,8 @@ async function findUnit(
 ): Promise<Found> {
   const own = sql`from device where shop_id = ${shop}`
   const key = serialKey(code)
-  // The maker's code is the same on every box of a model. It identifies a unit only if no other unit on the shelf has it.
+  // The manufacturer's barcode is the same on every box of a model. It identifies a unit only if no other unit on the shelf has
+  // it.
   const hits = byItsBox
     ? sql`select (array_agg(id))[1] as id, 'Maker''s barcode' as matched ${own} and manufacturer_code = ${code} and ${onShelf} having count(*) = 1`
     : sql`
@@ -102,7 +103,7 @@ async function findRepair(tx: Transaction, shop: string, no: string): Promise<Fo
 }
 
 async function findSale(tx: Transaction, shop: string, no: string): Promise<Found> {
-  // A code of digits only is a maker's code, not the number of a bill.
+  // A code with only digits is a manufacturer's code, not a bill number.
   if (!/\D/.test(no)) return
   const sale = await findSaleOf(tx, shop, no)
   return sale && { kind: 'sale', matched: 'Bill number', sale: { id: sale.id, no: sale.no } }

@@ -24,8 +24,7 @@ async function listInvoices(tx: Transaction, asker: Asker, request: Filter) {
   const newest = sql`day desc, created_at desc limit ${filter.limit}`
   const candidates = billQueries(asker, filter).map((found) => sql`(${found} order by ${newest})`)
   if (!candidates.length) return { rows: [], to_get: 0, to_give: 0 }
-  // If a bill number was typed, find that bill with a query of its own. It may be older than hundreds of bills that have the same
-  // digits somewhere.
+  // A search finds only the newest matches. Find the bill with exactly the typed number separately, because it may be older.
   const hasExactNumber = filter.q ? matchesDocumentNumber(sql`no`, filter.q) : sql`false`
   if (filter.q) candidates.push(...billQueries(asker, filter, { fits: () => hasExactNumber }))
   const exactNumberFirst = sql`case when ${hasExactNumber} then 0 else 1 end`

@@ -42,7 +42,8 @@ export const nightReportWorker = dailyWorker('night_report', async (tx, shop, da
   // If the report is sent after midnight, it covers the day that has just ended.
   const reported = wishes.daily_report_time < businessDayEnds ? addDays(day, -1) : day
   const topic = `night_report ${reported}`
-  // Ignore a report with a future date: the clock was wrong, so the report covers only half of the day.
+  // A report from the future was written while the clock was ahead, before the day had ended. Ignore it, and write the report
+  // again.
   const isWritten = await tx.find(sql`
     select 1 as yes from message where shop_id = ${shop} and topic = ${topic} and created_at <= now() limit 1`)
   if (isWritten) return

@@ -9,8 +9,8 @@ import { isReminder } from '../core/messages.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
 
 /*
- * Messages that are sent once a day. Each is a job whose key is the day, so no message is sent twice on a day. It also schedules
- * the job of the next day.
+ * Messages that are sent once a day. Each message is a job with the day as its key, so it is never sent twice on a day. The job
+ * also schedules the message of the next day.
  */
 
 /** The time of day at which each message is sent. `false`: switched off. */
@@ -46,8 +46,8 @@ export async function scheduleDaily(
 const daily = Object.keys(times)
 
 /**
- * While this computer's clock is ahead, jobs get a time that is too late, and daily messages are sent too early. This function
- * corrects both. It runs at every start and every few minutes.
+ * If this computer's clock was ahead, some jobs are due too late, and daily messages were sent too early. This function plans
+ * them again. It runs at every start and every few minutes.
  */
 export async function rescheduleJobs(database: Database, checkMachine: CheckMachine) {
   const now = new Date()
@@ -55,7 +55,8 @@ export async function rescheduleJobs(database: Database, checkMachine: CheckMach
   const tomorrow = addDays(today, 1)
   const inTwoHours = new Date(+now + 2 * 3_600_000)
   const isTooFar = sql`due_at > ${inTwoHours} and claim is null and (kind <> all(${daily}) or key > ${tomorrow})`
-  // Find daily messages that were sent too early. Today's job is finished, although tomorrow's is due in more than 24 hours.
+  // Find daily messages that were sent too early: today's is finished, although its time hasn't come yet. It hasn't come if
+  // tomorrow's is due in more than 24 hours.
   const ranTooEarly = sql`key = ${tomorrow} and kind = any(${daily}) and due_at > ${new Date(+now + 24 * 3_600_000)} and exists (
     select from later_job past
     where past.shop_id = job.shop_id and past.kind = job.kind and past.key = ${today} and past.due_at is null)`
@@ -73,7 +74,8 @@ export async function rescheduleJobs(database: Database, checkMachine: CheckMach
       await tx.run(sql`
         delete from message
         where shop_id = ${shop} and status <> 'sent' and created_at > ${inTwoHours} and (${isReminder} or topic like 'night_report %')`)
-      // Delete finished jobs, too: they ran too early.
+      // Delete the jobs of daily messages whose time is still to come, and schedule them again. This includes finished jobs,
+      // because their messages were sent too early.
       const settings = await readNotificationSettings(tx, shop)
       for (const kind of daily as Daily[]) {
         const time = times[kind](settings)
@@ -83,7 +85,8 @@ export async function rescheduleJobs(database: Database, checkMachine: CheckMach
       }
       await scheduleDaily(tx, shop, settings, settings)
     })
-    // If `checkMachine` refuses, the clock is behind, and the jobs only seem to be due too late. Leave them unchanged.
+    // `checkMachine` refuses if this computer's clock is behind. The jobs then only seem to be due too late, so leave them
+    // unchanged.
     await planned.catch((error) => {
       if (!(error instanceof Refusal)) throw error
     })
@@ -91,8 +94,8 @@ export async function rescheduleJobs(database: Database, checkMachine: CheckMach
 }
 
 /**
- * Creates the worker for a daily message. It schedules the next day and then calls `write`. If the server stops right after that,
- * `write` runs again.
+ * Creates the worker for a daily message: it schedules the next message, and calls `write` for this one. If the server stops
+ * before the job is marked as done, `write` runs again for the same day.
  */
 export const dailyWorker =
   (

@@ -14,7 +14,7 @@ export const printerTest = defineRoutes((on) => {
 /** All sizes are in millimetres. */
 interface Sheet {
   name: string
-  /** The paper format for a device that turns the page into a PDF. */
+  /** The paper format of the PDF, if the device makes a PDF of this page. */
   size: string
   page: string
   width: number

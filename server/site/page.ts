@@ -10,7 +10,7 @@ export function completePage(html: string, site: Site): string {
     .replace('</body>', () => `${summary(site)}</body>`)
 }
 
-/** Gives the client's page only a title, for the links to bills and repairs. Such a page contains no advertising. */
+/** Prepares the client's page for customers who open a link to their bill or repair. It gets a title, but no advertising. */
 export const titleOnlyPage = (html: string, name = 'Veltora') =>
   html.replace(/<title>.*<\/title>/, () =>
     [`<title>${escapeHtml(name)}</title>`, metaTag('robots', 'noindex'), openGraphTag('title', name)].join(

@@ -12,7 +12,9 @@ interface Round {
 }
 
 export type NewBoxItem = z.output<typeof NewDeviceAccessory> & {
-  /** The seller who owes the accessory, if the unit came from another branch: his khata is in that branch. */
+  /**
+   * Only for a unit from another branch: the name of the seller who still owes the accessory. He has a khata only in that branch.
+   */
   seller_name?: string | null
   seller_phone?: string | null
 }
@@ -65,7 +67,10 @@ export async function handOverBoxItems(tx: Transaction, shop: string, units: (Ro
     from thing where (id, kind) not in (select device_id, kind from marked)`)
 }
 
-/** Restores the boxes of units that came back: the shop no longer owes their buyers anything. */
+/**
+ * When sold units come back, removes what was noted at the sale: which accessories the buyer got, and which the shop still owed
+ * him.
+ */
 export async function undoBoxItems(tx: Transaction, shop: string, units: string[]) {
   if (!units.length) return
   const ofTheirRound = ofPresentRound(shop, units)

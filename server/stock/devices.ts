@@ -78,7 +78,7 @@ export const selectDevices = (units: Sql, order = latestFirst) => sql`
   ${order}`
 
 async function listDevices(tx: Transaction, asker: Asker, { limit, ...filter }: RequestTo<'GET /devices'>) {
-  // Hide the limit from the query planner. With a literal number, it would make a new plan for every search.
+  // Hide the limit in a subquery. If PostgreSQL knew the number, it would plan the statement again for every search.
   const atMost = sql`limit (select ${limit}::int)`
   const list = (q = filter.q) => {
     const which = unitsWhere(asker, { ...filter, q })

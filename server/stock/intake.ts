@@ -271,7 +271,8 @@ async function giveBarcodes(
   for (const { old, device } of entries) {
     if (!old && device.barcode && !isFromBranch) await claimBarcode(tx, asker, device.barcode)
     const barcode = old?.barcode ?? device.barcode
-    // Don't use the IMEI as the barcode if another unit has that barcode: that unit was first entered with this IMEI by mistake.
+    // Another unit may have this IMEI as its barcode, because it was first entered with the wrong IMEI. Then this unit gets a new
+    // barcode instead.
     const takesItsImei =
       !barcode &&
       settings.value_mode === 'imei' &&
@@ -284,7 +285,10 @@ async function giveBarcodes(
   return barcodes.map((barcode) => barcode ?? next.shift()!.barcode)
 }
 
-/** Creates records with the status `removed`. The first arrival is then an event, and can be undone like every later one. */
+/**
+ * Creates the units with the status `removed`. An event then puts them into stock, so that undoing this event makes them
+ * `removed` again.
+ */
 async function addRecords(tx: Transaction, asker: Asker, at: Date, units: Unit[]) {
   if (!units.length) return
   await tx.run(sql`
@@ -300,7 +304,7 @@ async function addRecords(tx: Transaction, asker: Asker, at: Date, units: Unit[]
     from added`)
 }
 
-/** For this number of days, the papers of a deleted purchase are kept: it may have been deleted by mistake. */
+/** How many days the ID checks of a deleted purchase are kept, in case the user enters the purchase again. */
 export const paperDays = 7
 
 interface EarlierRound {
@@ -311,17 +315,19 @@ interface EarlierRound {
   /** True if the saved ID check is that of another person, and not of the seller. */
   is_anothers: boolean
   has_check: boolean
-  /** Whether the earlier ID check found no problem, and belongs to this seller. */
+  /** Whether the ID check of the earlier round found no problem, and belongs to the present seller. */
   is_clear: boolean
-  /** The status that the ID check had after the earlier purchase. */
+  /** The status of the ID check when the earlier purchase was edited or deleted. */
   status: VerificationStatus
   kind: Purchase['kind']
   condition: Unit['condition']
-  /** The asking price with which the unit came in on the edited bill. `null`: the price hasn't changed since. */
+  /**
+   * Only if the unit's bill is being edited, and its asking price was changed after it came in: the price with which it came in.
+   */
   first_asking_paisa: Paisa | null
 }
 
-/** Returns the status of a unit's check after its bill was edited. */
+/** Returns the status of a unit's ID check after its bill was edited. It stays, unless the edit has changed whether a check is needed. */
 function needAfterEdit(before: EarlierRound | undefined, now: VerificationStatus) {
   if (!before?.is_edited || before.status === 'clear' || before.status === 'flagged') return now
   const said = needsCheck(before.kind, before.condition) ? 'pending' : 'not_required'

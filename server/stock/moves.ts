@@ -40,8 +40,8 @@ export interface UnitEvent {
   party?: string | null
   amount_paisa?: Paisa | null
   /**
-   * Further details for the unit's history, with amounts in rupees. Give a cost only in `from` and `to`, with `cost` or `paid` as
-   * `field`: these are hidden from salesmen.
+   * Further details for the unit's history, with amounts in rupees. For a cost, set `field` to `cost` or `paid`, and put the
+   * amounts in `from` and `to`: only then are they hidden from salesmen.
    */
   data?: object
   /** Default: the day of the request. */
@@ -205,7 +205,7 @@ export async function undoUnitMoves(
           ? {
               ...before,
               cost_paisa: unit.cost_paisa - (event.amount_paisa ?? 0),
-              // Keep the faults that were found after the repair.
+              // The phone gets back its faults from before the repair, together with those that were found since.
               faults: [...new Set([...(before.faults ?? []), ...unit.faults])],
             }
           : { ...before, ...keepNumbers(unit, before), ...keepFlag(unit, before) },
@@ -218,11 +218,12 @@ export async function undoUnitMoves(
       },
     })),
   )
-  // An edited document may take the same units out again, so its caller checks this after the edit.
+  // When a document is edited, its new version may take the same units out again. The caller then calls `refuseBoughtByBranch`
+  // after saving the new version.
   if (why.cause === 'void') await refuseBoughtByBranch(tx, asker, moved)
 }
 
-/** Refuses to bring units back that another branch has bought in the meantime. */
+/** Refuses to put units back into this shop's stock if another branch has received them in the meantime. */
 export async function refuseBoughtByBranch(tx: Transaction, asker: Asker, moved: MovedUnit[]) {
   const away = moved.filter(({ unit }) => !isOnHand(unit.status))
   if (!away.length) return
@@ -232,7 +233,8 @@ export async function refuseBoughtByBranch(tx: Transaction, asker: Asker, moved:
     sql`id = any(${away.map(({ unit }) => unit.id)}::uuid[]) and ${onHand}`,
   )
   for (const { unit, at } of away.filter(({ unit }) => back.some(({ id }) => id === unit.id))) {
-    // Look for a branch that got the unit later. A sale can be dated before its phone came in, so compare with both dates.
+    // Look for a branch that got the unit after it had left this shop. A sale can be dated before the unit came in, so the later
+    // of the two dates counts.
     const since = sql`came_in_at > greatest(${at}::timestamptz, ${unit.came_in_at}::timestamptz)`
     const branch = await findInBranch(tx, asker, numbersOf(unit), sql`${onHand} and ${since}`)
     if (branch) throw new Refusal('stands_in_branch', { unit: nameOf(unit), branch: branch.name })
@@ -241,7 +243,9 @@ export async function refuseBoughtByBranch(tx: Transaction, asker: Asker, moved:
   }
 }
 
-/** Keeps a corrected IMEI when a purchase is undone, so that entering it again finds the unit's papers and its flag. */
+/**
+ * Keeps a corrected IMEI when a purchase is undone. If the unit is entered again, its papers and its flag are found by this IMEI.
+ */
 const keepNumbers = ({ imei1, imei2, serial }: Unit, then: Partial<UnitState>) =>
   then.status === 'removed' && { imei1, imei2, serial }
 
@@ -259,8 +263,8 @@ export const numbersOf = ({ imei1, imei2, serial }: Numbers) => [
 ]
 
 /**
- * The numbers that prove that two records are the same phone. A serial number only counts if there is no IMEI: it is typed by
- * hand.
+ * The numbers that identify a unit. A serial number only counts if there is no IMEI, because it is typed by hand and may be
+ * wrong.
  */
 export const identifyingNumbersOf = (unit: Numbers) =>
   numbersOf(unit.imei1 ? { ...unit, serial: null } : unit)

@@ -16,7 +16,7 @@ const statusIn = (statuses: readonly string[]) => rawSql(`device.status in ('${s
 export const isKnown = sql`device.status <> 'removed'`
 /** Units that belong to the shop, wherever they are. These are in the books. */
 export const onHand = statusIn(onHandStatuses)
-/** Units that the shop has itself, without those on amanat. The status cards add up to this number. */
+/** Units on the shelf, in repair, or with a customer for approval. Units on amanat aren't included. */
 export const held = statusIn(heldStatuses)
 /** SQL for the units that reports call "In stock": those on the shelf. */
 export const onShelf = statusIn(shelfStatuses)
@@ -32,7 +32,10 @@ export const reserved = sql`(${onShelf} and device.reserved_party_id is not null
 export const inspection = sql`(${onShelf} and (${checkOpen} or ${lockOn}))`
 export const locked = sql`(${onShelf} and device.lock_type is not null)`
 
-/** SQL that is true for a unit that was written off as lost, and false for one that was taken apart for its parts. */
+/**
+ * SQL for whether a unit was written off as lost. Units that were taken apart for parts have the same status, but also a
+ * `lock_type`.
+ */
 export const isWrittenOff = sql`(device.status = 'used_for_parts' and device.lock_type is null)`
 
 /** The status that is shown to users. Missing units have the status `used_for_parts` in the table. */
@@ -129,8 +132,8 @@ const digitsOf = (word: string) =>
   /^\+?[\d-]+$/.test(word) ? word.replace(/\D/g, '').replace(/^92(?=3\d{9}$)/, '') : ''
 
 /**
- * Whether typed digits can be a phone number. With fewer digits, a search finds only IMEIs: among thousands of parties, they
- * would always match somebody's number.
+ * Whether typed digits can be a phone number. Short numbers don't count: among thousands of parties, they would always match
+ * somebody's number.
  */
 const mayBePhone = (digits: string) => (digits.length >= 7 || digits.startsWith('03')) && digits.length < 14
 

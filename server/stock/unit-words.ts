@@ -76,7 +76,7 @@ const builtInOrOwn =
   <Word extends string | null>(word: Word): Words | Word =>
     word && Object.hasOwn(words, word) ? words[word]! : word
 
-/** The result of an ID check or a PTA check, as stored in the unit's history. */
+/** Translates the result of an ID check or a PTA check. */
 export const checkResultText = builtInOrOwn({
   ...checkWords,
   ...ptaWords,

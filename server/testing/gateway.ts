@@ -35,7 +35,7 @@ export async function startGateway() {
   await once(server.listen(0, '127.0.0.1'), 'listening')
   gateway.url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/send`
 
-  // The server waits ten seconds for an answer. With this replacement, a request to a slow gateway is aborted immediately.
+  // Replace `AbortSignal.timeout`, so that a test of a slow gateway doesn't have to wait ten seconds until the server gives up.
   const waiting = new Set<AbortController>()
   const abortWaiting = () => {
     for (const controller of waiting) controller.abort()

@@ -11,8 +11,8 @@ class TestClockPool extends pg.Pool {
   override async connect() {
     const client = await super.connect()
     const ahead = Math.round(Date.now() - performance.timeOrigin - performance.now())
-    // Ignore differences below a second. If the database followed each small step of the test's clock, a later row could get an
-    // earlier timestamp.
+    // Correct the database's clock only if it is at least a second off. Smaller corrections could give a later row an earlier
+    // timestamp.
     if (Math.abs(ahead - this.ahead) >= 1000) this.ahead = ahead
     // Ignore an error here: a broken connection reports it again at its next statement.
     await client.query(`set test.ahead = '${this.ahead} ms'`).catch(() => {})

@@ -12,10 +12,13 @@ const reportsWithVoided = [
   ...['/invoices', '/payments', '/expenses', '/repairs/report', '/reports/general-ledger'],
   ...['/exports/sales', '/exports/purchases', '/exports/expenses', '/exports/general-ledger'],
 ]
-/** Undoing a deed also changes these figures. For example, undoing a transfer creates a second transfer. */
+/**
+ * Don't compare these figures, because they can change even if a deed is undone. Undoing a transfer, for example, creates a
+ * second transfer.
+ */
 const figuresWithVoided = ['recent', 'voided', 'transfers', 'transferred', 'items_low', 'items_out']
 
-/** The URLs of all reports that accept a day, except for the reports above. */
+/** The URLs of all reports that accept a day and leave out voided records. */
 const reports = Object.entries<Address>(api).flatMap(([name, { query }]) => {
   const path = name.replace('GET ', '')
   const asked = query
@@ -42,8 +45,8 @@ export async function readReports(user: TestUser, days: Day[]) {
 }
 
 /**
- * Checks that the reports are the same as before some deeds, after these were undone. `undone`: the names of the deeds, for the
- * error message.
+ * Checks that the reports are the same as before, after some deeds were done and undone. `undone`: the names of these deeds, for
+ * the error message.
  */
 export function expectSame(now: Map<string, unknown>, before: Map<string, unknown>, undone: string) {
   for (const [report, said] of before)

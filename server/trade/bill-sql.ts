@@ -30,12 +30,15 @@ export const billToken = (bill: BillKind) =>
         : emptySql
     })`)
 
-/** For a row `line` of `sale_line`: the accessories that the buyer has got, and those that the shop still owes him. */
+/**
+ * The accessories of a sold phone as JSON: `given` to the buyer, and `pending` if the shop still owes them. `line` must be a row
+ * of `sale_line`.
+ */
 export const boxOfLine = sql`case when line.device_id is null or line.return_id is not null or line.is_void then line.accessories else ${handedOverOfLine} end`
 
 export const duePaisa = sql`coalesce(debt.due_paisa, 0)`
 
-/** What was paid on the bill after it was saved. Includes money that a return has freed, and that has paid another bill since. */
+/** What was paid on the bill after it was saved. Money that pays another bill since goods were returned still counts here. */
 export const paidLaterPaisa = sql`(coalesce(debt.settled_paisa, 0) + coalesce((
   select sum(use.amount_paisa) from credit_use use where use.shop_id = debt.shop_id and credit_id = debt.document_id
 ), 0))::bigint`

@@ -24,7 +24,10 @@ export interface BillOptions {
   document?: { id: string; no: string }
   /** The old version of an edited bill. It must be reversed already. The new bill keeps its day and its maker. */
   replaces?: LiveBill & { books: Corrected; carried?: Carried | undefined }
-  /** Set if the bill is one half of an exchange. `set_off_paisa` is the part that the other phone pays. */
+  /**
+   * Set if the bill is the purchase or the sale of an exchange. `set_off_paisa`: the part of its total that is paid with the
+   * other phone, not with money.
+   */
   exchange?: { id: string; set_off_paisa: Paisa }
 }
 
@@ -52,7 +55,8 @@ export async function accountOfBill(
   { replaces }: BillOptions,
 ) {
   if (!paid) return null
-  // If the money was only for returned goods, the screen sends no payment method. Keep the old account.
+  // If the whole payment of the edited bill was for goods that were returned, the screen sends no payment method. Keep the old
+  // account then.
   const isSameWay =
     (!request.paid && replaces?.carried) || wayOf(replaces?.payment) === wayOf(request.payment)
   return (isSameWay && replaces?.cash_account_id) || accountFor(tx, asker.shop, asker.day, request.payment)

@@ -19,7 +19,7 @@ interface CarriedLine {
   device_id: string | null
   item_id: string | null
   movement_id: string | null
-  /** The quantity times the price, and the line's share of the discount. */
+  /** The quantity times the price. `discount_paisa` is the line's share of the bill's discount. */
   amount_paisa: Paisa
   discount_paisa: Paisa
   tax_rate: number
@@ -49,7 +49,10 @@ const columns = {
     0 as tax_rate, false as tax_inclusive, 0 as tax_paisa, landed_cost_paisa as worth_paisa, landed_cost_paisa as cost_paisa`,
 }
 
-/** Makes the history of the returned goods refer to the new bill, so that reversing the old one doesn't move them. */
+/**
+ * For an edited bill with returned goods: assigns the history of these goods to the new version of the bill. Reversing the old
+ * version then doesn't move them.
+ */
 export async function carryGoods(
   tx: Transaction,
   shop: string,
@@ -70,7 +73,8 @@ export async function carryGoods(
     where shop_id = ${shop} and ${rawSql(table)}_id = ${old} and voided_at is null order by at, no`)
 
   const units = lines.flatMap((line) => line.device_id ?? [])
-  // Move only what happened before the return. An edit may have added the returned unit to the old bill again.
+  // Assign only a unit's events from before its return to the new bill. An earlier edit may have added the returned unit to the
+  // old bill again.
   const isCarried = sql`document_id = ${old} and exists (
     select from device_event back where back.shop_id = device_event.shop_id and back.device_id = device_event.device_id
       and back.document_id = any(${returns.map(({ id }) => id)}::uuid[]) and back.seq > device_event.seq)`
@@ -105,7 +109,10 @@ export const carriedTotals = ({ lines }: Carried): LineTotals[] =>
     net_total: toRupees(line.worth_paisa),
   }))
 
-/** Journal lines for the returned goods. Reversing the old bill has reversed them, so the new bill posts them again. */
+/**
+ * Journal lines for the goods that were returned before the bill was edited. The edit reverses the whole old version, so the new
+ * version must post these goods again.
+ */
 export const carriedGoods = (way: 'in' | 'out', carried: Carried | undefined): Line[] =>
   (carried?.lines ?? []).map(({ device_id: unit, item_id: item, cost_paisa }) =>
     debit(unit ? { unit } : item ? { item } : 'purchases', way === 'in' ? cost_paisa : -cost_paisa),
@@ -123,13 +130,13 @@ export async function transferDebt(
   debt: NewDebt | null,
 ) {
   if (!debt) return deleteDebt(tx, asker, id)
-  // A credit that a return has left keeps the date of the return.
+  // If the edited bill leaves a credit, the credit dates from the last return, not from the edit.
   const at = carried?.returns.at(-1)?.at ?? asker.at
   const due = await replaceDebt(tx, { ...asker, at }, id, debt)
   if (carried) await carryCleared(tx, asker.shop, carried, due)
 }
 
-/** Saves how much of each return reduced the debt of the bill itself, oldest return first. */
+/** Saves how much of each return paid off the bill's open amount, oldest return first. The rest of a return is a credit. */
 async function carryCleared(tx: Transaction, shop: string, { returns }: Carried, due: Paisa) {
   let left = due + sumOf(returns, (back) => back.cleared_paisa)
   for (const { id, to_khata_paisa } of returns) {

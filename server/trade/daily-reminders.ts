@@ -22,7 +22,8 @@ export const remindersWorker = dailyWorker(
       if (daysSince(last?.ever) < 1) return []
       const sinceDue = daysSince(last?.of_due)
       const plans = debtor.plans.filter(({ overdue_count, next_due }) =>
-        // Remind the customer on the day before an installment is due, or on the due day if the server was off.
+        // Remind the customer on the day before an installment is due. If he got no reminder then, for example because the server
+        // was off, remind him on the due day.
         overdue_count ? sinceDue >= pause : next_due === addDays(day, 1) || sinceDue > 1,
       )
       const lending_paisa = sinceDue >= pause ? debtor.lending_paisa : 0

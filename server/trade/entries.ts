@@ -5,8 +5,8 @@ import { credit, debit, type Line } from '../books/ledger.ts'
 import type { AccountPayment } from './purchases/money.ts'
 
 /*
- * The journal lines of each kind of document. `goods`: the lines for the units and items that the document has moved, at cost.
- * Positive amounts came in.
+ * The journal lines of each kind of document. `goods`: the lines for its units and items, at cost. Their amounts are positive for
+ * goods that came in, and negative for goods that left.
  */
 
 interface Document {

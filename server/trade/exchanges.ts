@@ -48,7 +48,8 @@ async function bookExchange(tx: Transaction, asker: Asker, request: RequestTo<'P
     values (${shop}, ${no}, ${party_id}, ${asker.day}, ${asker.user.id}) returning id`)
   const exchange = { id, set_off_paisa: toPaisa(Math.min(trade_in[0]!.cost, devices[0]!.price)) }
 
-  // Book the purchase first. Otherwise one phone could be both the new and the old phone of an exchange.
+  // Book the purchase first, because it refuses a phone that is in stock. After the sale, the phone that the customer is buying
+  // could also be entered as his old phone.
   const buying = PurchaseRequest.parse({ kind: 'walk_in', party_id, paid: refund, payment })
   const purchase = await bookPurchase(
     tx,

@@ -145,7 +145,10 @@ export function splitBill({ lines, payments, ...bill }: Bill): UnitDeal[] {
 
 const sumPaid = (payments: { amount_paisa: Paisa }[]) => sumOf(payments, (payment) => payment.amount_paisa)
 
-/** Takes an amount out of payments, one group after the other. Within a group, larger payments give more. */
+/**
+ * Finds the payments from which an amount came. The first group is used up before the next one. Within a group, each payment
+ * gives a part in proportion to its size.
+ */
 function drawOn(payments: LaterPayment[], amount: Paisa, groups: LaterPayment[][]): UnitDeal['payments'] {
   const taken = new Map<LaterPayment, Paisa>()
   let left = amount

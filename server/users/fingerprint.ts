@@ -136,8 +136,8 @@ async function saveChallenge(tx: Transaction, challenge: string, userId: string 
 }
 
 /**
- * Deletes a challenge and returns it: it is valid only once. The caller must not throw its refusals, because that would roll back
- * the deletion.
+ * Deletes a challenge and returns it, because it is valid only once. Afterwards, the caller must return a refusal instead of
+ * throwing it: an error would roll back the deletion.
  */
 async function consumeChallenge(
   tx: Transaction,

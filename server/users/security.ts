@@ -25,7 +25,7 @@ export const security = defineRoutes((on) => {
     decideDevice(tx, asker, id, 'revoke'),
   )
   on.post('/security/logout-staff', { who: owner, once: true }, async (tx, asker) => {
-    // The owner's rules apply in every branch, so staff are signed out in every branch.
+    // Sign the staff out in every branch of the business, not only in this shop.
     const staff = sql`business_id = ${asker.business} and role <> 'owner'`
     const ended = await endSignIns(tx, staff, 'owner', hasValidToken)
     const isOwnShop = sql`shop_id in (select id from shop where business_id = ${asker.business})`

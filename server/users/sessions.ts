@@ -9,8 +9,8 @@ import { isAdmitted, readMe } from './me.ts'
 import { hashToken, newToken } from './secrets.ts'
 
 /**
- * Signs in a user whose password, PIN or key was right. Return the refusal instead of throwing it: a new device must stay saved
- * until the owner approves it.
+ * Signs in a user whose password, PIN or key was right. Returns a refusal instead of throwing it. Throwing would roll back the
+ * transaction, and the new device that waits for the owner's approval would not be saved.
  */
 export async function signIn(
   tx: Transaction,
@@ -29,7 +29,7 @@ export async function signIn(
   return { tokens: await issueTokens(tx, id), me: await readMe(tx, userId) }
 }
 
-/** Ends the provider's visits to shops. */
+/** Ends the temporary access that the provider's staff have to customers' shops. */
 export const endVisits = (tx: Transaction, filter: Sql) =>
   tx.run(
     sql`delete from shop_member using app_user where app_user.id = user_id and is_superuser and ${filter}`,

@@ -10,7 +10,8 @@ import { hashSecret, hashToken } from './secrets.ts'
 import { refreshTokens, signIn } from './sessions.ts'
 import { readVerifiedUser, verifyUser } from './verify-user.ts'
 
-// Hashing takes long on purpose, so these routes open their own transactions. They don't log anything: no shop is known yet.
+// These routes open their own transactions, so that none stays open during the slow hashing of passwords. They write no activity
+// entry (`quiet`), because no shop is known yet.
 const publicRoute = { who: anonymous, quiet: true, ownTransactions: true } as const
 
 export const signingIn = (environment: Environment) =>

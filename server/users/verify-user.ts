@@ -18,8 +18,8 @@ interface VerifiedSecret {
 }
 
 /**
- * Returns the user of a verified password or PIN, unless it was changed since. Call this function in the transaction that signs
- * the user in. It locks the user's row, so that a new password also ends this sign-in.
+ * Returns the user of a verified password or PIN, or refuses if it was changed in the meantime. Call this function in the
+ * transaction that saves the new session: a password change then waits for it, and ends this session, too.
  */
 export async function readVerifiedUser(
   tx: Transaction,

@@ -115,8 +115,8 @@ function PlotLabels({ labels, stretches }: Pick<Props, 'labels' | 'stretches'>) 
     ...stretches[index]!,
   }))
   /**
-   * Returns how far a label is from the labels `places` before and after it, whichever is nearer, in percent of the chart's
-   * width.
+   * Returns the distance between a label and the label that is `places` positions before or after it, whichever is nearer, in
+   * percent of the chart's width.
    */
   const distance = (i: number, places: number) =>
     Math.min(

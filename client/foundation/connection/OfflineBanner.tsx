@@ -60,7 +60,7 @@ export function OfflineBanner() {
   )
 }
 
-/** Announces a text to the screen reader. Retries with the same text stay silent, but each newly queued write is announced. */
+/** Announces the banner's text to screen readers. The same text isn't announced again, unless another write was queued. */
 function useTold(text: string | undefined, justQueued: boolean) {
   const lastQueuedAt = useOutbox((outbox) => outbox.lastQueuedAt)
   const told = useRef(new Set<string>())

@@ -135,12 +135,12 @@ export async function sendEntry<Answer>(
     orElse,
   }: Ways<Answer> = {},
 ): Promise<Answer> {
-  // Find out whether the user typed the same content before and never saw the result. Forms with a draft skip this, because two
-  // customers in a row may buy the same cable.
+  // If the user typed the same content before and never saw the result, use the key of that entry. Forms with a draft don't need
+  // this, because the draft keeps the key.
   const content = label && !entry.isDraft ? contentOf(write) : undefined
   const key = (content && findUnconfirmed(content)) ?? entry.key
   if (key !== entry.key) entry.isTypedAnew = true
-  // This isn't superfluous: assigning the key also stores it in the form's draft (`useDraftedEntry`).
+  // Assign the key even if it hasn't changed, because this also stores it in the form's draft (`useDraftedEntry`).
   entry.key = key
   // The same content already waits in the outbox. Ask the user whether he means a second entry.
   if (entry.isTypedAnew && useOutbox.getState().queue.some(({ id }) => id === key)) {
@@ -209,7 +209,7 @@ export async function sendEntry<Answer>(
   }
 }
 
-/** Creates something from a form that saves several things at a time. All other forms use `useShopMutation`. */
+/** Sends a POST request with the idempotency key of `entry`. Most forms use `useShopMutation` instead. */
 export const postEntry = <Path extends string>(
   entry: Entry,
   path: KnownPath<'POST', Path>,

@@ -84,7 +84,7 @@ const withOwnPages = ['sales', 'purchases', 'repairs', 'transfers', 'installment
 /** Returns the path of a saved record's page, or of its list if it has no page. */
 export function recordPagePath(path: string, { id }: SavedRecord): string | undefined {
   const [subject = '', own, action] = partsOf(path)
-  // An old balance is shown on the party's khata.
+  // An old balance has no page of its own, so return the page of its party. Here, `action` is the party's id.
   if (own === 'parties') return `/parties/${action}`
   const record = id ?? (action && own)
   if (withOwnPages.includes(subject)) return record ? `/${subject}/${record}` : `/${subject}`

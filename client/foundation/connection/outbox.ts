@@ -15,15 +15,15 @@ export interface OutboxItem {
   body: unknown
   shopId: string | null
   /**
-   * The user who made the write. The entry is booked under his name, even if somebody else sends it. `null`: his sign-in had
-   * expired.
+   * The user who made the write. It is booked under his name, even if somebody else sends it. `null`: his sign-in had expired, so
+   * the device didn't know who he was.
    */
   userId: string | null
   userName: string | undefined
   /** True if an owner made the write. Other users may then send it only if they are owners, too. */
   byOwner: boolean
   label: string
-  /** True if the idempotency key comes from an earlier try with the same content. */
+  /** True if the user typed the same entry before and never saw the result. Both tries then have the same idempotency key. */
   isTypedAnew?: boolean | undefined
   createdAt: string
   /** Why the server refused the write: the message in English and Urdu, and the error code. */
@@ -96,13 +96,16 @@ function fromEarlier(
   if ('goneAt' in written) return { queue: [], gone: [written] }
   if ('id' in written) return { queue: [written], gone: [] }
   const left = new Set(written.queue.map(({ id }) => id))
-  // If the old tab's list lacks a write, that tab has sent or deleted it. Writes of the last two seconds are exempt, because the
-  // old tab may not have read them yet.
+  // A tab of release 1.0.0 removes a write from its list after sending or deleting it. It may not know the writes of the last two
+  // seconds yet, so don't count these as removed.
   const gone = before.filter(({ id, at, value }) => value && !left.has(id) && at < Date.now() - 2_000)
   return { ...written, gone: gone.map(({ id, at }) => ({ id, goneAt: at + 1 })) }
 }
 
-/** Resolves when the writes from before a power cut are restored. Nothing is sent before that. */
+/**
+ * Resolves when the writes that a power cut removed from local storage are restored, but after ten seconds at the latest. Nothing
+ * is sent before that.
+ */
 export const outboxRestored = withTimeout(10, list.joined)
 
 let lastQueuedId: string | undefined

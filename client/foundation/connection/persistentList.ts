@@ -28,7 +28,7 @@ interface Form<Value, Written> {
   write: (kept: Kept<Value>) => Written
 }
 
-/** After this many milliseconds, deleted entries are removed from the list. By then, no copy contains their old values. */
+/** How long a deleted entry stays in the list, in milliseconds. After that time, no copy of the list contains its old value. */
 const month = 30 * 24 * 3_600_000
 
 /** Merges copies of the list. Entries that the first copy lacks come last. */
@@ -70,7 +70,8 @@ export function createPersistentList<Value, Written extends object>(
   function takeIn(saved: Kept<Value>[] = []) {
     const kept = readKept(known.entries)
     know(join(kept, known, ...saved))
-    // Write only if local storage lacks an entry, because another tab may be writing at the same time.
+    // Write only if local storage lacks an entry. An unnecessary write could overwrite what another tab is writing at the same
+    // time.
     const isLacking = known.entries.some((entry, index) => entry !== kept.entries[index])
     if (isLacking || known.begun !== kept.begun) keep()
   }
@@ -124,7 +125,7 @@ export function createPersistentList<Value, Written extends object>(
         leave()
       }
     },
-    /** Resolves when the entries from before a power cut are restored. */
+    /** Resolves when the entries that a power cut removed from local storage are restored from IndexedDB. */
     joined: joinWithDisk(),
   }
 }

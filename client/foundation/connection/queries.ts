@@ -113,7 +113,8 @@ export async function refreshShop(shop = activeShopKey(), gone?: string) {
   if (gone) void queryCache.invalidateQueries({ queryKey: [shop], refetchType: 'none' })
   const reading = refetchQueries({ queryKey: [shop], predicate: isThere })
   if (!isOnline()) return
-  // The entry is already saved, so the form must not seem to hang: wait at most ten seconds, and not without a connection.
+  // Wait until the screen is up to date, but at most ten seconds, and not without a connection. The entry is already saved, so
+  // its form must not seem to hang.
   await new Promise<void>((resolve) => {
     const longEnough = setTimeout(end, 10_000)
     const leave = useOnline.subscribe((online) => online || end())

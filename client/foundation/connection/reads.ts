@@ -51,8 +51,8 @@ export const usePartiesQuery = (filters: PartyFilter | null = {}) =>
     readPlaceholder: () => (isOnline() || !filters ? undefined : findCachedParties(filters)),
   })
 /**
- * Whether the list on the screen is final. While a new search is loading, the old list is still shown. Offline, no answer will
- * follow.
+ * Returns false while the old list is still shown because a new search is loading. Offline, no answer will come, so the shown
+ * list counts as loaded.
  */
 export const arePartiesLoaded = ({ isPlaceholderData, fetchStatus }: ReturnType<typeof usePartiesQuery>) =>
   !isPlaceholderData || fetchStatus === 'paused'

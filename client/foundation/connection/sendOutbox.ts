@@ -44,7 +44,7 @@ async function sendWaiting(cache: QueryClient, chosen?: Chosen) {
   try {
     await asOnlyTab(() => sendAll(ids, chosen))
     const { queue: left } = useOutbox.getState()
-    // A write may also be gone because another tab has sent it. This tab's lists are then outdated, too.
+    // Load the lists again if a write has left the outbox, even if it was another tab that has sent it.
     if (ids.some((id) => !left.some((item) => item.id === id))) void refetchQueries({}, cache)
   } finally {
     setSending(false)

@@ -48,7 +48,7 @@ function keepShopOfTab({ me, activeShopId }: Kept) {
   try {
     sessionStorage.setItem(tabPlace, JSON.stringify([me?.user.id, activeShopId]))
   } catch {
-    // Ignore the error: without this storage, a reloaded tab opens the shop that the user chose last.
+    // Ignore the error. Without session storage, a reloaded tab opens the shop that the user chose last in any tab.
   }
 }
 
@@ -136,12 +136,14 @@ async function recall() {
   if (!isNewer || useSession.getState().accessToken !== accessToken) return
   writeRecord(place, latest)
   syncWithOtherTabs()
-  // This tab took its active shop from the older session, so replace the shop, too.
+  // This tab still has the active shop of the outdated session. Replace it with the shop of the newest session.
   const now = useSession.getState()
   if (latest && now.activeShopId === activeShopId) useSession.setState({ activeShopId: latest.activeShopId })
 }
 
-/** Resolves when the newest session is restored, but after one second at the latest. */
+/**
+ * Resolves when the session in IndexedDB has been checked and, if it is newer, restored. Resolves after one second at the latest.
+ */
 export const sessionRestored = withTimeout(1, recall())
 
 type Reader = Pick<Session, 'me' | 'activeShopId'>

@@ -11,7 +11,10 @@ interface Unanswered {
   at: number
 }
 const place = 'veltora.unanswered'
-/** After this many milliseconds (half an hour), the same content counts as a new entry. */
+/**
+ * An unconfirmed entry is forgotten after half an hour (here in milliseconds). If the user then enters the same again, it counts
+ * as a new entry.
+ */
 const longestDoubt = 30 * 60_000
 
 const list = () => (readRecord<Unanswered[]>(place) ?? []).filter(({ at }) => Date.now() - at < longestDoubt)

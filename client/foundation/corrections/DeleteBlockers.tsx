@@ -17,7 +17,7 @@ interface Props {
   onGo?: () => void
 }
 
-/** Reasons against a delete that the user can't remove on another screen. */
+/** Blockers that the user can't undo, so the notice doesn't ask him to. */
 const lasting: DeleteBlocker['code'][] = ['went_out_and_back', 'lab_charge_booked']
 
 /** Lists what the user must undo before he can delete or edit a record. */

@@ -31,7 +31,7 @@ export interface DocumentFile {
 export const fetchDocument = (path: FilePath, standstill?: AbortSignal): Promise<Response> =>
   fetchWithSession(path, { standstill })
 
-/** Loads a file with the name that the server has given it. */
+/** Downloads a file. The server may send its name. */
 export async function fetchDocumentFile(path: FilePath, defaultName: string): Promise<DocumentFile> {
   const answer = await fetchDocument(path)
   const [, name] = /filename="([^"]+)"/.exec(answer.headers.get('content-disposition') ?? '') ?? []

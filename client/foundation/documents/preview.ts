@@ -21,7 +21,7 @@ export function usePagePreview(path: FilePath | null, version?: string) {
       showPage(target, page)
       setState('shown')
     }
-    // After an error, the frame still shows the last preview. Without one, it stays empty.
+    // If the frame already shows a preview, keep it and report the error. If the frame is still empty, it stays empty.
     const fail = () => isWanted && setState((before) => (before === 'empty' ? before : 'failed'))
     const wait = setTimeout(() => readPage(withDocumentLanguage(path)).then(show, fail), 250)
     return () => {

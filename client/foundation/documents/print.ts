@@ -89,7 +89,7 @@ async function openWithAuthLink(path: FilePath, autoprint: boolean) {
   await openInPhoneBrowser(apiBase + url)
 }
 
-/** Downloads a file that the server creates. If the file has a language, the path must contain it. */
+/** Downloads a file that the server creates. If the file exists in several languages, `path` must name one. */
 export async function downloadFile(path: FilePath, defaultName = 'export.csv'): Promise<void> {
   if (isNativeApp()) return openWithAuthLink(path, false)
   await saveDocumentFile(await fetchDocumentFile(path, defaultName))

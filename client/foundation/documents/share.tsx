@@ -21,7 +21,7 @@ interface DocumentShare {
     fallback?: () => Promise<unknown>,
   ): Promise<void>
   share(file: DocumentFile): Promise<void>
-  /** Shows an error of another action. */
+  /** Shows an error of another action, such as printing, in the place for errors of downloads. */
   fail(error: unknown): void
   reset(): void
 }
@@ -90,7 +90,7 @@ export function useDocumentShare(title: string): DocumentShare {
   }
 }
 
-/** Shows the result of the last action: a file that waits for a tap, where it was saved, or why it failed. */
+/** Shows the result of the last action: where the file was saved, why it failed, or a button that shares the finished file. */
 export function ShareNowButton({ share }: { share: DocumentShare }) {
   const { ready, done, error } = share
   if (!ready && !done && !error) return null

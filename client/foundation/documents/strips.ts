@@ -59,7 +59,7 @@ export async function* cutIntoStrips({ picture, rows, isPaged }: Layout, fullHei
       const row = rowAt(top + height)
       const isShort =
         row && row.top > top + height / (row.staysWhole ? 8 : 2) && row.bottom - row.top < height
-      // Round up, because browsers draw lines on whole pixels.
+      // `row.top` can be a fraction, but browsers draw lines on whole pixels. So round it up.
       if (isShort) end = start + Math.ceil(row.top) + 2 - top
       const drawn = paper.getImageData(0, 0, canvas.width, Math.round(end * sharpness))
       end = findPageBreak(drawn, isShort ? 2 : lineGap) / sharpness

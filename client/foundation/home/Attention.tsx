@@ -51,7 +51,8 @@ export function Attention({ figures }: { figures: DashboardFigures }) {
             to={to}
             icon={icon}
             n={n}
-            // `pendingCheck` also counts phones that may be stolen, so its text names both.
+            // `pendingCheck` counts both phones with a pending ID check and phones that may be stolen. `counter.checkOpen` names
+            // both.
             text={name === 'pendingCheck' ? 'counter.checkOpen' : `counter.${name}`}
             help={`counter.att.${name}`}
           />

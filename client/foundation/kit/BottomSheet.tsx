@@ -71,7 +71,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
     return () => clearTimeout(timer)
   }, [keeping])
 
-  // Ignore events from other sheets. React also reports those that were opened from this one.
+  // React also reports input in sheets that were opened from this one. Ignore it, because only input in this sheet counts.
   const noteInput = ({ target }: SyntheticEvent) => {
     if (panel.current?.contains(target as Node)) touched.current = true
   }
@@ -161,8 +161,8 @@ function useOnTop(layer: Box, panel: Box, ways: { close: () => void; back: () =>
   const [began] = useState(findBeginning)
   const [rank] = useState(() => ++sheetsDrawn)
   const leave = useRef<() => void>(undefined)
-  // Use a layout effect, so that the page is accessible again before it shows an alert. Otherwise screen readers wouldn't read
-  // the alert.
+  // While a sheet is open, screen readers ignore the page under it. A layout effect ends this early enough for them to read an
+  // alert that the page shows when the sheet closes.
   useLayoutEffect(() => () => leave.current?.(), [])
   useEffect(() => {
     leave.current = stackSheet({

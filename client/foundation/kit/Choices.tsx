@@ -30,7 +30,6 @@ interface Props<Value, Option = Choice<Value>> {
   options: readonly Option[]
   /** The chosen value, or a list of values if several can be chosen (see `toggleValue`). */
   value: Value | readonly Value[] | undefined
-  /** Called with the tapped value. */
   onChange: (value: Value) => void
 }
 

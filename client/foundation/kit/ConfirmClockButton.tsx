@@ -5,8 +5,8 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 import { Button } from './Button.tsx'
 
 /**
- * Lets the owner confirm that the server's clock is right. Without this, an entry with a date in the future would block the shop,
- * because the server saves nothing while its clock is behind the last entry.
+ * The server refuses writes while its clock is behind the last saved entry. With this button, the owner confirms that the clock
+ * is right, and that the entry has a wrong time.
  */
 export function ConfirmClockButton() {
   const { pick } = useUiLanguage()

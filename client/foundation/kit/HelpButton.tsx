@@ -36,7 +36,7 @@ export function HelpButton({ term, size = 'md' }: { term: HelpTerm; size?: 'md' 
           // The button may be inside a row, a label or a form that reacts to taps too.
           event.preventDefault()
           event.stopPropagation()
-          // Read the language again: another "?" may have changed it.
+          // Read the language again: the user may have changed it with another help button.
           setChosen(readHelpLanguage() ?? chosen)
           setOpen(true)
         }}

@@ -47,7 +47,7 @@ export function LabelledInput({
 }: LabelledInputProps) {
   const own = useId()
   const { en: name } = resolveText(label)
-  // On an Urdu screen, a text can still be in English while its translation is loading. So `isUrdu` checks the letters.
+  // `isUrdu` checks the letters of a text, because on an Urdu screen a text is still in English while its translation is loading.
   const inputId = id ?? (name ? `in-${name.replace(/\W+/g, '-').toLowerCase()}` : own)
   const { ur, dir } = useUiLanguage()
   const isWords = ur && input.dir === 'auto'

@@ -23,7 +23,10 @@ export const Columns = ({
   </div>
 )
 
-/** A column of a page. `stays`: it remains visible while the other column scrolls. On a phone, only its search field does. */
+/**
+ * A column of a page. With `stays`, it remains visible while the other column scrolls. On a phone, where the columns are below
+ * each other, only a search field in it remains visible.
+ */
 export const Column = ({ stays = false, children }: { stays?: boolean; children: ReactNode }) => (
   <div
     className={`min-w-0 @3xl:space-y-4 ${stays ? 'top-24 contents @3xl:sticky @3xl:block' : 'space-y-2.5'}`}

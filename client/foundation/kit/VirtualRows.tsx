@@ -29,7 +29,7 @@ interface Props<Row> extends Omit<RowsProps<Row>, 'rows'> {
   /** Why loading has failed, and a function that tries again. */
   error?: unknown
   retry?: () => unknown
-  /** Loads the next page of a paginated list. */
+  /** An empty list shows a button to this page, on which the first entry can be created. */
   more?: More
   empty?: TextValue
   /** The page that creates the first entry in a new shop. */
@@ -192,7 +192,7 @@ const exactHeight = (row: HTMLElement, seen?: ResizeObserverEntry) =>
 export const virtualizerOptions = {
   rangeExtractor: nearSight,
   measureElement: exactHeight,
-  // New rows aren't visible yet, so render them between two frames instead of during scrolling.
+  // Don't interrupt scrolling to render new rows: they are rendered before they become visible, so they can wait a moment.
   useFlushSync: false,
 }
 

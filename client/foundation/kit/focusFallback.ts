@@ -37,7 +37,7 @@ function hear(whole: Element) {
   part.focus({ preventScroll: true })
 }
 
-/** How long to wait, in milliseconds, because a component may set the focus itself. */
+/** How many milliseconds to wait before moving the focus, because a component may set the focus itself. */
 const pause = 100
 
 /**

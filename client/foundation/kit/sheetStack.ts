@@ -5,7 +5,10 @@ interface Sheet {
   /** Sheets with a higher rank are further up. Without a rank, a sheet is on top. */
   rank?: number
   close: () => void
-  /** Called instead of `close` when the user goes back in the browser. It may only show a warning the first time. */
+  /**
+   * Called instead of `close` when the user goes back in the browser. The first time, it may show a warning and leave the sheet
+   * open.
+   */
   back?: () => void
 }
 
@@ -109,7 +112,7 @@ export function ignoreDoubleTaps() {
   const look = () => {
     if (!tapped || tapped.isConnected) return
     tapped = null
-    // Block only until the double tap is over, because experienced users tap on the next page quickly.
+    // Ignore taps only for the length of a double tap, because experienced users soon tap on the next page.
     blockTapsBriefly(Math.min(doubleTap, tappedAt + doubleTap - performance.now()))
   }
   new MutationObserver(look).observe(document.body, { childList: true, subtree: true })

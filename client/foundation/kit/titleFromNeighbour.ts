@@ -22,7 +22,7 @@ const hasLetters = (text: string) => /\p{L}/u.test(text)
 /** The maximum length of the text that is added to a button's name, in characters. */
 const longestName = 60
 
-/** Uses only the beginning of a long sentence. */
+/** Returns the text for the button's name. If the text is too long, returns only its first part. */
 const nameOf = (words: string) =>
   words.length > longestName
     ? words
@@ -39,7 +39,7 @@ const bareWords = (box: Element) =>
 function wordsBeside(box: Element): string {
   const row = box.parentElement!
   if (hasLetters(bareWords(row))) return bareWords(row).trim()
-  // In a table, the row's heading names the value.
+  // In a table, use the heading of the row.
   const head = row.querySelector(':scope > [role=rowheader]')
   if (head) return head.textContent
   const all = [...row.children]

@@ -5,7 +5,7 @@ export const codeNotFoundText = (branch: string | undefined): TextValue =>
   branch ? withValues('barcode.ofBranch', { shop: branch }) : 'barcode.notFound'
 
 /**
- * Whether the user can add a phone with this code. If the code belongs to another branch, it must look like the code of a phone:
- * those of receipts and repairs contain a dot or a dash.
+ * Whether the user can add a phone with this code. He can't if it is the code of another branch's receipt or repair, which
+ * contains a dot or a dash.
  */
 export const canAddCode = (code: string, branch: string | undefined) => !branch || /^\w+$/.test(code)

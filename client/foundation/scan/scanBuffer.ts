@@ -12,7 +12,7 @@ export class ScanBuffer {
   private first = 0
   private last = 0
 
-  /** Whether the last key may be the first of a scan. The focused field doesn't contain its character yet. */
+  /** Whether the last key may be the first one of a scan. The focused field still has its text from before the scan. */
   hasJustBegun = false
 
   /** Call this for every key press. Returns the code when a scan has just ended. */

@@ -43,7 +43,7 @@ export function useBarcodeScan(handler?: Take, { untyped = false, underSheet = f
   }, [listens, untyped])
 }
 
-/** Calls `take` for each code that no component has handled, including codes that were scanned before. */
+/** Calls `take` for each scanned code that no component handles. Codes that are already waiting are passed on immediately. */
 export function subscribeScans(take: Take): () => void {
   subscribers.add(take)
   for (const code of pendingScans.splice(0)) take(code)

@@ -59,7 +59,8 @@ export function bufferTypedKeys(main: HTMLElement, to: string) {
   watching.observe(main, { childList: true, subtree: true })
   const done = new AbortController()
   window.addEventListener('keydown', keep, { signal: done.signal })
-  // A scanner's keys were collected, too. Its code has just been handled, so forget them.
+  // A scanner sends its code as key presses, so the code is now in the typed text. Remove it, because the scan is handled
+  // separately.
   window.addEventListener('scan', forget, { signal: done.signal })
   const tired = setTimeout(() => giveUp(), patience)
   function giveUp() {

@@ -39,8 +39,8 @@ export async function fingerprintLogin(): Promise<SignInAnswer> {
 }
 
 /**
- * Switches signing in by fingerprint off, on this device and on the server. Without a connection, the server's key is removed
- * next time.
+ * Switches signing in by fingerprint off, on this device and on the server. Without a connection, the key stays on the server
+ * until the user switches the fingerprint on again.
  */
 export async function disableFingerprint(): Promise<void> {
   if (isNativeApp()) await phoneBiometrics.forget(credentialServer).catch(() => {})
@@ -122,7 +122,7 @@ async function phoneLogin(): Promise<SignInAnswer> {
 
 const passkeys = () => import('@simplewebauthn/browser')
 
-/** Creates a passkey. Returns the id of its key on the server, or null if that is unknown. */
+/** Creates a passkey and returns its id on the server. Returns null if the browser already has a passkey of this user. */
 async function enrolBrowser(): Promise<string | null> {
   const { startRegistration } = await passkeys()
   const { options, token } = await apiPost('/api/v1/auth/passkey/register-options')

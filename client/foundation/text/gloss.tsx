@@ -58,7 +58,7 @@ interface SayLineProps {
   className?: string
 }
 
-/** A line below a label, in a shopkeeper's own words. */
+/** Explains a label in a shopkeeper's own words, on a line below it. */
 export function SayLine({ k, englishOnly = false, className = '' }: SayLineProps) {
   const { ur, roman, pick, cls, dir } = useUiLanguage()
   if (englishOnly && (ur || roman)) return null

@@ -5,13 +5,16 @@ import { dictionary, shopWords, type Texts } from './dictionary.ts'
 
 /* Decides which texts are adapted to a shop that sells no phones. `contract/words/other-goods.ts` does the replacing. */
 
-/** Texts in which "phone" doesn't mean the shop's goods, but for example a phone number. They are never changed. */
+/**
+ * Texts in which "phone" doesn't mean the shop's goods, but for example a phone number. A shop that sells no phones sees them
+ * unchanged.
+ */
 const ofNoGoods =
   /^(acc|admin|app|appLink|auth|biz|control|cred|devcat|devx\.problem|docShare|fbr|fguide|field|fp|inst|landing|lib|locked|logins|look|more|notif|offline|otp|party|pguide|pin|pkg|printers(?!\.kindHint)|prov|ptachk|sec|settings|site|staff)\.|^(barcode\.typeNote|stock\.(kind|countBy)\.phone|wa\.pastePh)$/
 
 /**
- * Help notes in which "phone" doesn't mean the shop's goods. They are never changed, and neither are notes that name a phone
- * model (`phoneModel`).
+ * Help notes in which "phone" doesn't mean the shop's goods. A shop that sells no phones sees them unchanged, and also the notes
+ * that name a phone model (`phoneModel`).
  */
 const notesOfPhones =
   /^help\.((admin|biz|cred|fbr|imei|locked|logins|look|provider|pta|ptachk|sec|tid)\.|settings\.(?!age|highValue|lowMargin|bypass)|barcode\.type|device\.lockItem|items\.(compatible|library|taxRate\.body)|more\.(app|fingerprint|tile\.(pin|security))|staff\.pin|stock\.verify\.egadget|wa\.(enter|page))/
@@ -94,7 +97,7 @@ function named(key: string, goods: OtherGoods): Texts | undefined {
     (notesOfPhones.test(key) || phoneModel.test(`${texts.en} ${texts.roman} ${texts.ur}`))
   )
     return texts
-  // The audit's limits apply only to phones and laptops, so their help texts stay unchanged.
+  // These help texts explain limits that the audit applies only to phones and laptops, so they keep the word "phone".
   if (goods === 'items' && key.startsWith('help.settings.')) return texts
   const known = renamed[goods]
   if (!known.has(texts)) known.set(texts, adaptToGoods(texts, goods))

@@ -102,7 +102,10 @@ export function BalancesPage() {
   )
 }
 
-/** Shows the totals of the khata page if they differ. There, a party who owes 500 and is owed 200 counts with 300. */
+/**
+ * Shows the totals of the khata page if they differ from the totals on this page. If a party owes 500 and is owed 200, the khata
+ * page counts only 300.
+ */
 function OnTheKhatas({ totals }: { totals: OpenBalances['totals'] }) {
   const { pick, cls } = useUiLanguage()
   const { data: khatas } = useDashboardQuery()

@@ -61,7 +61,7 @@ export function nameAfterLabel(lines: string[], label: RegExp): string | undefin
   }
 }
 
-/** Finds the father's name if his label is unreadable: the next name below the holder's. */
+/** Finds the father's name if the word "Father" on the card is unreadable: it is the next name below the card holder's. */
 function nameBelow(lines: string[], name: string): string | undefined {
   const place = lines.findIndex((line) => nameRun(line) === name)
   for (const line of lines.slice(place + 1, place + 4)) {

@@ -45,9 +45,10 @@ export function KhataPage() {
 
   const owing = parties.data?.filter(({ balance }) => balance > 0)
   const owed = parties.data?.filter(({ balance }) => balance < 0)
-  // Count the people only without a search, because a search also finds parties without a balance.
+  // Whether the list contains everybody with a balance, and not only the results of a search. Only then can the people be
+  // counted.
   const isEverybody = !search && !parties.isPlaceholderData
-  // A search ignores the chosen side, because the person may owe nothing.
+  // A search ignores the chosen filter ("they owe" or "we owe"), because the party may have no balance.
   const side = q ? undefined : chosenSide
   function showSide(next?: Side) {
     setSearch('')

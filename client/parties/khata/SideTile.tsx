@@ -18,7 +18,10 @@ interface TileProps {
   onChoose: (side?: Side) => void
 }
 
-/** Shows the total of one side of all khatas. A tap filters the list by this side, and a second tap removes the filter. */
+/**
+ * Shows the total that parties owe the shop, or the total that the shop owes them. A tap filters the list by these parties, and a
+ * second tap removes the filter.
+ */
 export function SideTile({ side, total, people, chosen, onChoose }: TileProps) {
   const { pick } = useUiLanguage()
   return (

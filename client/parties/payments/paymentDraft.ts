@@ -111,7 +111,10 @@ export function paymentDetailsOf(draft: PaymentDraft): PaymentDetails | undefine
   }
 }
 
-/** Returns the payment details of a bill. `part`: how `paidNow` is paid if the rest of the bill is udhaar. */
+/**
+ * Returns the payment details of a bill. If only a part is paid now and the rest is udhaar, `part` contains the details of the
+ * paid part.
+ */
 export const billPaymentDetails = (draft: PaymentDraft, part: PaymentDraft, paidNow: number) =>
   isPartlyPaid(draft, paidNow) ? paymentDetailsOf(part) : paymentDetailsOf(draft)
 

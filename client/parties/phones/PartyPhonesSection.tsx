@@ -68,7 +68,7 @@ interface PayProps {
 /** The payment form for the bills of these phones. */
 function PaySheet({ party, phones, onClose }: PayProps) {
   const { title, direction } = roles[phones.role]
-  // Load the open bills only once: after the payment, the receipt still shows the paid ones.
+  // Load the open bills only once. Otherwise the paid bills would disappear from the receipt after the payment.
   const dues = useMutation({
     mutationFn: () => apiGet(`/api/v1/parties/${party.id}/units/due${queryString(phones)}`),
   })

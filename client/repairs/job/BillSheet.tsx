@@ -65,7 +65,7 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
   const typing = lines.find(({ key, accessory_id }) => key === typingIn && !accessory_id)
   function add(part: RepairPart) {
     const typed = lines.find(({ key }) => key === typingIn)
-    // The row already has this item, because the user has typed its complete name.
+    // The user has typed the complete name of this item, so his row already contains it. Don't add a second row.
     if (typed?.accessory_id && typed.accessory_id === part.accessory_id) return setTypingIn(undefined)
     const line = lineOf(part)
     setTypingIn(part.accessory_id ? undefined : line.key)

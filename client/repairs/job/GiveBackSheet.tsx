@@ -25,7 +25,8 @@ export const handOverText = ({ party_id }: RepairJob) =>
 export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () => void }) {
   const isOwn = job.party_id === null
   const left = leftOf(job, job.total)
-  // `undefined`: not typed yet. `taken_before`: what the customer had already paid when the repair was opened again.
+  // The amount that the user has typed. Until then, the field shows the rest of the bill or, for a reopened repair, what the
+  // customer paid when he fetched the phone.
   const [typed, setTyped] = useState<string>()
   const taken = typed ?? String(job.taken_before ?? rupeesToTake(left))
   const [outside, setOutside] = useState('')
@@ -52,10 +53,7 @@ export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () =>
     )
   return (
     <BottomSheet open onClose={onClose} title={handOverText(job)}>
-      {/*
-       * The new `key` ignores taps for a moment after somebody else has changed the bill, so that the user sees the new amount
-       * first.
-       */}
+      {/* If somebody else changes the bill, ignore taps for a moment, so that the user sees the new amount first. */}
       <IgnoreEarlyTaps key={job.bill_token}>
         <Form onSubmit={giveBack}>
           <div className="card px-4 py-2">

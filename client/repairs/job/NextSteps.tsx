@@ -96,7 +96,7 @@ export function NextSteps({ job, children }: { job: RepairJob; children: ReactNo
   )
 }
 
-/** What is still to be paid after the phone was given back, by the customer or to him. It is paid on his khata. */
+/** After the phone was given back: shows what the customer or the shop still owes, with a link to the khata, where it is paid. */
 function OnKhata({ job: { party_id, due, credit } }: { job: RepairJob }) {
   const navigate = useNavigate()
   return (

@@ -37,7 +37,7 @@ export function ReportsHome() {
 const titleOf = ({ id }: ReportEntry) => keyOf('hub.r.', `${id}.t`)
 const hintOf = ({ id, hint }: ReportEntry) => hint ?? keyOf('hub.r.', `${id}.d`)
 
-/** Other spellings and synonyms of words in the titles. */
+/** Words that users type in the search, each with the word that the reports' titles use instead. */
 const spoken: Record<string, string> = {
   udhar: 'udhaar',
   udar: 'udhaar',

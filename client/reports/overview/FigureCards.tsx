@@ -10,7 +10,7 @@ import { useToday } from '../../foundation/today.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { OverviewCard, OverviewTile, ProfitTile, type TileProps, Tiles } from './pieces.tsx'
 
-/** Cards with what was sold, bought, paid and returned in the period, and in its month. */
+/** Cards with what was sold, bought, paid and returned in the period. The last card shows the month in which the period ends. */
 export function TradeCards({ overview, range }: { overview: BusinessOverview; range: DateRange }) {
   const { pick } = useUiLanguage()
   const showsPhones = useShowsPhones()
@@ -155,7 +155,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
   )
 }
 
-/** Shows the amount before returns, because the audit shows the same amount. */
+/** Shows the total of the bills before returns, as the shop audit does, and how much of it was returned. */
 function Billed({
   bills: { billed, total },
   text,

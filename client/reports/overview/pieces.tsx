@@ -89,7 +89,7 @@ export const ProfitTile = ({
   <OverviewTile {...tile} value={formatReportMoney(profit)} tone={(profit ?? 0) < 0 ? 'payable' : 'ok'} />
 )
 
-/** The rows of a card. They are as wide as the card. */
+/** Shows the rows of a card over its full width, or the text `empty` if there are none. */
 export const Rows = ({ empty = 'ov.nothing', children }: { empty?: TextValue; children: ReactNode[] }) =>
   children.length ? (
     <div className="group/list -mx-4 -mb-2 divide-y divide-line border-t border-line">{children}</div>

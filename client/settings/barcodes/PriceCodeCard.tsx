@@ -42,7 +42,10 @@ const styles = priceCodeStyles.map((value) => ({
 
 const fieldsOf = ({ price_code }: ShopSettings) => ({ isOn: Boolean(price_code), ...(price_code ?? builtIn) })
 
-/** Sets the shop's own code for prices on stickers. It replaces the code word. */
+/**
+ * Sets the shop's own signs for coded prices on stickers. If they are switched on, stickers use them instead of the 10-letter
+ * code word.
+ */
 export function PriceCodeCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()
   const form = useShopCard(shop, fieldsOf, ({ isOn, ...pattern }) => ({ price_code: isOn ? pattern : null }))
@@ -160,7 +163,7 @@ function Codes({ answer, error, retry }: Preview) {
   const { ur, pick, cls } = useUiLanguage()
   if (error instanceof ApiError && error.status === 422)
     return <p className={`font-semibold text-payable ${cls('md')}`}>{pick('pcode.bad')}</p>
-  // The request has failed, which says nothing about the typed code.
+  // Any other error, such as a lost connection, doesn't mean that the typed code is wrong.
   if (error) return <LoadState error={error} retry={retry} />
   if (!answer) return <p className="text-muted">…</p>
   return (

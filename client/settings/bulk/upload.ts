@@ -90,6 +90,6 @@ export function useBulkFile() {
   return { ...chosen, choose, send }
 }
 
-/** Downloads a file for a button. The result contains the progress and the error. */
+/** Returns a mutation for a button that downloads a file. The button can show its progress and its error. */
 export const useDownload = <What = void>(download: (what: What) => Promise<void>) =>
   useMutation({ mutationFn: download })

@@ -80,7 +80,8 @@ function FbrForm({ saved }: { saved: FbrSettings }) {
   const { pick } = useUiLanguage()
   const put = useShopMutation('PUT', () => '/api/v1/fbr/settings')
   const form = useCardForm(fieldsOf(saved), async (changes) => {
-    // Load the settings again before saving. Old values could switch a shop that is live by now back to the test mode.
+    // Load the settings again before saving. If somebody else has switched the shop from the test mode to live, the old values
+    // would switch it back.
     const fresh = await apiGet('/api/v1/fbr/settings')
     await put.mutateAsync(bodyOf({ ...fieldsOf(fresh), ...changes }))
   })

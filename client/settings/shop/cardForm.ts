@@ -40,7 +40,6 @@ export function useCardForm<Fields extends object>(
   return {
     fields,
     change,
-    /** Returns the value and `onChange` of a field. */
     field: <Name extends keyof Fields>(name: Name) => ({
       value: fields[name],
       onChange: (value: Fields[Name]) => change({ [name]: value } as unknown as Partial<Fields>),

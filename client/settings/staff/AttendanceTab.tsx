@@ -93,7 +93,7 @@ function MarkCard({ user }: { user: string }) {
     setChanges({ ...changes, ...more })
   }
   const chooseDay = (chosen: string) => {
-    // The saved changes belong to the day that was chosen before.
+    // Changes that were saved for one day must not be filled in for the next one.
     if (write.isSuccess) setChanges({})
     write.reset()
     setDay(chosen)

@@ -17,7 +17,10 @@ interface Logged {
 
 const ofWholeShop = ['create', 'delete', 'restore', 'provider_visit']
 
-/** Returns the text for the kind of record that was changed. A `ledger_group`, for example, is a transfer or a khata. */
+/**
+ * Returns the name for the kind of record that was changed. A `ledger_group` is either a transfer between accounts or an old
+ * balance on a khata.
+ */
 export function entityLabel({ action, entity, ref }: Logged): TextValue {
   if (entity === 'shop' && ofWholeShop.includes(action)) return 'activity.ofShop'
   if (entity === 'ledger_group' && (action === 'create' || ref?.startsWith('TRF-')))

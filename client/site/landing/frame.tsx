@@ -44,7 +44,7 @@ export function Header() {
   )
 }
 
-/** `words`: the group of texts for this page, either `landing` or that of its topic. */
+/** `words`: how the keys of this page's texts begin, such as `landing`. */
 export function Hero({ words }: { words: string }) {
   const say = useSay()
   const language = useShotLanguage()

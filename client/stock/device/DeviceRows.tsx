@@ -60,7 +60,7 @@ export const keysInRows = (d: Device): DeviceAction['key'][] => [
   ...(hasHolderRow(d) ? (['changeBuyer'] as const) : []),
 ]
 
-/** Returns an action of the page with the shorter label that it has in a row. */
+/** Finds an action of the page, and gives it a shorter label for its button in a row. */
 function named(acts: DeviceAction[], key: DeviceAction['key'], label: TextKey) {
   const action = findAction(acts, key)
   return action && { ...action, label }

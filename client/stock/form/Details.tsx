@@ -162,7 +162,8 @@ export function FurtherFields({ line, change, edit }: LineProps & { edit: boolea
 
 /** Asks for the accessories that came with a unit, and for those that its seller still owes. */
 export function BoxItems({ line, change }: LineProps) {
-  // The last choices. If the user taps another choice by mistake and then goes back, the promised day is still there.
+  // The user's last choice for each accessory. It keeps the day on which a missing accessory will come, even if he taps another
+  // choice by mistake.
   const [last, setLast] = useState<AccessoryChoices>({})
   const choices: AccessoryChoices = {}
   for (const [kind, choice] of Object.entries(last))

@@ -42,7 +42,7 @@ interface Props {
   many?: boolean
   /** The shop already has the unit, so don't show warnings about buying it. */
   owned?: boolean
-  /** The state of the request, if the caller sends the line immediately. */
+  /** Only if the caller sends the unit to the server as soon as it gets it: the state of that request. */
   write?: Write
 }
 
@@ -68,7 +68,7 @@ export function DeviceForm({
   const [focus] = useState(!initial.imei1)
 
   const offered = tradedCategories(useTradeLines())
-  // The shop may not trade this category, and a pasted IMEI may contain spaces.
+  // Choose a category that the shop sells, and remove the spaces from a pasted IMEI.
   if (!edit && offered[0] && !offered.includes(line.category)) change(asCategory(line, offered[0]))
   if (!edit && line.imei1 !== digitsOnly(line.imei1)) change({ imei1: digitsOnly(line.imei1) })
 

@@ -94,7 +94,7 @@ export const isNewNumber = ({ found, in_branch, luhn_ok }: ImeiLookup) =>
 
 interface NumberProps extends LineProps {
   edit: boolean
-  /** Another line of the caller has the same IMEI or serial number. */
+  /** Another unit that is being entered together with this one has the same IMEI or serial number. */
   isTwice: boolean
   lookup: ImeiLookup | undefined
   focus: boolean

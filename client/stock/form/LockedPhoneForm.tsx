@@ -11,9 +11,9 @@ import { isImeiInvalid, listInvalidLockedFields } from './rules.ts'
 
 interface Props {
   initial: DeviceFormLine
-  /** The line is already in the caller's list. */
+  /** True if the user edits a unit that is already on the purchase. */
   again?: boolean
-  /** The other lines in the caller's list. */
+  /** The other units on the purchase, to find a number that was entered twice. */
   others?: DeviceFormLine[]
   onSave: (line: DeviceFormLine) => void
 }

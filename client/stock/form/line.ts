@@ -15,7 +15,7 @@ import {
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { type Specs, specFieldsFor } from '../units/specs.ts'
 
-/** The values of the form for one unit. Typed values are stored as text, numbers too. */
+/** Set if the line belongs to a saved unit that is being edited. The check for duplicate numbers then ignores this unit. */
 export interface DeviceFormLine {
   /** Identifies the line in the caller's list. */
   key: string
@@ -178,7 +178,10 @@ export const lineOfCode = (code: string, source: string) =>
 const only = <Value>(map: Record<string, Value>, keys: readonly string[]) =>
   Object.fromEntries(Object.entries(map).filter(([key]) => keys.includes(key)))
 
-/** Returns the answers of the lock check, without those that were given before the user changed the category. */
+/**
+ * Returns the answers of the lock check that apply to the unit's category. The user may have changed the category after he
+ * answered.
+ */
 export const lockChecksOf = (line: DeviceFormLine) => only(line.lock_checks, lockCheckItems[line.category])
 
 /** Converts the line into the form that the server accepts. Values of fields that are hidden now are left out. */
@@ -253,7 +256,10 @@ export const hasNumber = (lines: DeviceFormLine[], number: string) =>
     [imei1, imei2, serial].some((known) => serialKey(known) === serialKey(number)),
   )
 
-/** Returns the list with a line that was added or edited. A number that is already in the list isn't added twice. */
+/**
+ * Adds the saved line to the list, or replaces its old version. New pieces whose IMEI or serial number is already in the list are
+ * left out.
+ */
 export function withSavedLine(lines: DeviceFormLine[], saved: DeviceFormLine): DeviceFormLine[] {
   const [first = saved, ...further] = splitManyPieces(saved)
   const isKnown = lines.some(({ key }) => key === saved.key)

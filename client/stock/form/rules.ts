@@ -93,8 +93,8 @@ export function listInvalidFields(
 export const isImeiInvalid = ({ imei1 }: Line) => imei1 !== '' && !isImei(imei1)
 
 /**
- * Lists the fields that prevent a locked phone from being saved. Such a phone needs no IMEI or serial number. `isTwice`: its
- * number is already in the caller's list.
+ * Lists the fields that prevent a locked phone from being saved. Its IMEI and serial number may be empty. `isTwice`: the caller's
+ * list already has a phone with the same number.
  */
 export const listInvalidLockedFields = (line: Line, isTwice = false) =>
   inTheWay([

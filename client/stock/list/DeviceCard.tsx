@@ -28,7 +28,7 @@ interface Props {
   onSelect?: (() => void) | undefined
 }
 
-/** Lower lines in Urdu, so that the first screen of a small phone shows three units. */
+/** A smaller line height for Urdu, so that a small phone shows three units without scrolling. */
 const lowOnPhone = 'max-wide:rtl:leading-[1.55]'
 
 export function DeviceCard({ d, fields, actions, onOpen, onSell, selected = false, onSelect }: Props) {

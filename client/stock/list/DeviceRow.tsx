@@ -40,7 +40,7 @@ export function DeviceRow({ d, onClick }: { d: Device; onClick?: (() => void) | 
   )
 }
 
-/** Urdu texts with English names: sets the direction of the whole line, and isolates each fact. */
+/** Shows the details of a unit in the right order, even if an Urdu text contains English names. */
 export function SpecLine({ text }: { text: string }) {
   if (!useUiLanguage().ur) return text
   return (

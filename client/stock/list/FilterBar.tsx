@@ -92,7 +92,7 @@ export function FilterBar({
         open={isOpen}
         onClose={() => setOpen(false)}
         sel={sel}
-        // A status and a status card can't be selected together.
+        // Selecting a status here deselects the status card above the list, because only one of the two can filter the list.
         onSel={(sel) => onChange({ sel, ...(sel.status.length > 0 && { mode: '' }) })}
         fx={fx}
         onFx={onFx}
@@ -137,7 +137,7 @@ interface ChipsProps extends FilterControls {
   supplierName: string | undefined
   extra: Chip[]
   onClearAll: () => void
-  /** The list shows only one category or model, so it must not say "no filter". */
+  /** True if the page shows only one category or model. The text "no filter" would then be wrong, so it is hidden. */
   isPart: boolean
 }
 

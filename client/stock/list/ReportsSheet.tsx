@@ -5,7 +5,7 @@ import { DocLanguageToggle, ExportButtons, withQuery } from '../../foundation/do
 import { BottomSheet, Card, SquareButton, Text } from '../../foundation/kit/index.ts'
 import { PrintButtons } from './PrintButtons.tsx'
 
-/** `path`: the export of the list as the page shows it. */
+/** `path`: the URL that exports the list with its present filters and order. */
 export const ReportsSheet = ({ path, onClose }: { path: FilePath; onClose: () => void }) => (
   <BottomSheet open onClose={onClose} title="sfx.reports">
     <Text text="sfx.reportsHint" tone="muted" />

@@ -37,7 +37,7 @@ interface Props extends FilterControls {
   brands: (CatalogueBrand & { count: number })[]
   canCost: boolean
   suppliers: { id: string; name: string }[]
-  /** `undefined`: the list is still loading. */
+  /** The number of units that match the filters. `undefined`: the list is still loading. */
   shown: number | undefined
 }
 

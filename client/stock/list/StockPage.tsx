@@ -89,7 +89,8 @@ function Stock({ route }: { route: URLSearchParams }) {
   const people = useNamedPeople(q)
   const takeOnly = useOnlyMatch({
     typed: search,
-    // Enter opens the only result. Include people: the name of a dealer must not open the one phone that was bought from him.
+    // Enter opens the only search result. Count people as results, too: if the user types a dealer's name, Enter must not open
+    // the one phone that was bought from him.
     rows: rows && [
       ...people.found.map(({ id }) => `/parties/${id}`),
       ...rows.map(({ id }) => `/stock/${id}`),
@@ -114,7 +115,10 @@ function Stock({ route }: { route: URLSearchParams }) {
   }
   const viewControls = (
     <>
-      {/* On a phone this line is cut at the edge of the screen, where half of the chosen view would be a dark spot. */}
+      {/*
+       * On a phone, this line scrolls sideways. Put the columns button first, so that the edge of the screen doesn't cut through
+       * the chosen view.
+       */}
       <div className="flex items-center gap-1 max-wide:flex-row-reverse max-wide:gap-2 wide:w-md">
         <StockViewSwitch value={view} onChange={chooseView} />
         <StockFieldsPicker value={fields} onChange={chooseFields} />

@@ -129,7 +129,10 @@ export const maxListed = 500
 
 const asNumber = (typed: string) => (typed === '' ? undefined : Number(typed))
 
-/** Converts the filters into a request. The answer contains all brands, because the filter sheet counts the units of each. */
+/**
+ * Converts the filters into a request, except the brands. The screen filters these itself, because the filter sheet counts the
+ * units of each brand.
+ */
 export function deviceListFilter({ q, modelId, canCost, sel, kind, mode, fx }: StockQuestion) {
   const isOn = (wanted: StockMode) => mode === wanted || undefined
   return {

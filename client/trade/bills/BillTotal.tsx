@@ -1,6 +1,6 @@
 import { MoneyAmount } from '../../foundation/kit/index.ts'
 
-/** Shows the total at the top of the page on a phone, where the goods come first. */
+/** Shows a bill's total at the top of the page. Only on a phone, where the sums are far down, below the goods. */
 export const BillTotal = ({ value }: { value: number }) => (
   <span className="wide:hidden">
     <MoneyAmount value={value} tone="ink" />

@@ -20,7 +20,9 @@ export function PrintBill({ id, no, autoFocus }: { id: string; no: string; autoF
   return (
     <>
       <DocLanguageToggle path={`/api/v1/sales/${id}/receipt`} />
-      {/* Right after a sale, the bar at the bottom contains the button for the next sale. */}
+      {/*
+       * Right after a sale, the bar at the bottom already contains the button for the next sale. Then show this button above it.
+       */}
       {autoFocus ? receipt : <BottomBar>{receipt}</BottomBar>}
       <Button
         type="button"

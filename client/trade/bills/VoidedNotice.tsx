@@ -6,7 +6,7 @@ import { withValues } from '../../foundation/text/translator.ts'
 interface Props {
   bill: Pick<Sale, 'replaced_by' | 'void_reason'>
   page?: 'sales' | 'purchases'
-  /** Called instead of opening the page of the new bill. */
+  /** Called when the user opens the bill that has replaced this one. Default: its page opens. */
   onOpen?: (id: string) => void
 }
 

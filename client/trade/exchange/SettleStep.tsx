@@ -198,8 +198,8 @@ export function SettleStep({ party, old, phone, price, money, onMoney, entry, on
             />
           )}
           {/*
-           * Not in the bottom bar, which would cover the payment fields on a phone: the whole amount would go on udhaar
-           * unnoticed.
+           * Not in the bottom bar, which would hide the payment fields on a phone. The user could then save without entering the
+           * payment, and the whole amount would go on udhaar.
            */}
           <SaveButton
             write={write}

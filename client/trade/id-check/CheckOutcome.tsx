@@ -33,7 +33,10 @@ export function CheckOutcome({ unit, answer, onEdit }: Props) {
   const isLetPass = verdict === 'clear' && answer.result === 'pending'
   const note = (
     <>
-      {/* The text says that the phone can be sold. Hide it if the phone is locked, in repair or already sold. */}
+      {/*
+       * If the ID check has passed, the text says that the phone can be sold. Hide it then for a phone that is locked, in repair
+       * or already sold.
+       */}
       {(verdict !== 'clear' || maySell) && (
         <Text
           text={{ en: fill(pick(isLetPass ? 'verify.letPass' : text), { missing: missingText(answer) }) }}

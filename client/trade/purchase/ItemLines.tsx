@@ -145,7 +145,8 @@ async function lookUp(code: string): Promise<Found> {
     const { item, device, matched, sale, repair } = await lookupBarcode(code, counterRequest)
     if (item)
       return { item: await apiRequest('GET', `/api/v1/accessories/${item.id}`, undefined, counterRequest) }
-    // All boxes of a model have the same maker's barcode, so `device` is another phone. Use the scanned code.
+    // All boxes of a model have the same maker's barcode, so the server may have found another phone. Use the scanned code
+    // instead.
     const unit = matched === "Maker's barcode" ? code : device ? (device.imei1 ?? code) : undefined
     return { unit, isPaper: Boolean(sale || repair) }
   } catch {

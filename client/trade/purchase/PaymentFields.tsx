@@ -130,7 +130,7 @@ function MoreFields({ draft, set }: DraftProps) {
     value: draft[name],
     onChange: (typed: string) => set({ [name]: typed }),
   })
-  // These fields are for dealers. Show a field that isn't empty for every seller, because it is part of the bill.
+  // Only purchases from dealers need these fields. But always show a field that is filled in, because it is part of the bill.
   const asks = (name: 'reference' | 'extraCosts' | 'extraNote') => isDealer || draft[name] !== ''
   return (
     <div className="card space-y-4 p-4">

@@ -7,8 +7,8 @@ import { newPaymentDraft, type PaymentDraft } from '../../parties/payments/payme
 import type { DeviceFormLine } from '../../stock/form/line.ts'
 
 /**
- * An item on a purchase or, without `accessory_id`, other typed goods. `qty` and `unit_cost` are those of a pack if `unit` is
- * one.
+ * An item on a purchase or, without `accessory_id`, other goods that the user has typed. If they are bought in packs, `qty` is
+ * the number of packs, and `unit_cost` the cost of one pack.
  */
 export interface MiscLine {
   key: string

@@ -92,7 +92,8 @@ const miscLinePayload = (line: MiscLine): PurchaseMiscLine => ({
 
 /** The request for an edit. The server doesn't change fields that are absent, so emptied fields are sent as `null`. */
 export function replacementRequest(draft: PurchaseDraft): PurchaseReplacement {
-  // Send the time that the user has chosen, even for "just now": a repeated request must have the same content.
+  // Send the time that is saved in the draft, even for "just now". With the present time, a repeated request would have other
+  // content, and the server would refuse it.
   const { purchased_at = parseLocalDateTime(draft.when).toISOString(), ...request } = purchaseRequest(draft)
   const isSameTime = draft.earlier && draft.when === localDateTime(new Date(draft.replaces!.purchased_at))
   return {

@@ -105,6 +105,6 @@ const miscLineOf = (line: PurchaseLine): MiscLine => ({
   }),
 })
 
-// A purchase is never paid by remittance.
+// The type allows remittance, but a purchase is never paid that way.
 const paymentDraftOf = ({ payment }: Purchase) =>
   savedPaymentDraft(payment?.method === 'remittance' ? null : payment)

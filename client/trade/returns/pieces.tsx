@@ -20,7 +20,7 @@ import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 
-/* Components that returns from customers and to sellers share. */
+/* Components for both kinds of returns: from customers, and to sellers. */
 
 interface LineProps {
   title: ReactNode
@@ -72,7 +72,10 @@ export function reasonText(code: ReturnReason | null, ofUnits = true): TextValue
   return ofUnits ? key : nonPhoneText(key)
 }
 
-/** What is paid out now, and what the shop keeps. Negative: too much was paid out before, and this return corrects it. */
+/**
+ * Shows how much the customer gets back for a return, and how much the shop keeps. If `refund` is negative, the customer must pay
+ * that amount back.
+ */
 export function MoneyBack({ refund, kept }: { refund: number; kept: number }) {
   const { pick } = useUiLanguage()
   return (
@@ -106,7 +109,7 @@ interface CheckProps {
 export function CheckBeforeSaving({ preview, write, save, onBack, onlyWhenPossible }: CheckProps) {
   const [changed, setChanged] = useState(false)
   const { data, error, loading, again } = preview
-  // The bill may have been deleted. The page under this sheet must show that.
+  // If the preview fails, the bill may have been deleted. Reload the shop's data, so that the page under this sheet shows that.
   useEffect(() => {
     if (error) void refreshShop()
   }, [error])

@@ -27,7 +27,8 @@ export function BillForm({ unfinished, isBusy, error, onComplete, children, othe
     const { key, target, currentTarget, defaultPrevented } = event
     const isField = target instanceof HTMLInputElement && currentTarget.contains(target)
     if (key !== 'Enter' || !isField || defaultPrevented || target.inputMode === 'search') return
-    // Otherwise the same key press would also activate the button that gets the focus next.
+    // Prevent the browser's default action. Without this, the same key press would also activate the button that gets the focus
+    // next.
     event.preventDefault()
     clickMainButton()
   }

@@ -118,7 +118,7 @@ function Counter() {
     if (isBusy) return
     sending.submitSale(saleRequestOf(bill, figures, pin)).then(
       startAnew,
-      // The confirm sheet has the field for the owner's PIN.
+      // If the sale needs the owner's approval, open the confirm sheet, where he can enter his PIN.
       (error) => {
         if (wantsApproval(error)) setSheet('confirm')
         if (isChangedSince(error)) void showChanged()

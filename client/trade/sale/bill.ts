@@ -150,7 +150,10 @@ export const changeLines =
     return { lines: lines.map((line) => (ids.has(line.device.id) ? { ...line, ...changes } : line)) }
   }
 
-/** Applies rules after every change of the bill. */
+/**
+ * Corrects fields that no longer fit after a change of the bill. For example, installments are switched off when the last unit is
+ * removed.
+ */
 function settle(bill: Bill, before: Bill): Bill {
   const wasFlagged = new Set(before.lines.filter(isFlagged).map(({ device }) => device.id))
   const isNewlyFlagged = bill.lines.some((line) => isFlagged(line) && !wasFlagged.has(line.device.id))
@@ -161,7 +164,8 @@ function settle(bill: Bill, before: Bill): Bill {
     ...(isNewlyFlagged && { overrideReason: '' }),
     ...(bill.party ? { walkIn: false } : { toKhata: false }),
     ...(isOtherParty && { fromKhata: null }),
-    // Leave the customer of a saved bill as he was loaded. Otherwise he would count as changed by the user.
+    // For a new bill, hide free money of the customer that may be used up already. Don't do this in an edit: the customer would
+    // then seem to be changed by the user.
     ...(isOtherParty && bill.party && !bill.replaces && { party: withoutUsedMoney(bill.party) }),
     // Installments are only possible for units, so switch them off after the last unit is removed.
     ...(bill.inst.on && !bill.lines.length && { inst: { ...bill.inst, on: false } }),

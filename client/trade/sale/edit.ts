@@ -64,7 +64,7 @@ export const cashGivenBackOn = ({ cash_tendered, paid, khata_adjust }: Sale) =>
  */
 export async function reloadEdited(bill: Bill): Promise<{ bill: Bill; gone: string[] }> {
   const { id, loaded } = bill.replaces!
-  // Refresh the shop's settings too, because they may be what has changed.
+  // Load the shop's settings again, too: a changed setting can also be the reason why the server refused the edit.
   void refreshShop()
   const now = await loadSaleForEdit(id)
   now.misc = restoreRowKeys(now.misc, loaded.misc, (line) => line.accessory_id ?? line.description)
@@ -95,7 +95,10 @@ function unitLineOf(sold: SaleLine, unit: Device): CartLine {
   return { ...line, price: String(sold.unit_price), warranty_days: String(sold.warranty_days) }
 }
 
-/** Loads a line with an item or typed goods. `stock` stays unknown, because the pieces of the old bill return to stock first. */
+/**
+ * Loads an item or typed goods from the old bill. `stock` stays empty, because the item's present stock doesn't include the
+ * pieces on that bill.
+ */
 async function loadOtherLine({
   id,
   description,

@@ -24,7 +24,10 @@ export interface BillFigures {
   /** Some items have a different rate than the bill. */
   isTaxByItem: boolean
   total: Rupees
-  /** For each line, how far its price is below the asking price or lowest price after the discount. Units come first. */
+  /**
+   * For each line, how far its price after discount is below the asking price of the unit or the lowest price of the item. Units
+   * come first.
+   */
   under: Rupees[]
   /** A price is too low only because of the discount on the whole bill. */
   isUnderByDiscount: boolean
@@ -58,7 +61,7 @@ export interface BillFigures {
 
 const usualRate = 18
 
-/** In an edit: the change that the customer already got with the old bill. If the user types another amount of cash, it is 0. */
+/** Only in an edit: the cash that the customer got back with the old bill. It is 0 if the user types another amount of cash. */
 export const cashGivenBack = ({ cashGiven, replaces }: Bill) =>
   (cashGiven === replaces?.loaded.cashGiven && replaces.gaveBack) || 0
 

@@ -47,8 +47,8 @@ export function findUnfinished(bill: Bill, figures: BillFigures, { role, sellsPa
     payment: paid >= 0 && !isOverpaid && billPaymentComplete(bill.payment, bill.partPay, paid),
     // An unpaid rest or an advance needs a customer's khata.
     customer: party !== null || (bill.walkIn && !inst.on && rest === 0 && advance === 0),
-    // The user must choose whether the customer's free money pays a part of the bill. Otherwise the books might contain cash that
-    // nobody has paid.
+    // The user must choose whether the customer's free money pays a part of the bill. Otherwise the whole bill would be booked as
+    // paid now, even if the customer gave less.
     held: !figures.asksAboutHeld || bill.fromKhata !== null || bill.replaces !== null,
     plan: !inst.on || (figures.isPlanSound && Number(inst.dueDay) <= maxDueDay),
     // The cash must cover the bill, or the drawer would be short in the evening.

@@ -111,7 +111,7 @@ function TransferForm({ branches, firstUnit, firstItem }: Props) {
   return (
     <Columns>
       <Column>
-        {/* Disable the form while sending, so that it shows what the other branch will receive. */}
+        {/* Disable the form while the transfer is being sent, because changes would no longer be included. */}
         <fieldset disabled={sending.isPending} className="min-w-0 space-y-2.5 @3xl:space-y-4">
           <ChoiceCards
             label="transfer.to"

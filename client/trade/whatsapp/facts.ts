@@ -49,7 +49,7 @@ interface Said {
   says: (...meanings: Meaning[]) => boolean
 }
 interface MoneyRow {
-  /** What the words of such a line may mean. If one of them means anything else, the line isn't read. */
+  /** The meanings that the words of this kind of line can have. A line that contains a word with another meaning isn't read. */
   takes: Meaning[]
   tells: (said: Said) => Facts | undefined
 }
@@ -93,7 +93,8 @@ const moneyRows = {
       // "Baqi kal" (the rest tomorrow) implies that something was paid. Another line must say how much.
       if (!says('not', 'clear'))
         return { udhaar: sum, owes: true, due, hasPaid: !sum && isLater ? true : undefined }
-      // "Baqi kal clear karega" (will clear the rest tomorrow) and "baqi clear nahi" (the rest isn't cleared) aren't understood.
+      // These don't say that everything is paid: "baqi kal clear karega" (will clear the rest tomorrow), "baqi clear nahi" (the
+      // rest isn't cleared).
       return sum || isLater || (says('not') && says('all', 'clear')) ? undefined : { owes: false }
     },
   },
@@ -135,7 +136,7 @@ function readPayment(words: Word[]): Facts | undefined {
 
 /** Reads a sentence about money. */
 function readSentence(words: Word[], kind: EntryKind | null): Facts | undefined {
-  // If the shop pays, "received" is about another payment, so the sentence isn't understood.
+  // If the shop pays, a sentence with "received" must be about another payment, so it isn't read.
   if ((kind === 'purchase' || kind === 'paid') && has(words, 'received', 'took', 'promised')) return
   // In "SALE cash", the word "sale" is only the heading.
   const said = has(words, 'sum') ? words : words.filter(({ means }) => means !== kind)
@@ -147,9 +148,9 @@ function readSentence(words: Word[], kind: EntryKind | null): Facts | undefined 
   const { paid, udhaar, method, due, owes } = payment
   if (kind !== 'lending') return owes || paid === 0 ? undefined : { amount: paid, method }
   const amount = paid ?? udhaar
-  // "Liya: 0" (took: 0) is understood, but says nothing about the entry.
+  // Return no facts for the amount 0, as in "Liya: 0" (took: 0). `undefined` would mean that the sentence wasn't understood.
   if (amount === 0) return {}
-  // After a name on the line above, "ne 5,000 diye" means that this person gave the money.
+  // "Ne 5,000 diye" (gave 5,000) tells what the person on the line above did, not what the shop did. So leave the direction open.
   const isByOther = has(words, 'by')
   const lendDir = isByOther ? undefined : has(words, 'gave') ? 'out' : has(words, 'took') ? 'in' : undefined
   return owes && !amount && !due ? undefined : { amount, method, due, lendDir }
@@ -199,7 +200,8 @@ const textRows: Record<
   }),
   due(value, words) {
     const day = parseDay(value, { from: localDate() })
-    // Accept a past day only in the format in which the app writes dates: it may be an old message.
+    // Accept a past due date only as YYYY-MM-DD. The app writes dates like this in its own messages, and the user may paste an
+    // old one.
     if (day && (day >= localDate() || day === value)) return { due: day, owes: true }
     // "Due: 30,000" names an amount, not a day.
     const rest = readPayment([{ means: 'rest' }, ...words])

@@ -24,7 +24,10 @@ function paymentDrafts({ paid, method, due = '' }: ParsedEntry, total: number | 
     : { payment: newPaymentDraft('udhaar'), paidNow: String(paid), partPay: draft, dueDate: due }
 }
 
-/** Returns the drafts for a sale. Several phones keep their asking prices, because the message contains only one price. */
+/**
+ * Returns the values with which the sale form opens. For several phones, these are their asking prices, because the message
+ * contains only one price.
+ */
 export function saleDrafts(
   entry: ParsedEntry,
   units: Device[],

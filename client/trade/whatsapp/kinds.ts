@@ -4,7 +4,7 @@ import { has, type Word } from './words.ts'
 /* Finds out what kind of entry a line announces. */
 
 /**
- * For each kind of entry, the order of the words that announce it: "paid to Ali" is a payment by the shop, but "Ali paid" isn't.
+ * Each pattern tests the meanings of a line's words in their order: "paid to Ali" is a payment by the shop, but "Ali paid" isn't.
  */
 const patterns: Record<EntryKind, RegExp> = {
   lending: /lending/,

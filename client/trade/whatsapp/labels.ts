@@ -1,6 +1,8 @@
 import type { EntryKind } from './message.ts'
 
-/* The labels in messages, and the field that each one fills in an entry of each kind. */
+/*
+ * The labels in WhatsApp messages, and the field that each label fills. For some labels, the field depends on the kind of entry.
+ */
 
 /** All labels except those of payments, in the form that `normaliseKey` returns. */
 const labels = {

@@ -14,7 +14,7 @@ export interface Line {
    */
   field: Field | undefined
   value: string
-  /** The words of `value`. */
+  /** Splits a message into lines. Leaves out fields without a value, such as "Paid:". */
   words: Word[]
 }
 

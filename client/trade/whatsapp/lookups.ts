@@ -31,7 +31,8 @@ async function findParty(phone?: string, name?: string) {
   if (!name || (owner && (soundsLike(owner, name) || matchesName(owner, name)))) return owner
   const found = (await apiGet(`/api/v1/parties${queryString({ q: name.slice(0, 60) })}`).catch(nothing)) ?? []
   if (!owner) return theOnlyOne(found, name, phone)
-  // Brothers may share a phone number. If another party has the name in the message, return nobody, so that the user chooses.
+  // If the phone number belongs to one party and the name to another, return nobody, so that the user chooses. Brothers, for
+  // example, may share a number.
   return found.some((party) => soundsLike(party, name)) ? null : owner
 }
 

@@ -13,7 +13,10 @@ export interface ParsedEntry extends EntryValues {
   imeis: string[]
   /** The lines of the message that weren't understood. */
   unknown: string[]
-  /** True if a line that wasn't understood, or the note, may change the person, the amount or the direction (`marks.ts`). */
+  /**
+   * True if the note, or a line that wasn't understood, may change the person, the amount or the direction of the entry. The
+   * screen then shows a warning (`marks.ts`).
+   */
   isUnclear?: true
   storage?: string
   ram?: number
@@ -34,10 +37,10 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
   }))
   const told: Facts = Object.assign({}, ...read.map(({ facts = {} }) => defined(facts)).reverse())
   const unreadIn = (entry: Facts) => read.filter(({ facts }) => !facts || !agrees(facts, entry))
-  // A note can be about money, too: "baqi kal" (the rest tomorrow).
+  // A note can say something about the payment, such as "baqi kal" (the rest tomorrow).
   const notes = lines.filter(({ field }) => field === 'note')
   const entry = complete(told, kind, [...unreadIn(told), ...notes].some(concernsPayment))
-  // A line may contradict the derived values, for example "Paid: 900" if the price is 500.
+  // The entry leaves out impossible amounts, such as "Paid: 900" for a price of 500. Their lines count as not understood.
   const unread = unreadIn(entry)
   const isUnclear = [...unread, ...notes].some((line) => mayChangeEntry(line, kind, told))
 
@@ -78,7 +81,8 @@ function findKind(lines: Line[]): EntryKind | null {
       .map(({ text }) => detectEntryKind(wordsOf(text)))
       .filter((kind) => kind && !(isBill && (kind === 'received' || kind === 'paid')))
   const firstLabel = lines.findIndex(({ field }) => field && field !== 'sent')
-  // Look for the kind above the first label, then in other sentences, then in labels such as "Received from: Kashif".
+  // Find the words that say whether this is a sale, a purchase or a payment. Search the lines above the first label, then all
+  // lines without a label, then labels such as "Received from: Kashif".
   const told = [
     lines.slice(0, firstLabel < 0 ? undefined : firstLabel),
     lines.filter(({ field }) => !field),
@@ -96,7 +100,8 @@ const billFields: Field[] = ['mobile', 'imeis', 'cost', 'price', 'salePrice']
 function isNumberOfAnother(lines: Line[], at: number): boolean {
   if (lines[at]!.field !== 'phone' && !isValidPhone(lines[at]!.text)) return false
   const isCustomer = ({ field }: Line) => field === 'person' || field === 'from' || field === 'to'
-  // A number below the word "Easypaisa" may be the number of that account, and not of the customer.
+  // Treat a payment method such as "Easypaisa" like a name: the number below it may be the number of that account, not the
+  // customer's.
   const hasName = (words: Word[]) =>
     words.some(({ means, method }) => means === 'unknown' || method === 'online')
   const isAnother = ({ field, words }: Line) =>
@@ -111,7 +116,8 @@ function isNumberOfAnother(lines: Line[], at: number): boolean {
  */
 function complete(told: Facts, kind: EntryKind | null, isPaymentOpen: boolean): Facts {
   if (kind && !isTrade(kind)) {
-    // "Total: 5,000" is the amount of a payment, unless another line may contain it.
+    // In a message about a payment, "Total: 5,000" is the amount that was paid, unless a line that wasn't understood may contain
+    // that amount.
     const amount = told.amount ?? (isPaymentOpen ? undefined : told.price)
     return { ...told, amount, price: told.price && amount }
   }
@@ -131,6 +137,6 @@ function complete(told: Facts, kind: EntryKind | null, isPaymentOpen: boolean): 
   }
 }
 
-/** Whether an unread line may be about the payment. */
+/** Whether a note, or a line that the program didn't understand, may be about the payment. */
 const concernsPayment = ({ field, words }: Line) =>
   speaksOfMoney(words) || ['price', 'total', 'cost', 'amount', 'mobile', 'due'].includes(field ?? '')

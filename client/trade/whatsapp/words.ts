@@ -54,7 +54,7 @@ const vocabulary = {
   ].join('|'),
   cheque: 'cheque|check|چیک',
 
-  /** "Purana khata" (old khata), "pichla hisaab" (last account): money of another entry. */
+  /** Money that was already owed before this entry: "purana khata" (old khata), "pichla hisaab" (last account). */
   old: '(?:puran|pichl)[aei](?= (?:khat|hisa|udh|ba[qk]))|(?:old|previous)(?= (?:khat|bal))',
   rest: [
     'on account|u[dh]{1,3}a+r(?: pe di[ay]+)?|credit|khat[ae]y?(?: me(?:in)? (?:likh|daal) (?:do|dena))?|qist(?:on|ein)?|installments?|ba+[qk]i|baqaya|rest|remaining|bal(?:ance)?|pending|unpaid|short',
@@ -70,7 +70,7 @@ const vocabulary = {
   done: 'done|ok|[✅✔]',
   /** Words that mean "not" or "nothing", such as the dash in "Paid: -". */
   not: 'not?|na?hi?n?|nil|none|zero|نہیں|[❌✖✗✘]|[–-]$',
-  /** A line with such a word is about money, but is never read. */
+  /** Words that make the meaning of a line about money unclear. Such a line is shown to the user as not read. */
   doubtful: 'return(?:ed)?|refund|cancel(?:led)?|bounced?|wap[ai]?s|discount|maa?f|[?؟]',
   money: 'pa[iy]s[ae]y?|payment|amount|raqam|hisaa?b|پیس[ےہا]|پیمنٹ|رقم|حساب',
 
@@ -133,7 +133,7 @@ function wordOfSum(said: string): Word {
   return { means: amount < 500 ? 'few' : 'sum', amount: Math.round(amount) }
 }
 
-/** Reads a future day. Today says nothing new, and a past day belongs to another entry. */
+/** Reads the day on which somebody will pay. Today is ignored, and a past day counts as an unknown word. */
 function wordOfDay(said: string): Word[] {
   const today = localDate()
   const day = parseDay(said, { from: today })

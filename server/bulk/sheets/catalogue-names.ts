@@ -60,7 +60,7 @@ export async function resolveCatalogueNames(chunk: Chunk, units: NamedUnit[]) {
         )
         if (size) found.storage_id ??= await add('storage', StorageRequest.parse(size))
         if (names.colour) found.colour_id ??= await add('colour', NamedRequest.parse({ name: names.colour }))
-        // Count each new name only once. A check saves nothing, so it may add the same name again for later rows.
+        // Count each new name only once. A check doesn't save new names, so a later row with the same name may add it again.
         const added = missing.filter((table) => !known.has(newNameOf(table, names)))
         for (const table of added) known.set(newNameOf(table, names), table)
         if (added.includes('brand')) created.brands++

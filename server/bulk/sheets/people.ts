@@ -239,7 +239,7 @@ async function findSamePerson({ tx, asker }: Chunk, { name, phone, kinds }: NewP
     : null
 }
 
-/** Only for a check, which saves nothing: creates a person again if an earlier row of the sheet has already created him. */
+/** Only for a check, which rolls back each chunk of rows: creates a person again if an earlier chunk had already created him. */
 async function restorePeople(chunk: Chunk, { name, phone }: Person) {
   const { tx, asker, isCheck, known, inChunk } = chunk
   if (!isCheck) return
@@ -254,7 +254,10 @@ async function restorePeople(chunk: Chunk, { name, phone }: Person) {
   }
 }
 
-/** SQL that is true for parties with exactly this name, whatever the punctuation and the keyboard. */
+/**
+ * SQL that is true for parties with exactly this name. Punctuation, capital letters and different codes of the same Urdu letter
+ * don't matter.
+ */
 const hasName = (name: string) =>
   sql`strpos(party.names, ${folded(name)}) > 0 and btrim(folded(name)) = ${folded(name)}`
 

@@ -116,7 +116,7 @@ export const stock: Sheet = {
   ],
   async listChoices(tx, shop) {
     const { cpid_label } = (await readShopSettings(tx, shop)).device_prefs
-    // Use the names as values, not ids: a name that isn't on the list can be added.
+    // Use names instead of ids as values, because the user may also type a name that isn't on the list yet.
     const byName = (rows: { name: string; name_ur?: string | null }[]) =>
       rows.map((row) => namedChoice({ ...row, id: row.name }))
     return {

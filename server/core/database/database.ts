@@ -55,7 +55,7 @@ const worthRepeating = new Set([
   // Two transactions changed the same row, or a distributed database asks for a retry.
   '40001',
   '40P01',
-  // A record was deleted after it was found and before it was used. The next try no longer finds it.
+  // The work refers to a record that another request has just deleted. The next try finds that the record is gone.
   '23503',
 ])
 
@@ -85,8 +85,8 @@ const longestTurn = 50
 /** The maximum number of times that a read starts again because something was saved meanwhile. */
 const mostMoves = 2
 /**
- * How long the last try of a read may block other requests, in milliseconds. After a pause, this try continues instead of
- * starting again.
+ * How long the last try of a read may block other requests before its first pause, in milliseconds. If something is saved during
+ * a pause, this try continues instead of starting again.
  */
 const lastTryTurn = 120
 
@@ -159,7 +159,8 @@ export function wrapPool(pool: pg.Pool, report: (error: unknown) => void): Datab
         await client.query('commit')
         const moment = await readMoment(client)
         release(client)
-        // A sale needs two or three transactions, with short breaks. Wait a little longer, so that it can finish.
+        // Give the waiting requests some time. A sale needs two or three transactions, and this read should not continue between
+        // them.
         const until = performance.now() + longestTurn
         do await wait(2)
         while (!pool.idleCount && performance.now() < until)

@@ -102,7 +102,10 @@ type Failure = Error & { code?: string }
 /** Whether the error is a lock timeout or a deadlock. */
 const isHeldUp = ({ code }: Failure) => code === '55P03' || code === '40P01'
 
-/** Waits until all running transactions have ended. A dump of the database can take minutes. */
+/**
+ * Waits until the transactions that are now using the tables have ended. This can take minutes, for example if somebody is making
+ * a dump of the database.
+ */
 async function waitForLongest(database: Database) {
   const list = () =>
     database.transaction((tx) =>
@@ -125,8 +128,8 @@ async function waitForLongest(database: Database) {
 }
 
 /**
- * Ends the connections of other servers that wait for a locked table: they would see the changed tables as empty. These servers
- * then connect again and retry.
+ * Ends the connections of other servers that wait for a locked table. Their transactions began before the migration, and could
+ * see the changed tables as empty. These servers then connect again and retry.
  */
 async function sendOthersAway(tx: Transaction) {
   await tx.run(sql`

@@ -5,7 +5,8 @@ import { type Database, joinSql, rawSql, sql, type Transaction } from './databas
  * unchanged.
  */
 export async function copyRows(from: Database, to: Database): Promise<number> {
-  // Don't use `snapshot` for the source: it can end the transaction between two statements, and with it the cursor below.
+  // Don't use `snapshot` for the source. It can end its transaction between two statements, which would close the cursor in
+  // `copyTable`.
   return from.transaction((source) =>
     to.transaction(async (target) => {
       const giveKeysBack = await takeKeys(target)
@@ -26,11 +27,15 @@ export async function copyRows(from: Database, to: Database): Promise<number> {
 interface Table {
   name: string
   columns: string[]
-  /** The column that the database numbers automatically. */
+  /**
+   * Don't copy the list of missing backups. Veltora makes no backups of a PostgreSQL server, so the notice about them would never
+   * disappear.
+   */
   counter: string | null
 }
 
-// This table isn't copied. The new server makes no such backups, so the notice about missing backups would never disappear.
+// Don't copy the list of missed backups. The new server makes no such backups, so the owner would see the notice about them
+// forever.
 const leftOut = 'missing_backup'
 
 const listTables = (tx: Transaction) =>

@@ -72,7 +72,7 @@ export interface Figure extends Heading {
   part?: boolean
 }
 
-/** Describes a value with its name. An empty value isn't printed. */
+/** Creates a figure with its name in both languages. A figure without a value isn't printed. */
 export const figure = <K extends keyof Values>(
   kind: K,
   en: string,
@@ -88,7 +88,7 @@ export const figure = <K extends keyof Values>(
 type RowLook = 'gone' | 'strong'
 
 export interface Line {
-  /** `above`: the first half of a row that takes two lines. */
+  /** `above`: the first of two printed lines that belong to one row. */
   look?: RowLook | 'above' | 'group' | 'subtotal' | 'total' | undefined
   /** The name of a group or total, printed in the empty cells at the beginning of the line. */
   label?: Text
@@ -226,8 +226,8 @@ export function filterVisible<Part extends Block | Section>(
 }
 
 /**
- * In a shop that sells no phones, replaces the word "phone" in a heading. It stays if the column has phone numbers, or counts old
- * phones.
+ * In a shop that sells no phones, replaces the word "phone" in a heading. It stays if it means a phone number, or phones that the
+ * shop sold in the past.
  */
 const inShopsWords = <One extends Heading>(paper: Paper, one: One): One =>
   one.kind === 'call' || countsFormerPhones(paper, one)
@@ -250,7 +250,7 @@ export function filterColumns({ columns, lines }: Table, kept: boolean[]): Pick<
   function* keepLines(): Generator<Line> {
     for (const { cells, ...line } of lines) {
       const shown = { ...line, cells: keep(cells) }
-      // A total line can be empty now, because its totals were secret.
+      // Leave out a total line that is empty now, because the columns with its totals were removed.
       if (!isTotal(shown) || !shown.cells.every(isEmpty)) yield shown
     }
   }

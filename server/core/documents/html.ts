@@ -2,7 +2,10 @@ import { partLongWord } from '../../../contract/words/urdu.ts'
 
 /** Safe markup, which is inserted into a page without escaping. Only `html` creates it. */
 export class Html {
-  /** A long table has several pieces. Joining them into one text again and again would block the tills. */
+  /**
+   * The markup in several texts. Joining the texts of a long table again and again would keep the server too busy to answer
+   * others.
+   */
   readonly pieces: string[]
 
   constructor(...pieces: string[]) {

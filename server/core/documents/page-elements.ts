@@ -35,7 +35,7 @@ export const largeAmount = (paper: Paper, paisa: Paisa, { gone = false } = {}) =
 /** Names with their values, on A4 in two columns. */
 export const facts = (paper: Paper, all: (Figure | false)[]) => listShown(paper, 'facts', all)
 
-/** Mark the most important sum `strong`. */
+/** The sums of a bill or receipt. Mark the most important one as `strong`. */
 export const totals = (paper: Paper, all: (Figure | false)[]) => listShown(paper, 'totals', all)
 
 const listShown = (paper: Paper, look: string, all: (Figure | false)[]) =>
@@ -60,7 +60,7 @@ export function lineTable(paper: Paper, wanted: Table): Html {
     return html`${title}${runWithoutPause(renderTable(paper, whole, isRoll ? pageWidths.thermal : pageWidths.a4, 12))}`
   const stacked: Table = {
     ...shown,
-    // The first column is empty now, and an empty `text` column would be left out. So make it a `code` column.
+    // The first column has no values now. A `text` column without values is left out, but a `code` column stays.
     columns: shown.columns.map((column, at) => (at ? column : { ...column, kind: 'code' })),
     lines: [...shown.lines].flatMap((line): Line[] => {
       const [first, ...rest] = line.cells

@@ -67,8 +67,8 @@ const pageName = (text: string) =>
   `@bottom-left { content: '${text.replace(/[^\p{L}\p{M}\d .·-]/gu, (sign) => `\\${sign.codePointAt(0)!.toString(16)} `)}'; ${inTheMargin} }`
 
 /**
- * Builds the complete HTML page. It contains its pictures, because a device that makes a PDF of it loads only the fonts. `whose`:
- * the text at the foot of each page.
+ * Builds the complete HTML page. `body` must contain its pictures as data, because a device that makes a PDF of the page loads
+ * only the fonts. `whose`: the text at the foot of each page.
  */
 export const renderDocument = (
   { lang }: Paper,

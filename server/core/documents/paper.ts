@@ -58,7 +58,7 @@ export const bothNames = (name: string, urdu: string | null): Words => ({ en: na
 export interface Secrecy {
   /** The part contains cost or profit, so salesmen and technicians don't see it. */
   secret?: boolean
-  /** Why everybody may see something that sounds like cost or profit. */
+  /** Set if the part only sounds like cost or profit, and everybody may see it. The text says why. */
   noSecret?: string
 }
 

@@ -3,7 +3,7 @@ import { inTimeSlices } from '../time-slices.ts'
 import { type Entry, zip } from '../zip.ts'
 import { escapeHtml } from './html.ts'
 
-/** Writes Excel workbooks, with just the features that this application needs. */
+/** A sheet of an Excel workbook, with just the features that this application needs. */
 export interface Sheet {
   /** The name of the sheet: at most 31 characters, without []/\:*?' and different from the names of all other sheets. */
   name: string

@@ -44,7 +44,7 @@ export class JsonAnswer {
     this.pieces = [`${before}[`, ...rows, `]${after}`]
   }
 
-  /** Creates an object with the fields of `others`, and with `field`, which contains the lists of `listJsonChunks`. */
+  /** Creates the object `{ [field]: rows, ...others }`. `lists` are the rows, as `listJsonChunks` returns them. */
   static beside(others: object, field: string, lists: string[]) {
     return new JsonAnswer(lists, `{${JSON.stringify(field)}:`, `,${JSON.stringify(others).slice(1)}`)
   }

@@ -41,7 +41,7 @@ export type Identify = (
   (Pick<SignedIn, 'user' | 'signInId'> & Partial<Pick<Asker, 'shop' | 'business' | 'goods'>>) | null
 >
 
-/** What the gate uses. The functions are in folders that it may not import. */
+/** What the server passes to the gate. The gate may not import the folders that contain these functions. */
 interface House {
   database: Database
   files: FileStore

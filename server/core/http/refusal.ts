@@ -13,8 +13,8 @@ type ValuesOf<Code extends RefusalCode> = Record<
 >
 
 /**
- * An expected error, with a message for the user. Throw it to undo everything that the request has written. Return it from a
- * route's function to save that, for example the number of wrong PINs.
+ * An expected error, with a message for the user. If it is thrown, everything that the request has written is undone. If a
+ * route's function returns it instead, the writes are kept, for example the number of wrong PINs.
  */
 export class Refusal<Code extends RefusalCode = RefusalCode> extends Error {
   readonly status: number

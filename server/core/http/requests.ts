@@ -33,7 +33,7 @@ interface Route<A extends Visitor, Request> {
   who: Who<A>
   /**
    * Supports the idempotency key: a repeated request has one effect, and gets the first answer again. With `ownTransactions`, the
-   * rule must call `asker.keepAnswer` in its last transaction.
+   * route's function must call `asker.keepAnswer` in its last transaction.
    */
   once?: true
   /** A write without an activity entry. All other writes must call `logActivity`, or they fail. */
@@ -59,11 +59,11 @@ interface Route<A extends Visitor, Request> {
    */
   before?: (database: Database, asker: A, request: Request) => Promise<unknown>
   /**
-   * The rule gets the database instead of a transaction, because it waits for the disk or another server between its
-   * transactions.
+   * The route's function gets the database instead of a transaction. It opens its own short transactions, and waits for the disk
+   * or another server between them.
    */
   ownTransactions?: true
-  /** The route reads years of data. If a till saves something meanwhile, the read continues instead of starting again. */
+  /** The route reads years of data. Unlike other long reads, it doesn't start again if something is saved meanwhile. */
   ofYears?: true
 }
 
@@ -92,7 +92,7 @@ export interface Visitor {
   host: string
   /** The access token. It may be invalid. */
   token: string | null
-  /** The time at which the request counts. For a late write, this is when the record was made. */
+  /** The time of the request. For a late write, this is the time at which the user made the record. */
   at: Date
   /** The day of `at` in the shop. */
   day: Day
@@ -119,7 +119,7 @@ export interface Asker extends SignedIn {
   tellsNobody?: true
   /** True once `logActivity` was called. The gate refuses a write without it, unless the route is `quiet`. */
   hasLogged?: true
-  /** Saves the answer for repeated requests. Call it in the rule's last transaction. */
+  /** Saves the answer, so that a repeated request gets it again. Call it in the last transaction of the request. */
   keepAnswer?: (tx: Transaction, answer: unknown) => Promise<unknown>
 }
 

@@ -73,7 +73,7 @@ export async function findNames(tx: Transaction, asker: Asker, asked: string[]):
     select word, not is_name as lives_there from asked
     cross join lateral (select exists (select from khata where strpos(${text}, begun) > 0 or strpos(sounds, sound) > 0) as is_name) named
     where is_name or exists (select from khata where strpos(concat(' ', places, ' '), begun) > 0)`)
-  // Include goods that this shop never had, so that the answer can be that there is no Nokia.
+  // Include the names of goods that this shop never had. Otherwise the assistant couldn't answer "Is there a Nokia?" with no.
   const goods = await tx.one<{ words: string; colours: string }>(sql`
     with its as (select ${shop}::uuid as shop)
     select lower(string_agg(distinct name, ', ')) as words, lower(string_agg(name, ' ') filter (where is_colour)) as colours from (

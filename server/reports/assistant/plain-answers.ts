@@ -17,7 +17,10 @@ import { cueOf, normalizeQuestion } from './words.ts'
 /** The maximum length of a question, in characters. Parsing a longer text would block the tills. */
 const maxQuestionLength = 300
 
-/** Answers without an AI service: the words of the question select one look-up. The answer mentions what it leaves out. */
+/**
+ * Answers a question without an AI service. The words of the question select one look-up, and the answer says which words were
+ * ignored.
+ */
 export async function answerWithoutService(
   database: Database,
   asker: Asker,
@@ -208,7 +211,7 @@ const answerWriters: { [Name in LookUpName]: AnswerWriter<Name> } = {
 
   best_sellers({ in_all, amount_in_all, devices, items, ...period }, { say, money }, { text, staff }) {
     const best = [...devices, ...items]
-    // Don't say that nothing was sold: free-text lines aren't counted here.
+    // Never answer that nothing was sold: goods that were typed as free text aren't in these lists.
     const none = text ? 'noneSold' : 'noBestSellers'
     return [
       staff?.map(({ name }) => name).join(', '),

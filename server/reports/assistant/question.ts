@@ -69,13 +69,13 @@ function read(text: string, today: Day, names: Names, before?: ParsedQuestion): 
     return cue ? isAnswered(cue, name, asked, used) : used.words.includes(word)
   }
   const unread = words.filter((word) => !isRead(word))
-  // If the question names no topic, the look-up is only a guess. Reject it if more words are left unread than it uses.
+  // If the question names no topic, the look-up is only a guess. Reject it if it ignores more words of the question than it uses.
   const isBoldGuess = continues || name === 'khata' || used.staff.length > 0
   if (!asksForIt && unread.length + Number(isBoldGuess) > used.words.length) return
   const isOfTrade = name === 'hisaab' || name === 'best_sellers'
   // Without a day, "کل سیل" can mean yesterday's sales or total sales.
   if (isOfTrade && !period && !continues && / کل /.test(` ${rest} `)) return 'unclear_days'
-  // A number that is left over may belong to a date: "between 10 and 15 December".
+  // Ask for the days if a number wasn't understood: it may belong to a date, as in "between 10 and 15 December".
   if (name === 'hisaab' && unread.some((word) => /^\d/.test(word))) return 'unclear_days'
 
   const usual = name === 'best_sellers' && asked.has('best') ? monthUpTo(today) : oneDay(today)
@@ -94,8 +94,8 @@ function read(text: string, today: Day, names: Names, before?: ParsedQuestion): 
 }
 
 /**
- * Answers the previous question for other days. Only sales and profit have past days here: stock and khatas are always shown as
- * they are now.
+ * Repeats the previous question for another period, if it was about sales or profit. Stock and khatas are always shown as they
+ * are now.
  */
 function repeatForDays(before: ParsedQuestion, period: Period): ParsedQuestion | undefined {
   const about = { ...before.about, period }
@@ -140,8 +140,8 @@ function chooseLookUp(
   const isOfGoods = goods.length > 0 || (has('which') && has('phones', 'items'))
   if (has('sold')) return isOfGoods && !has('staff') ? 'best_sellers' : 'hisaab'
 
-  // The question names no topic, so the other words decide: "Gulf Used Phones", "iPhone 13 hai?" (is there one?), "How is today
-  // going?"
+  // No word such as "sold" or "udhaar" names the topic, so choose by what else the question mentions: people, goods or days.
+  // Examples: "Gulf Used Phones", "iPhone 13 hai?" (is there one?), "How is today going?"
   if (people.length > goods.length && people.length === words.length) return 'khata'
   if (goods.length) return 'stock'
   if (!period && has('goods', 'phones', 'items')) return 'stock'
@@ -163,14 +163,14 @@ function selectNames(name: LookUpName, { words, goods, people, ...named }: Named
   return { text, staff, accounts, branch, words: words.filter((word) => text.includes(word) || isOne(word)) }
 }
 
-/** Whether the look-up's answer contains what a word of the question asks for. */
+/** Whether the look-up can answer what `cue` asks for. A cue stands for a word of the question, such as "who" or "branch". */
 function isAnswered(cue: Cue, name: LookUpName, asked: Asked, used: ReturnType<typeof selectNames>): boolean {
   if (cue === 'branch') return !!used.branch
-  // An answer can say what somebody owes, but not what he has paid.
+  // "How much udhaar was given?" can be answered, but not "How much has Ali given?": no answer says what somebody has paid.
   if (cue === 'given') return asked.has('udhaar')
   if (name === 'hisaab') {
     if (cue === 'staff' || cue === 'who' || cue === 'best') return used.staff.length > 0
-    // The hisaab says how many phones were sold, but not for how much.
+    // The hisaab says how many phones were sold, but not for how much. So it only answers "how many phones".
     if (cue === 'phones') return asked.has('howMany') && !asked.has('books')
   }
   if (name === 'stock' && cue === 'phones')
@@ -184,7 +184,7 @@ const isKind = (word: string) => /^(laptop|tablet|watch|watche)s?$/.test(word)
 function readNames(words: string[], first: string[], names: Names, asked: Asked): NamedIn {
   const left = words.filter((word) => !cueOf(word))
   const isGoods = (word: string) => isKind(word) || names.isGoods(word)
-  // A number means a model, and "gold" a colour, only if the question also names goods.
+  // Read "13" as a model and "gold" as a colour only if another word of the question shows that it is about goods.
   const isName = (word: string) => isGoods(word) && !/^(\d+|\p{L})$/u.test(word)
   const isModel = left.some((word) => isName(word) && !names.isColour(word))
   const people = left.filter((word) => first.includes(word) && names.isPerson(word))

@@ -106,7 +106,10 @@ const answered: Record<LookUpName, Cue[]> = {
   phone_by_imei: [],
 }
 
-/** Whether a look-up can answer question words of this group. Every look-up answers "which", "how much" and "how many". */
+/**
+ * Whether the look-up `name` can answer a question with a word of the group `cue`. Every look-up can answer "which", "how much"
+ * and "how many".
+ */
 export const answersCue = (name: LookUpName, cue: Cue) =>
   ['which', 'howMuch', 'howMany', 'money'].includes(cue) || answered[name].includes(cue)
 

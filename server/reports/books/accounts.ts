@@ -75,8 +75,8 @@ export interface Balance extends Account {
 }
 
 /**
- * Lists every account with its balance at the end of a day. The khatas are summed from the parties' stored balances: if one of
- * them is wrong, the balance sheet doesn't balance.
+ * Lists every account with its balance at the end of a day. The khatas are summed from the parties' stored balances, so that a
+ * wrong one is noticed: the balance sheet then doesn't balance.
  */
 export async function listAccountsOn(tx: Transaction, shop: string, day: Day): Promise<Balance[]> {
   const balances = new Map((await listBalances(tx, shop, day)).map((one) => [one.key, one.balance_paisa]))

@@ -124,7 +124,8 @@ const belongsTo = (account: Account) =>
     ? sql`cash_account_id = ${account.key.slice('cash:'.length)}`
     : sql`account = ${isPeople(account) ? 'people' : account.key} and cash_account_id is null`
 
-// `party_id is null` lets the database use the index for accounts that are neither money accounts nor khatas.
+// The condition `party_id is null` is true for every account except khatas. PostgreSQL uses the index `journal_line_account` only
+// if the query contains it.
 const linesOf = (shop: string, account: Account, period: Period) => sql`
   from journal_line where shop_id = ${shop} and ${within(period)} and ${belongsTo(account)}
     and ${isPeople(account) ? sql`true` : sql`party_id is null`}`

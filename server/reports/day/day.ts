@@ -116,7 +116,7 @@ const leftOpenPaisa = sql`(${onCreditPaisa.sale} - (
   ) held
 ))`
 
-/** SQL whose rows are of the type `DayItem`. */
+/** SQL for the goods that were sold in the period, as rows of the type `DayItem`. */
 const soldLines = (shop: string, period: Period) => sql`
     select sale.id as invoice_id, label as name, sum(qty)::int as qty,
       (select name from party where shop_id = sale.shop_id and id = sale.party_id) as party_name, app_user.name as sold_by,

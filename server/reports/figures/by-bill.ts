@@ -52,7 +52,7 @@ interface BillSums {
   /** `billed_paisa` minus everything that was returned from these bills, on any day. Answers call this `sales_total`. */
   total_paisa: Paisa
   on_credit_paisa: Paisa
-  /** Paid with the other phone of an exchange. */
+  /** What was paid with goods instead of money, in exchanges. */
   exchanged_paisa: Paisa
 }
 
@@ -68,7 +68,7 @@ export const sumBills = (tx: Transaction, bill: BillKind, shop: string, period: 
       coalesce(sum(set_off_paisa), 0)::bigint as exchanged_paisa
     from ${rawSql(bill)} where ${liveBills(bill, shop, period)}`)
 
-/** Calculates `total_paisa` of `sumBills` for each bucket of the period, such as each day or month. */
+/** Returns the total of the bills for each bucket of the period, such as each day or month. Returned goods are subtracted. */
 export async function listBillTotals(tx: Transaction, bill: BillKind, shop: string, period: Period) {
   const rows = await tx.list<{ bucket: Day; total_paisa: Paisa }>(sql`
     select ${bucketOf(period)} as bucket, sum(${keptPaisa[bill]})::bigint as total_paisa

@@ -47,7 +47,10 @@ export async function listProfits(tx: Transaction, shop: string, period: Period,
   }))
 }
 
-/** The user who reads the figures. Without him, the expenses include secret ones, which salesmen and technicians may not see. */
+/**
+ * The user for whom the figures are calculated. If no user is given, the figures include all expenses, even those that salesmen
+ * and technicians may not see.
+ */
 export type Reader = Pick<Asker, 'user'>
 
 /**
@@ -74,7 +77,7 @@ function calculateProfit(sums: AccountSum[]) {
   const spent = [...new Set(sums.map((sum) => sum.account))]
     .filter((account) => account === 'purchases' || account.startsWith('expense:'))
     .map((account) => [account.replace('expense:', ''), debited(account)] as const)
-  // Merge two accounts that are shown as one line: free-text purchase lines, and expenses of the category "purchases".
+  // The accounts `purchases` and `expense:purchases` now have the same key. Add them up, because they are shown as one line.
   const expenses = [...new Set(spent.map(([key]) => key))]
     .map((key) => [key, sumOf(spent, ([its, paisa]) => (its === key ? paisa : 0))] as const)
     .filter(([, paisa]) => paisa !== 0)

@@ -49,8 +49,8 @@ const comparePairs = (tx: Transaction, pairs: Sql) =>
     from (${pairs} offset 0) pair (name, kept, counted, is_summed)`)
 
 /**
- * For each check, SQL for rows with a name and two figures that must be equal. The fourth value tells whether the report adds the
- * figures up.
+ * SQL for each check. Its rows have four columns: a name, two figures that must be equal, and whether the figures are included in
+ * the sums that the report shows.
  */
 const comparisons = (
   shop: string,

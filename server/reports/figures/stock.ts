@@ -24,7 +24,7 @@ export function shelfOn({ shop, day: today }: At, day: Day): Sql {
     return sql`(
       select id, cost_paisa, asking_paisa, ${cameInOn} as came_in_on from device where shop_id = ${shop} and ${onShelf}
     )`
-  // The next event after that day has saved the old value. If the value hasn't changed since, the present one is right.
+  // Take a unit's value on `day` from the first later event that changed it. Without such an event, today's value is right.
   const stood = (column: 'asking_paisa' | 'came_in_at', type: string) => sql`(coalesce((
     select before -> '${rawSql(column)}' from device_event
     where shop_id = ${shop} and device_id = there.id and day > ${day} and before ? '${rawSql(column)}' order by seq limit 1

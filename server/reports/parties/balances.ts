@@ -36,7 +36,7 @@ async function readOpenBalances(
     const heading = view === 'imei' ? byPhone(open) : byParty(open)
     groups.get(heading.key)?.members.push(open) ?? groups.set(heading.key, { ...heading, members: [open] })
   }
-  // List groups for a phone before groups for a person. Within each kind, the largest amounts come first.
+  // Sort phones before parties, and large amounts before small ones.
   const ordered = [...groups.values()]
     .map(({ key, label, sub, members }) => ({
       key,

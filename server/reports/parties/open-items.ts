@@ -153,7 +153,7 @@ const listOpenDebts = (tx: Transaction, shop: string) =>
     sql`
     select document_type as type, document_id as id, document_no as no, party_id, day,
       case direction when 'in' then due_paisa - credit_paisa else credit_paisa - due_paisa end as paisa,
-      -- If the document has a credit, free money has paid back this credit, and not the document.
+      -- Count free money only if an amount is due. Otherwise it has paid back a credit, and not paid for the document.
       settled_paisa + case when due_paisa > 0 then covered_paisa else 0 end as later_paisa,
       case document_type
         when 'invoice' then ${figuresOf('sale', 'total_paisa', 'paid_paisa + set_off_paisa')}

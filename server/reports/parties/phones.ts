@@ -57,7 +57,7 @@ interface OpenPart {
   brand_id: string
   model_id: string
   paisa: Paisa
-  /** Only for a single phone. */
+  /** Only set if the amount is owed on a single phone. */
   line_id?: string
   device_id?: string
 }
@@ -171,7 +171,7 @@ async function listDue(
   }
   const khata = await listOnKhata(tx, asker.shop, id)
   return [...dues.values()].map(({ paisa, ...due }) => {
-    // Never ask for more than the party still owes on the whole bill.
+    // The party's free money may already cover a part of the bill. Don't ask for that part again.
     const left = khata.get(due.document_id) ?? 0
     const asked = Math.min(paisa, left)
     khata.set(due.document_id, left - asked)
@@ -230,7 +230,7 @@ const hisBills = (shop: string, party: string) => {
   return sql`${of('bought_from')} union all ${of('sold_to')}`
 }
 
-/** SQL that is joined to rows named `bill`, and adds their lines with units. */
+/** SQL for a join: adds to each row named `bill` those of its lines that contain a unit. */
 const linesOfBill = (shop: string) => sql`lateral (
   select id, position, device_id from purchase_line where shop_id = ${shop} and purchase_id = bill.id and role = 'bought_from'
   union all

@@ -57,7 +57,8 @@ async function checkCount(
   for (const { code, at } of scans) {
     const [named] = byNumber.get(serialKey(code)) ?? byBarcode.get(code.toUpperCase()) ?? []
     const [item] = itemsByCode.get(code.toUpperCase()) ?? []
-    // The maker's code is the same on every box of a model. It identifies a unit only if no other unit on the shelf has it.
+    // The manufacturer's barcode is the same on every box of a model. It identifies a unit only if no other unit on the shelf has
+    // it.
     const boxed = byBox.get(code) ?? []
     const unit = named ?? (!item && boxed.length === 1 ? boxed[0] : undefined)
     if (unit && isOnShelf(unit.status)) seen.add(unit)
@@ -133,7 +134,8 @@ async function countItems(
     )
     select item.id, ${itemLabel} as name, sku, coalesce(scanned, 0) as scanned, books.qty, coalesce(fitted.qty, 0) as fitted
     from item join scan using (id) left join moved_since using (id) left join fitted using (id),
-      -- If nobody scanned the item, pieces that were sold since the count aren't missing.
+      -- Calculate how many pieces the item had when it was counted. If nobody scanned it, leave out pieces that were sold since,
+      -- because they surely aren't missing.
       lateral (select item.qty - case when scanned is null then greatest(0, moved_since.qty) else coalesce(moved_since.qty, 0) end as qty) books
     where item.shop_id = ${shop} and ${isListed} and (books.qty > 0 or scanned > 0)
     order by lower(item.name), lower(item.variant) nulls first, sku`,

@@ -55,7 +55,7 @@ async function listDealsOf(tx: Transaction, shop: string, side: BillKind, unit: 
 
 const orNull = (paisa: Paisa | null | undefined) => (paisa == null ? null : toRupees(paisa))
 
-/** Calculates how much of a phone's open amount free money on the khata covers. The party isn't asked for this part. */
+/** Returns the part of a phone's unpaid price that the party's free money covers. The party isn't asked to pay this part. */
 async function readHeld(tx: Transaction, shop: string, { bill, remaining_paisa }: UnitDeal) {
   if (!remaining_paisa) return 0
   const khata = await listOnKhata(tx, shop, bill.party_id!)

@@ -101,7 +101,7 @@ const givers = {
   brand: { en: 'from the company', ur: 'کمپنی کی طرف سے' },
 }
 
-/** The lines for each field. Facts that were never recorded have no value, and are left out of the page. */
+/** Returns the printed lines for each field that the user can choose. Lines without a value aren't printed. */
 function describe(paper: Paper, unit: Device): Partial<Record<Field, Figure[]>> {
   const { say } = paper
   const join = (parts: unknown[], between = ' · ') => parts.filter(Boolean).join(between)

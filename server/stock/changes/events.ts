@@ -9,7 +9,7 @@ import { nameOf, readUnit, type Unit } from '../units.ts'
 
 type Request = RequestTo<'POST /devices/:id/events'>
 
-/** Records something that happened to a unit without a bill: a note, a fault, or its return. */
+/** Records a note or a fault of a unit, or that the unit came back from a repair or from a customer who was trying it. */
 export async function addDeviceEvent(tx: Transaction, asker: Asker, request: Request) {
   const unit = await readUnit(tx, asker.shop, request.id)
   const event = checkEvent(unit, request)

@@ -26,7 +26,7 @@ export const idChecks = defineRoutes((on) => {
     const round = await readRound(tx, unit, at)
     const { check, seller } = await readPapers(tx, round)
     const isHere = round.shop_id === shop
-    // In another branch, a missing check isn't an error: that branch must still see who sold the unit to the shop.
+    // If another branch bought the unit, answer even without a check, because the answer also names the seller.
     if (!check && isHere && !at) throw new Refusal('not_found')
     return {
       ...(check ?? { ...nothingChecked, ...weigh(nothingChecked), override_reason: null }),
@@ -66,7 +66,7 @@ async function saveCheck(
   const unit = await readUnit(tx, asker.shop, id)
   const home = await readPresentRound(tx, asker, unit)
   const before = await findCheck(tx, home)
-  // The seller has no khata in other branches. So if another branch saves the check, the check keeps its seller.
+  // If another branch saves the check, keep the seller that was saved before, because he has no khata in that branch.
   if (home.shop_id !== asker.shop) check.seller_party_id = before?.seller_party_id ?? null
   else if (check.seller_party_id) await readKhata(tx, asker.shop, check.seller_party_id)
   // A request that changes nothing needs no state token, because it may be a repeated one.
@@ -104,8 +104,8 @@ async function saveCheck(
 }
 
 /**
- * Returns the status of a unit that isn't flagged. A unit that needed a check still needs it after its condition was changed to
- * box-packed: anybody can change the condition.
+ * Returns the status of a unit that isn't flagged. A box-packed unit from a supplier needs no check, but a pending check stays
+ * pending if somebody changes the condition to box-packed later.
  */
 async function weighRound(tx: Transaction, home: Round): Promise<VerificationStatus> {
   const check = await findAnswers(tx, home)

@@ -3,12 +3,9 @@ import { rawSql, type Sql, sql, type Transaction } from '../../core/database/dat
 import { isRound, type Round, roundsOf } from '../branch-rounds.ts'
 import type { Unit } from '../units.ts'
 
-/*
- * An ID check belongs to one person. If the seller of a purchase is corrected, the wrong person's check stays in the unit's
- * history.
- */
+/* If the seller of a purchase is corrected, an ID check of the wrong person no longer counts. It stays in the unit's history. */
 
-/** Whether the ID check in the row `id_check` belongs to party `wrong`: the CNIC on it isn't that of party `right`. */
+/** SQL that is true if a row of `id_check` was made for the wrong seller: its CNIC isn't that of the party `right`. */
 export const isAnothers = (wrong: Sql, right: string | null) => sql`coalesce((
   select regexp_replace(id_check.cnic_no, '\\D', '', 'g') <> regexp_replace(cnic, '\\D', '', 'g')
   from party
@@ -29,7 +26,10 @@ export interface Moved extends Round {
   is: string | null
 }
 
-/** Moves checks to other rounds, with their events and with the records of skipped checks. */
+/**
+ * Moves ID checks to another round of the same phone, for example after its purchase was edited. Their events and the records of
+ * skipped checks move with them.
+ */
 export async function moveChecks(tx: Transaction, rounds: Moved[]) {
   if (!rounds.length) return
   const moved = sql`jsonb_to_recordset(${JSON.stringify(rounds)}::jsonb) as moved (shop_id uuid, device_id uuid, round int, to_round int, was uuid, "is" uuid)`
@@ -46,8 +46,8 @@ export async function moveChecks(tx: Transaction, rounds: Moved[]) {
 }
 
 /**
- * After the seller of a purchase was corrected, decides for each unit whether its ID check stays with the wrong seller. Call this
- * after the correction was added to the units' history.
+ * Call this after the seller of a purchase was corrected and the correction is in the units' history. An ID check with another
+ * person's CNIC moves into that history, and any other check gets the right seller.
  */
 export async function correctSellerOfChecks(
   tx: Transaction,
@@ -89,16 +89,25 @@ export async function correctSellerOfChecks(
 }
 
 interface Corrections {
-  /** The number of the event with this correction in the unit's history. The wrong seller's check is saved under this number. */
+  /**
+   * The `seq` of the history event for this correction. The wrong seller's ID check is kept under this number instead of its
+   * round.
+   */
   corrected: number
-  /** The number of an earlier correction, under which the right seller's check was saved. `null`: there is none. */
+  /**
+   * If an earlier correction had replaced the right seller, his ID check was saved under the number of that correction. `null`:
+   * there is no such check.
+   */
   his_own: number | null
 }
 
 const isOneOf = (home: Round, device: 'id' | 'device_id') =>
   sql`(shop_id, ${rawSql(device)}, round) in (select * from ${roundsOf(home)} its)`
 
-/** Branches may have skipped the ID check because of the wrong seller. They must check the phone again. */
+/**
+ * After the seller of a phone was corrected, requires a new ID check in all branches. They may have skipped the check because of
+ * the wrong seller.
+ */
 export async function resetBranchChecks(tx: Transaction, home: Round) {
   await tx.run(sql`
     update id_check_skip set round = null where ${isOneOf(home, 'device_id')} and not ${isRound(home)}`)

@@ -127,8 +127,8 @@ const priceLine = <Row>(paper: Paper, priceOf: (row: Row) => Paisa | null): Stic
 })
 
 /**
- * Prints a price in the shop's letter code. Secret even for the asking price: its code next to the price would reveal the
- * letters.
+ * Prints a price in the shop's letter code. Only owners and managers may print it, even for the asking price: next to the same
+ * price in digits, the code would reveal its letters.
  */
 const inCode = <Row>(paper: Paper, priceOf: (row: Row) => Paisa | null): StickerField<Row> => ({
   look: 'small',

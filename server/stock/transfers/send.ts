@@ -99,8 +99,8 @@ async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Pr
 type Returning = Map<Unit, { record: Unit; changes: Partial<Unit> }>
 
 /**
- * Finds units that the receiving branch had once sent away itself. Returns its own record of each, with what other branches have
- * changed since.
+ * Finds the units that the receiving branch had earlier sent away itself. Returns the record that this branch still has of each
+ * unit, and the details that have changed since then.
  */
 async function listReturning(tx: Transaction, from: Asker, to: Asker, units: Unit[]): Promise<Returning> {
   const found = await tx.list<{ id: string; there: string; stood: Partial<Unit> }>(sql`
@@ -137,7 +137,7 @@ async function listReturning(tx: Transaction, from: Asker, to: Asker, units: Uni
   return returning
 }
 
-/** Takes back units that another branch returns. They continue the round in which they left. */
+/** Takes units back into the branch that had once sent them away. They don't start a new round. */
 async function comeBack(tx: Transaction, { from, to, document, fromShop }: Transfer, returning: Returning) {
   await recordUnitEvents(
     tx,
@@ -238,7 +238,7 @@ export async function sendBack(
 ) {
   const left = await listMovedUnits(tx, home.shop, sent.id)
   const came = await listMovedUnits(tx, branch.shop, sent.id)
-  // Refuse if a unit has moved on since. The status is checked, too, because a deleted record has no later event.
+  // Refuse if a unit was moved since. If its purchase was deleted, `moved_on` is `null`, so check the status, too.
   const movedOn =
     [...came, ...left].find(({ moved_on }) => moved_on) ?? came.find(({ unit }) => !isOnShelf(unit.status))
   const [itemGone] = await listItemBlockers(tx, branch.shop, sent.id)
@@ -255,7 +255,7 @@ export async function sendBack(
     select label, null as device_id, null as to_device_id, to_item_id as item_id, item_id as to_item_id, qty, cost_paisa
     from branch_transfer_line where shop_id = ${home.shop} and transfer_id = ${sent.id} and item_id is not null
     order by position`)
-  // This transfer may itself have undone an earlier one. Its pieces then go back as a new movement, at their present cost.
+  // If the transfer `sent` has itself undone an earlier transfer, send its pieces back as a new movement, at their present cost.
   const cameBack = await tx.find(sql`
     select from item_movement where shop_id = ${home.shop} and document_id = ${sent.id} and undoes_id is not null limit 1`)
   if (cameBack) {
@@ -274,7 +274,8 @@ export async function sendBack(
     lines.flatMap(({ item_id }) => item_id ?? []),
   )
   const back = await endTransfer(tx, transfer, lines)
-  // If the branch had sold a unit before it got the unit back with this transfer, the unit counts as sold again.
+  // The branch had already sold some of these units, or returned them to the supplier, before the transfer brought them back.
+  // Restore this earlier status.
   const gone = came
     .filter(({ before: { status } }) => status === 'sold' || status === 'returned_to_supplier')
     .map(({ unit }) => unit.id)

@@ -51,7 +51,10 @@ function listBranches(tx: Transaction, { shop, business, user }: Asker) {
     where business_id = ${business} and user_id = ${user.id} and id <> ${shop} order by created_at, id`)
 }
 
-/** Returns the asker as a user of another of his shops. The gate's lock covers all shops of the business. */
+/**
+ * Returns the asker with another of his shops as the active one. That shop needs no lock of its own, because the gate has locked
+ * the whole business.
+ */
 async function enterBranch(
   tx: Transaction,
   asker: Asker,

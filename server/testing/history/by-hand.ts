@@ -117,7 +117,7 @@ export async function readByHand(shop: string) {
       ),
       profit_on_bills: withoutTax(kept) - total(kept, 'cost'),
       profit_on_sales: net_sales - cogs,
-      // The cost of pieces that were sold before they were bought. It belongs to no bill.
+      // Cost that was booked after the sale, because the pieces had been sold before they were bought. It belongs to no bill.
       costs_found_later: booked('cogs', 'invoice', 'sale_return'),
       paid_with_bills: total(sales, 'paid'),
       exchanged: total(sales, 'set_off'),

@@ -70,8 +70,8 @@ export async function simulateHistory({ seed, days = 5, deedsADay = 120, eachEve
     if (answer.undo) undoable.add(name)
     if (!before || !answer.undo) return
     const undone = await answer.undo()
-    // If pieces were sold before they were bought, new pieces are immediately sold or reserved. So a deed that has added pieces
-    // can't be undone.
+    // Some pieces may have been sold before they were bought. Pieces that a deed adds then count as sold or reserved at once, so
+    // the deed can't be undone.
     if (
       before.short.length &&
       /not_in_shop|reserved|fitted|pieces_gone|moved_on_in_branch|moved_after_return/.test(
@@ -89,8 +89,8 @@ export async function simulateHistory({ seed, days = 5, deedsADay = 120, eachEve
 
   /** Does random deeds and undoes them immediately. Checks that every report is then the same as before. */
   const checkUndoing = async (days: Day[]) => {
-    // First buy the pieces that were sold before they were bought. Otherwise a purchase would correct their cost, and undoing it
-    // wouldn't restore the old cost.
+    // First buy the pieces that the shop has sold without having them. Otherwise a random purchase would change their cost, and
+    // undoing it wouldn't restore the old one.
     for (const till of tills) await makeUpForShortages(till)
     const readAll = async () => [
       await readReports(branches[0].owner, days),
@@ -166,8 +166,8 @@ export async function openBranches(): Promise<[Branch, Branch]> {
   for (const { owner } of [shop, second]) {
     for (const name of ['Ali', 'Hamza', 'Sana', 'Zain'])
       await addParty(owner, name, { kinds: ['customer', 'supplier', 'technician'] })
-    // The first payment by wallet or cheque, or from abroad, creates an account, which stays after an undo. So make these
-    // payments now.
+    // A payment can create a money account, which stays when the payment is undone. Create these accounts now, because the test
+    // compares the books before a payment with those after its undo.
     const waysToPay = [
       { method: 'online', bank: 'Easypaisa' },
       { method: 'online', bank: 'JazzCash' },

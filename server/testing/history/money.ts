@@ -116,7 +116,7 @@ export const moneyDeeds: Deeds = {
   'sheet of expenses or sales': [
     2,
     async (till) => {
-      // Skip phones that another branch has had. Their sale may not be undoable.
+      // Skip phones that another branch has had: the server may refuse to undo their sale.
       const onlyHere = sql`status = 'in_stock' and not exists (
         select from device other where other.shop_id <> device.shop_id and other.imei1 = device.imei1
       )`

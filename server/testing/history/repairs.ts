@@ -86,8 +86,8 @@ export const repairDeeds: Deeds = {
         till.one(sql`select sum(qty) as found from found_part where job_id = ${job.id}`)
       const before = await findPieces()
       const given = await till.byAnybody('POST /repairs/:id/deliver', { ...job, ...money })
-      // A stock count may have written off this repair's parts as missing. Giving the phone back corrects that for good, so offer
-      // no undo then.
+      // Giving the phone back can restore parts that a stock count had written off as missing. Reopening the repair doesn't write
+      // them off again, so offer no undo then.
       const foundNone = isDeepStrictEqual(await findPieces(), before)
       return foundNone ? { ...given, undo: () => reopen(till, job.id) } : given
     },

@@ -129,8 +129,8 @@ export const saleDeeds: Deeds = {
   'sale saved again': [
     4,
     async (till) => {
-      // Skip sales for which a customer paid too much from abroad. The surplus is a payment of its own. If it was deleted, saving
-      // the sale creates it again.
+      // Skip sales for which too much money came from abroad: saving them again would create the payment with the surplus again,
+      // even if it was deleted.
       const id = (await liveSale(till, sql`exchange_id is null and advance_payment_id is null`))?.id
       if (!id) return
       const look = async (id: string) => {

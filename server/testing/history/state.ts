@@ -3,7 +3,10 @@ import { sql } from '../../core/database/database.ts'
 import { onHand } from '../../stock/unit-sql.ts'
 import { testApp } from '../shop.ts'
 
-/** Reads the stock, the money and the khatas of the branches. All this must be as before after a deed was undone. */
+/**
+ * Reads the stock, the money and the khatas of the branches. Tests compare them before a deed and after it was undone: they must
+ * be the same.
+ */
 export async function readState(branches: { id: string }[]) {
   const here = sql`shop_id = any(${branches.map(({ id }) => id)}::uuid[])`
   const { database } = await testApp()

@@ -187,7 +187,8 @@ export const unitDeeds: Deeds = {
         ? sql`status in ('in_stock', 'faulty') and source_type = 'branch_transfer'`
         : sql`status in ('in_stock', 'faulty')`
       const unit = till.chance(0.7) && (await till.unit(which))
-      // If the other branch has corrected the phone's IMEI, the correction stays after an undo. So offer no undo then.
+      // If the two branches have different IMEIs for this phone, the transfer copies the corrected one, and an undo doesn't
+      // restore the old one. So offer no undo then.
       const putRight = unit
         ? await till.list(sql`
             select from branch_round here join branch_round there using (home_shop_id, home_device_id, home_round)

@@ -39,7 +39,7 @@ const withBill = sql`installment_plan plan
 /** Joins the active plan of a `debt`. */
 export const withPlan = sql`left join installment_plan running
   on running.shop_id = debt.shop_id and running.sale_id = debt.document_id and cancelled_at is null`
-/** The part of a `debt` that is promised for `today` or later, by its due date or its plan. */
+/** The part of a `debt` that is due `today` or later, according to its due date or its installments. */
 export const promisedPaisa = (today: Day) => {
   const [year, month, day] = today.split('-').map(Number) as [number, number, number]
   const months = sql`(${year * 12 + month} - extract(year from first_due) * 12 - extract(month from first_due))`
@@ -81,7 +81,7 @@ export async function listOnKhata(tx: Transaction, shop: string, party: string) 
   )
   return new Map(bills.map(({ id, paisa }) => [id, paisa]))
 }
-/** The part of a `debt` that free money on the khata covers. No paper, message or screen asks for it again. */
+/** The part of a `debt` that free money on the khata already covers. Nobody is asked to pay this part. */
 export const heldPaisa = () => sql`coalesce((
   select ${duePaisa} - ${onKhata()} from party where party.shop_id = debt.shop_id and party.id = debt.party_id
 ), 0)`

@@ -27,7 +27,10 @@ export interface IssuedBill {
   tax_rate: number
   tax_paisa: Paisa
   total_paisa: Paisa
-  /** The payments: with the bill, by an exchanged phone, from free money on the khata, and later. */
+  /**
+   * The next four amounts say how the bill was paid: at once, with the old phone of an exchange, from free money on the khata,
+   * and later.
+   */
   at_counter_paisa: Paisa
   set_off_paisa: Paisa
   from_khata_paisa: Paisa
@@ -159,7 +162,10 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
 interface Back {
   refunded: Paisa
   cut: Paisa
-  /** Where the money that the return credited to the khata is now: it paid other bills, was paid out, or is still there. */
+  /**
+   * What became of the credit for returned goods: the part that paid other bills, the part that was paid out, and the part that
+   * is still on the khata.
+   */
   spent: Paisa
   paid_out: Paisa
   credit: Paisa

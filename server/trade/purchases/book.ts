@@ -101,8 +101,8 @@ async function checkPurchase(
 }
 
 /**
- * If a price was lowered after the payment, more was paid than the new total. The screen of an edited purchase sends only the
- * total, so this function adds the rest.
+ * Keeps what was paid above the total of an edited purchase, for example because its price was lowered after the payment. The
+ * screen sends only the total as paid.
  */
 function keepPaidAbove(total: Paisa, paid: Paisa, replaces: BillOptions['replaces']): Paisa {
   const above = replaces ? replaces.paid_paisa - replaces.total_paisa : 0
@@ -133,7 +133,7 @@ async function keepShares(tx: Transaction, shop: string, edited: string, lines: 
   return amountsOf(before) === amountsOf(lines) ? before : lines
 }
 
-/** Adds the lines that had been returned to the supplier before the edit. */
+/** Adds the amounts of lines that were returned to the seller before the edit. These lines stay on the bill. */
 function withCarried<Sums extends Checked>(purchase: Sums, carried: Carried | undefined): Sums {
   if (!carried) return purchase
   refuseOtherTerms(carried, purchase.party, purchase.day)

@@ -130,7 +130,7 @@ async function correctSeller(
     { ...bill, party_id: right.id },
     {
       data: { field: 'seller', from: wrong.name, to: right.name, reason },
-      // If the bill was paid in full at the counter, no amount moves to the other khata, so don't log the suppliers.
+      // If the bill was paid in full, no khata's balance changes. Then leave the amount and the suppliers' names out of the log.
       log: onUdhaar ? { amount_paisa: onUdhaar, renamed: { from: wrong.name, to: right.name } } : {},
       // A unit that the shop has sold and bought again since keeps the supplier of the later purchase.
       units: units.map((unit) => ({

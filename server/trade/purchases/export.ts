@@ -37,8 +37,8 @@ const newestFirst = sql`order by purchase.day desc, purchase.created_at desc, pu
 
 async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/purchases'>) {
   const paper = await createPaper(tx, asker, query)
-  // Salesmen see everything that was paid. If they saw the amount without returned goods, the difference would tell them the cost
-  // of these goods.
+  // Salesmen see everything that was paid, even for returned goods. Otherwise they could calculate what these goods cost: total
+  // minus paid minus left.
   const { byMoney, byPhone } = canManage(asker)
     ? settledPaisa('purchase')
     : { byMoney: paidPaisa('purchase'), byPhone: sql`0` }

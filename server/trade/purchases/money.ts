@@ -2,7 +2,7 @@ import { type Paisa, sumOf } from '../../../contract/money.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import type { BillOptions } from '../bills.ts'
 
-/* What was paid for a purchase from one account. After a correction, several accounts may have paid. */
+/* Splits the payment of a purchase by money account. After a correction, the money can come from several accounts. */
 
 /** The amount that left one account. Negative: it came back. */
 export interface AccountPayment {

@@ -18,7 +18,7 @@ export interface Change<Made extends { id: string } = { id: string }> {
   bill_id: string
   /** The return that is undone or replaced. */
   old?: LiveReturn
-  /** The request for the new return. Absent: a return is only undone. */
+  /** The request for the new return. Absent if the old return is only undone, and not replaced. */
   terms?: object
   make: () => Promise<Made>
 }
@@ -115,8 +115,8 @@ function blockersOf(error: unknown): DeleteBlocker[] {
 const billsOf = ({ bill_id, old }: Change) => (old ? [bill_id, old.bill_id] : [bill_id])
 
 /**
- * A token for everything that the effects depend on. The cash balance isn't included, because in a busy shop it changes all the
- * time.
+ * Returns a state token for everything that the preview was calculated from. The cash balance isn't included, because in a busy
+ * shop it changes all the time.
  */
 async function seenBy(tx: Transaction, shop: string, change: Change) {
   const bill = rawSql(change.kind)

@@ -20,7 +20,8 @@ export async function listSoldGoods(
   const end = `%${foldDigits(q)}`
   const rank =
     /^%\d{4,14}$/.test(end) && sql`case when imei1 like ${end} or imei2 like ${end} then 1 else 2 end`
-  // Sort by `rank` only if the search is a number. Otherwise an index returns the latest units directly.
+  // Sort by `rank` only if the search is a number. Without `rank`, the database reads the latest units from an index, which is
+  // faster.
   const units = sql`
     select ${rank || sql`2`}, device.id, device.last_event_at
     from device where device.shop_id = ${shop} and status = 'sold' ${q ? sql`and ${isFound(shop, q)}` : emptySql}
@@ -60,8 +61,8 @@ function isFound(shop: string, q: string): Sql {
 }
 
 /**
- * The number of the buyers' latest bills that are searched. Bills with phones are skipped, so search more bills than the list can
- * show.
+ * How many of the latest bills are read for the customers that match the search. This is more than the list can show, because
+ * bills with phones are left out afterwards.
  */
 const mostLookedAt = 10 * maxSoldResults
 
@@ -70,7 +71,7 @@ async function listBills(tx: Transaction, shop: string, q: string): Promise<Sql>
   const meant = await findSaleOf(tx, shop, q)
   const bill = (rank: number) => sql`
     union all select ${rank}::int, sale.id, null, ${goodsOf('sale')}, null, total_paisa - returned_paisa from sale`
-  // Compare a few digits with the buyers' phone numbers only if no IMEI matches.
+  // If the search is a number that is too short for a phone number, find bills by their buyers only if no sold unit matches.
   const buyers = sql`select id from buyer ${canNamePerson(q) ? emptySql : sql`where not exists (select from phone)`}`
   // Pass the ids as an array, so that the database can use an index.
   return sql`

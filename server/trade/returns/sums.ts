@@ -1,7 +1,7 @@
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import type { BillKind } from '../bill-kinds.ts'
 
-/** Updates the totals of a bill's returns. What the supplier keeps of the price remains part of the purchase. */
+/** Updates the totals of a bill's returns. If the supplier keeps a part of the price, that part doesn't count as returned. */
 export function sumUpReturns(tx: Transaction, shop: string, kind: BillKind, bill: string) {
   const live = sql`from bill_return where shop_id = ${shop} and ${rawSql(kind)}_id = ${bill} and voided_at is null`
   const sums = {

@@ -89,14 +89,17 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
   return { ...sale, ...withCarried(totals, money, carried) }
 }
 
-/** When a sale is edited, adds the lines that were returned before to its totals. */
+/** Adds the lines that the customer has already returned to the totals of an edited sale. */
 function withCarried(kept: SaleTotals, money: { paid: Paisa }, carried: Carried) {
   const totals = sumUpLines([...kept.lines, ...carriedTotals(carried)])
   const [total, paid] = [toPaisa(totals.total), money.paid + carried.paid_paisa]
   return { totals, total, paid, open: total - paid }
 }
 
-/** Refuses an edit if the screen has shown another total: the user may have taken that amount from the customer. */
+/**
+ * Refuses an edit if its total isn't the one that the screen has shown. The user may already have taken the shown amount from the
+ * customer.
+ */
 function refuseOtherTotal({ total }: SaleTotals, seen: Rupees | null | undefined, today: SaleTotals) {
   if (!isSameSum(toPaisa(total), toPaisa(seen ?? today.total)))
     throw new Refusal(seen == null ? 'older_screen' : 'preview_stale')

@@ -70,7 +70,7 @@ async function changeCustomer(
     paper: id,
     ref: sale.no,
     amount_paisa: onUdhaar || sale.total_paisa,
-    // If the bill was paid in full at the counter, no amount moves to the other khata, so don't log the customers.
+    // Log the names of the two customers only if udhaar has moved from one khata to the other.
     renamed: onUdhaar ? { from, to: right.name } : undefined,
   })
 }

@@ -83,7 +83,7 @@ async function replaceSale(
   const loan = await tx.find<{ id: string; device_id: string }>(sql`
     select id, device_id from loan
     where shop_id = ${asker.shop} and invoice_id = ${id} and device_id = any(${request.devices.map((line) => line.device_id)}::uuid[])`)
-  // If the old bill had changed an asking price, the new bill changes it again.
+  // Reversing the old bill also undoes its changes of asking prices, so the new bill makes them again.
   const revised = await tx.list<{ device_id: string; price: number; reason: string | null }>(sql`
     select device_id, coalesce((data ->> 'to')::float8, 0) as price, data ->> 'reason' as reason from device_event
     where shop_id = ${asker.shop} and document_id = ${id} and type = 'price_changed' and not reversed`)

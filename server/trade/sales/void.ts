@@ -54,7 +54,7 @@ export async function listSaleBlockers(
   const isBack = await findReturnedMoves(tx, shop, 'sale', sale.id)
   const ofUnits = (await listMovedUnits(tx, shop, sale.id))
     .filter(({ moved_on }) => moved_on)
-    // Skip returned units: for a deletion, `listBillBlockers` lists the return itself, and an edit is allowed after a return.
+    // Returned units don't prevent an edit. For a deletion, `listBillBlockers` already lists their return.
     .filter((move) => !isBack(move) || (!toEdit && move.moved_on?.type !== 'sale_return'))
     .map(
       ({ unit }): DeleteBlocker => ({

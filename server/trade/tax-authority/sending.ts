@@ -83,7 +83,8 @@ async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, 
     )
   }
   const lines = linesToSubmit(bill)
-  // Keep `left_at`, the time of sending: the authority may have the bill, even if the bill is deleted here.
+  // Don't clear `left_at`, the time of sending: the authority may have received the bill. It then stays in the list of
+  // submissions, even if it is deleted here.
   const leaveUnclear = async () => {
     await database.transaction((tx) =>
       tx.run(

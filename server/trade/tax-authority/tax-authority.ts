@@ -27,7 +27,7 @@ import { readIssuedBill } from '../paper/bill.ts'
 import { fbrJob, fbrWorker, linesToSubmit, readSetup } from './sending.ts'
 import { submitInvoice, toInvoice } from './wire.ts'
 
-/** The shop's settings and lists for digital invoicing. */
+/** The routes for digital invoicing: the shop's settings, a test, and the bills that are sent to the tax authority. */
 export function taxAuthority(environment: Environment) {
   const readToken = async (database: Database, { shop }: Asker) =>
     decryptSecret(
@@ -140,7 +140,9 @@ const submissionsOf = (shop: string) => sql`
   where submission.shop_id = ${shop}
     and (status = 'sent' or left_at is not null or corrected_at is not null or exists (select from ${keptLines}))`
 
-/** SQL for bills that were rejected, or sent without a clear answer, and that nobody has handled yet. */
+/**
+ * SQL for rejected bills that nobody has corrected yet. A bill also counts as rejected if the tax authority gave no clear answer.
+ */
 const isRejected = sql`(status = 'rejected' and corrected_at is null)`
 
 /** The tax on the goods that the customer kept. */

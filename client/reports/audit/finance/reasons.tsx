@@ -10,7 +10,10 @@ type CashReason = string
 
 const undoing = 'reversal_of_'
 
-/** The usual labels of these reasons also include what cost no money, such as spare parts from the shop's own stock. */
+/**
+ * Special labels for lists that contain only money. The usual labels of these reasons also include what cost no money, such as
+ * spare parts from the shop's own stock.
+ */
 const onlyMoney: Record<CashReason, TextValue> = {
   repair_parts: 'audit.moneyFor.repair_parts',
   expenses: 'audit.moneyFor.expenses',

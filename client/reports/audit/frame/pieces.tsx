@@ -31,7 +31,7 @@ export const Named = ({ k, v }: FactProps) => (
   </>
 )
 
-/** A figure and what it counts for a line of `Facts`, such as "12 bills". */
+/** A number with its noun, such as "12 bills". */
 export const Counted = ({ k, v }: FactProps) => (
   <>
     <Num>{v}</Num>&nbsp;{useUiLanguage().pick(k, v)}

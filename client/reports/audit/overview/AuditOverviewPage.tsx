@@ -48,7 +48,8 @@ export function AuditOverviewPage() {
   const { pick } = useUiLanguage()
   const { period, query } = useAuditPeriodState()
   const { data: days } = useAuditDaysQuery()
-  // Send the first and last day instead of the preset, because they appear in the name of the file.
+  // Send the first and the last day instead of a preset such as "this month", because the name of the exported file contains
+  // these days.
   const dated = days && queryString({ date_from: days.date_from, date_to: days.date_to, as_of: period.asOf })
   const { data: audit, error, refetch } = useShopQuery(`/api/v1/shop-audit/overview?${query}`)
   const { data: reconcile } = useShopQuery(`/api/v1/shop-audit/reconcile?${query}`)

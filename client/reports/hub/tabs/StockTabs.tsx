@@ -55,7 +55,8 @@ export function TypesTab() {
 
 function TypeCard({ type }: { type: StockByType['types'][number] }) {
   const { ur, pick } = useUiLanguage()
-  // The two numbers that are shown as "3 / 1". In Urdu they are reversed, to match their labels.
+  // The units whose locks weren't checked, and those that are locked, shown as "3 / 1". In Urdu, the order is reversed to match
+  // the label.
   const locks = [type.lock_unchecked, type.lock_failed]
   return (
     <Card

@@ -21,7 +21,10 @@ export function EditSheet({ d, onClose }: SheetProps) {
   )
 }
 
-/** Converts a unit into the values of the form. A locked phone without an IMEI has its barcode in `imei1`. */
+/**
+ * Converts a unit into the values of the form. `imei1` stays as it is stored: for a locked phone without an IMEI, it is the
+ * barcode.
+ */
 const deviceToFormLine = (d: Device): DeviceFormLine => ({
   ...deviceLineOf(d),
   imei1: takesImei(d) ? d.imei1 : '',

@@ -34,7 +34,7 @@ const hints = {
 
 /** `now`: the price on the bill. The unit's cost can differ from it, because it includes a share of discounts and freight. */
 export function PurchasePriceSheet({ d, now: current, onClose }: SheetProps & { now: number }) {
-  // The new price arrives shortly before the sheet closes. Don't show it as the old one.
+  // Keep the old price while the sheet is open: `current` already changes when the correction is saved.
   const [now] = useState(current)
   const [price, setPrice] = useState(String(now))
   const [mode, setMode] = useState<Mode>()

@@ -39,7 +39,7 @@ export function PaidFixSheet({ purchase, onClose }: SheetProps) {
       {!figures.data ? (
         <LoadState error={figures.error} retry={figures.refetch} />
       ) : figures.data.max_at_purchase === 0 ? (
-        // The whole bill was paid by an exchange or by later payments.
+        // There is nothing to correct, because an exchange or later payments have paid the whole bill.
         <Text text="purchase.paidFix.nothing" />
       ) : (
         <PaidForm purchase={purchase} figures={figures.data} onClose={onClose} />

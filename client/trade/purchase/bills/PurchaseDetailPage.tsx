@@ -88,8 +88,8 @@ interface Props {
 const nameOf = (line: PurchaseLine) => line.device_label ?? line.description
 
 /**
- * Phones with the same result share one row. Their costs may differ by a rupee after a discount, so compare the prices on the
- * bill.
+ * Phones with the same name and price share one row. Compare the price on the bill, not the cost: after a discount, the costs may
+ * differ by a rupee.
  */
 const likeness = (line: PurchaseLine, at: number) =>
   line.device_id ? [nameOf(line), line.unit_cost, line.returned_at !== null] : at
@@ -180,7 +180,8 @@ function ReturnToSeller({ purchase }: Props) {
   const stillHere = purchase.lines.filter((line) => !line.returned_at)
   const [lineIds, setLineIds] = useState(() => {
     const wanted = stillHere.filter((line) => line.device_id && line.device_id === params.get('return'))
-    // `undefined` keeps the sheet closed, because the phone was already returned. An empty list would select all other goods.
+    // If the phone was already returned, `undefined` keeps the sheet closed. An empty list would open it with all other goods
+    // selected.
     return wanted.length ? wanted.map((line) => line.id) : undefined
   })
   return (

@@ -85,7 +85,7 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
   // The request whose preview is open. It must not change while it is being saved.
   const [checking, setChecking] = useState<SaleReturnRequest>()
   const saving = useSave(form, checking)
-  // If the user has scanned a phone to find the bill, that phone is selected already.
+  // The lines that are selected before the user selects any himself: the phone that he scanned to find the bill.
   const untouched = draft.unitId ? back.lines.map(({ id }) => id) : null
   const scans = useLineScans(
     sale.lines.filter(back.isOpen),

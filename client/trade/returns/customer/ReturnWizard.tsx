@@ -43,7 +43,8 @@ function Wizard({ onNext }: { onNext: () => void }) {
         window.scrollTo(0, 0)
       },
     })
-  // Opens the bill with which somebody has replaced this one. A search for a phone or a return finds the new bill by itself.
+  // Opens the new version of a bill that was edited. If the user came from a phone or a return, repeating that search finds the
+  // new version.
   const goOnWith = (bill: string) => {
     const { by, id } = lookUp.variables!
     open({ by, id: by === 'invoice' ? bill : id })

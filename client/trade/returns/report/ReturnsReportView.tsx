@@ -78,7 +78,7 @@ interface RowsProps {
   empty?: TextValue
 }
 
-/** Returns that can be opened and undone. */
+/** A list of returns. The user can open and undo each of them. */
 export function ReturnRows({ rows, showsCost, empty = 'ret.none' }: RowsProps) {
   const [openId, setOpenId] = useState<string>()
   const [undoneId, setUndoneId] = useState<string>()

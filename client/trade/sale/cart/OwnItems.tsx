@@ -13,7 +13,7 @@ interface Props {
   onPick: (item: PickedItem) => void
 }
 
-/** Suggests items that match a typed line. Typed goods aren't subtracted from the stock, but items are. */
+/** Suggests the shop's items that match a line of free text. Only an item is subtracted from the stock, free text isn't. */
 export function OwnItems({ typed, sellsPastZero, onPick }: Props) {
   const { pick } = useUiLanguage()
   const { accessories } = useTradeLines()

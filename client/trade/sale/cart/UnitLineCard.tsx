@@ -54,7 +54,7 @@ export const UnitLineCard = memo(({ folds, ...props }: Props & { folds: boolean 
   const { device } = line
   const remove = () =>
     change(({ lines }) => ({ lines: lines.filter((other) => other.device.id !== device.id) }))
-  // Without `setOpen`, the card would close as soon as the user types the first digit of the price.
+  // Remember that the card is open. Otherwise it would close as soon as the user types the first digit of a missing price.
   if (!isOpen && (isAtLoss || !Number(line.price) || line.asked_before !== undefined)) setOpen(true)
   if (!folds || isOpen) return <OpenCard {...props} onRemove={remove} />
   return (

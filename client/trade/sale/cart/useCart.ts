@@ -108,7 +108,8 @@ export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, 
         const there = misc.find((line) => line.accessory_id === item.id)
         if (!there) return { misc: [...misc, added] }
         const qty = Number(there.qty) + 1
-        // When a bill is edited, its old pieces return to stock first, so `stock` is unknown.
+        // A line of a saved bill has no `stock`, because its own pieces return to stock when the edit is saved. Don't limit its
+        // quantity here.
         if (!sellsPastZero && there.stock !== undefined && qty > there.stock) return {}
         return { misc: misc.map((line) => (line === there ? { ...line, qty: String(qty) } : line)) }
       })
@@ -162,7 +163,8 @@ async function findPrice(item: string, party_id: string | undefined): Promise<It
   const path = `/api/v1/accessories/${item}/price${queryString({ party_id })}` as const
   const ask = () => apiRequest('GET', path, undefined, counterRequest)
   const begun = Date.now()
-  // If the connection broke, try again: a dealer must not pay the normal price.
+  // If the connection broke, try once more. Without an answer, the cart uses the item's normal price, but a dealer may have
+  // another price.
   const orAgain = () => (Date.now() - begun < 2_000 ? ask() : undefined)
   return ask()
     .catch(orAgain)

@@ -35,7 +35,7 @@ export function HeldSalesButton({ onClick, disabled }: { onClick: () => void; di
     <WithHelp help="sale.held">
       <button
         type="button"
-        // Goods that are still being added would end up on the held sale.
+        // Disabled while scanned goods are being looked up. Otherwise they would be added to the held sale that the user opens.
         disabled={disabled}
         onClick={onClick}
         className={`flex min-h-12 w-full items-center gap-3 rounded-control px-4 transition hover:shade ${tints.khata}`}
@@ -85,7 +85,8 @@ export function HeldSalesSheet({ bill, total, onResume, onClose }: Props) {
     })
 
   return (
-    // The sheet can't be closed while a held sale is being opened, because the bill behind it may already be held.
+    // Don't close the sheet while a held sale is being opened: the bill on the screen would stay there, although it may already
+    // be held.
     <BottomSheet open onClose={() => resuming.isPending || onClose()} title="hold.list">
       <div className="space-y-3">
         {!carts && <LoadState error={error} retry={refetch} />}

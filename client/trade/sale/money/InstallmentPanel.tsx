@@ -72,7 +72,7 @@ export function InstallmentPanel({ bill, figures, change }: MoneyProps) {
             label="inst.monthly"
             help="sale.inst.monthly"
             value={inst.monthly}
-            // The amount if all installments are equal.
+            // Default: the amount of equal installments.
             usual={amountText(figures.monthly)}
             onFocus={({ target }) => target.select()}
             onChange={(monthly) => set({ monthly })}

@@ -32,7 +32,7 @@ export function PaymentSection(props: MoneyProps) {
   const isUneven = payment.method === 'remittance' && figures.paid > 0 && figures.rest + figures.advance > 0
 
   const turnInstallments = (on: boolean) =>
-    // The payment method applies to what is paid now, so it can't be udhaar.
+    // With installments, the payment method is only for the part that is paid now. This part can't be udhaar.
     change({
       inst: { ...inst, on },
       ...(on && payment.method === 'udhaar' && { payment: newPaymentDraft() }),

@@ -14,7 +14,7 @@ export const openPaisa = sql`sum(case direction when 'out' then open_paisa else 
  */
 export async function sumOpenLendingOn(tx: Transaction, shop: string, day: Day): Promise<OpenLending> {
   const upToThen = sql`payment.shop_id = ${shop} and is_lending and payment.day <= ${day}`
-  // Len-den that was still open on that day, but was voided or used for a bill later.
+  // Len-den that was open at the end of `day`, but was voided or used for a bill later.
   const gone = await tx.list<OpenAmount & { party_id: string; when: string }>(sql`
     select id || ' then' as id, party_id, 'lending' as kind, direction, paisa, day || ' ' || moment(at) as when from (
       select *, amount_paisa as paisa from payment

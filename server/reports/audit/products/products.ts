@@ -92,11 +92,17 @@ const soldLines = (shop: string, period: Period) => sql`(
   select day, device_id, item_id, label, -qty, qty, -revenue_paisa, -profit_paisa, null from ${returnedLines(shop, period)} line
 )`
 
-/** What one chunk of the period adds to a row. `days`: the total time that the sold units were in stock. `held`: their number. */
+/**
+ * The figures of a row for one part of the period, because a long period is read in parts. `days`: the total time that the sold
+ * units were in stock. `held`: the number of these units.
+ */
 interface Part extends Omit<Sold, 'in_stock' | 'avg_holding_days'> {
   days: number | null
   held: number
-  /** Several items can have the same name, and then share a row. `null`: a unit or a free-text line. */
+  /**
+   * The id of an item, for counting its stock. Items with the same name share a row of the report. `null`: a unit or a free-text
+   * line.
+   */
   item_id: string | null
 }
 

@@ -126,7 +126,7 @@ function describe({ say }: Paper, row: SecurityEvent) {
     .join(' · ')
 }
 
-/** Isolates the writing direction of a name, so that an Urdu name doesn't move to the other side of the arrow. */
+/** Isolates the writing direction of a name. Otherwise the names in "Ali → علی" could change places. */
 const isolated = (name: string) => `\u2068${name}\u2069`
 
 const kindWords: Record<SecurityKind, Words> = {

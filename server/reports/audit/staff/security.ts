@@ -45,7 +45,10 @@ export async function readSecurity(
   return { ...counted, rows }
 }
 
-/** Counts the records without listing them. Flagged users come first, then those with the most records. */
+/**
+ * Counts for each user the events that the owner should check, such as discounts and deleted bills. Flagged users come first,
+ * then those with the most events.
+ */
 export async function countSecurity(
   tx: Transaction,
   shop: string,

@@ -71,7 +71,7 @@ async function listSkippers(tx: Transaction, shop: string, period: Period) {
   return users.map((user) => ({
     ...user,
     share: sharePct(user.bypasses, user.intakes),
-    // Don't use `share` here: it is empty for a user who skips ID checks but buys nothing.
+    // Don't use `share` here: it is empty for a user who entered no purchases in this period, even if he skipped ID checks.
     unusual:
       user.flagged_bypassed > 0 ||
       (user.bypasses >= bypass_min && user.bypasses * 100 >= bypass_share * user.intakes),

@@ -224,7 +224,7 @@ export const verificationSection: AuditSection = async (tx, { shop }, period, { 
           column('text', 'By', 'کس نے', (row) => row.user_name),
           column('text', 'Seller', 'بیچنے والا', (row) => row.party_name),
           column('text', 'Reason', 'وجہ', (row) => row.reason),
-          // Show only "flagged", because nearly all other units were pending.
+          // Nearly all skipped checks were pending, so name the old status only if it was "flagged".
           column('text', 'Was', 'پہلے', ({ previous }) =>
             previous === 'flagged' ? checkWords.flagged : null,
           ),

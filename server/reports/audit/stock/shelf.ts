@@ -34,7 +34,7 @@ export interface ShelfUnit {
 /** Lists the units that were in stock on a day, the oldest first. */
 export function listShelf(tx: Transaction, asker: Asker, day: Day) {
   const { shop } = asker
-  // The unit may have been sold and bought again since that day. Find the purchase with which the shop had it then.
+  // A unit may have been sold and bought again after `day`, so find its last purchase up to that day.
   const purchase =
     day >= asker.day
       ? sql`device.source_id`

@@ -74,7 +74,7 @@ export const nameOfActivity = (shop: string) => sql`coalesce((
   select concat_ws(' · ', ${partyName(shop, sql`job.party_id`)}, device_desc) from repair_job job where job.shop_id = ${shop} and job.id = paper_id
 ), ref)`
 
-/** SQL for entries of the security list that need no data except for a row of the activity log. */
+/** SQL for those entries of the security list whose data comes only from the activity log. */
 export const logged = (shop: string, period: Period, where: Sql, fields: Fields = {}) => sql`
   select ${columns({
     ...fields,

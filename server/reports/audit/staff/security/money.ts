@@ -11,8 +11,8 @@ import { accountsOfEntry, columns, link, ofEntry, partyName } from './columns.ts
  */
 export function moneySources(shop: string, period: Period) {
   /**
-   * The opening balance of a money account before or after this entry. Each entry contains only a difference, so all are added
-   * up.
+   * SQL for the opening balance of a money account before an entry (`<`) or after it (`<=`). Each entry books only a difference,
+   * so the differences are added up.
    */
   const openedWith = (until: Sql) => sql`(
     select rupees(sum(debit_paisa - credit_paisa)) from journal_entry part

@@ -65,7 +65,7 @@ export function paperSources(shop: string, period: Period) {
       where back.shop_id = ${shop} and ${within(period, 'back.day')} and back.voided_at is null
         and to_khata_paisa > cleared_paisa and (
           purchase.kind <> all(${dealerKinds}::text[])
-          -- Include a return to a dealer if the shop had never bought from him before: anybody can be entered as a dealer.
+          -- Include a return to a dealer from whom the shop had never bought before, because he may not be a real dealer.
           or not exists (
             select from purchase other
             where other.shop_id = purchase.shop_id and other.party_id = purchase.party_id and other.created_at < purchase.created_at and other.voided_at is null
@@ -128,7 +128,8 @@ export function paperSources(shop: string, period: Period) {
         was: sql`data ->> 'from'`,
         becomes: sql`coalesce(data ->> 'to', '—')`,
         reason: sql`data ->> 'reason'`,
-        // The asking price shows the owner whether a cheap and an expensive phone were swapped.
+        // A changed IMEI or model can hide that a cheap and an expensive phone were swapped. The asking price helps the owner to
+        // notice this.
         amount_paisa: sql`(select asking_paisa from device where shop_id = ${shop} and id = event.device_id)`,
       })}
       from device_event event

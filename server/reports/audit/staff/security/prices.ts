@@ -77,7 +77,8 @@ export function priceSources(shop: string, period: Period) {
       where change.shop_id = ${shop} and field = 'min_price' and old_paisa is not null and ${happenedIn(period, 'at')}
       group by user_id, at`,
 
-    // For a repair, compare the whole bill with the minimum price of its parts, or with their cost.
+    // Sold goods are compared line by line. For a repair, the total of the bill is compared with the minimum price of all its
+    // parts together.
     below_asking: sql`
       ${soldLines(
         {
@@ -147,7 +148,8 @@ export function priceSources(shop: string, period: Period) {
       from sale
       where shop_id = ${shop} and (${within(period)} or (${isDatedBack} and ${wasEntered})) and ${wasEntered} and discount_paisa > 0`,
 
-    // If a repaired phone was given back for the refused price, the owner has approved that price: leave the refusal out.
+    // Leave out a refused price if the repaired phone was later given back for exactly this price: the owner has then approved
+    // it.
     price_refused: logged(
       shop,
       period,
