@@ -16,8 +16,8 @@ import { useSession } from './connection/session.ts'
 const longestRest = 30 * 60_000
 
 /**
- * Identifies the present visit: the key of the browser's history entry on which the form was opened, or the record for which the
- * form was opened.
+ * The part of a draft's key that says where the form was opened: the key of the browser's history entry, or the id of the record
+ * that the form edits.
  */
 let visit = ''
 const ofUser = () => `draft:${useSession.getState().me?.user.id}/`

@@ -128,7 +128,7 @@ export const AuditProducts = record({
   thresholds: record({ top_share: z.number(), low_units: count }),
   rows: z.array(
     record({
-      /** The id of a brand, or the name of a type. */
+      /** For units, the id of their brand. For items, the name of their type. */
       key: z.string(),
       label: z.string(),
       kind: z.enum(['device', 'item']),

@@ -73,7 +73,7 @@ create table device (
   last_event_at timestamptz not null default now(),
   -- The serial number without spaces and dashes, for comparing.
   serial_key text generated always as (upper(regexp_replace(serial, '[\s-]', '', 'g'))) stored,
-  -- The text in which typed words are searched, in addition to the names.
+  -- The numbers and the location of the unit, for the search. It also searches the names of the brand and the model.
   search text not null generated always as (lower(
     imei1 || ' ' || coalesce(imei2, '') || ' ' || coalesce(replace(serial, '-', ''), '') || ' ' || coalesce(serial, '') || ' '
       || barcode || ' ' || coalesce(location, '')

@@ -1,5 +1,5 @@
--- The parts that were built into a customer's repaired phone. `reservations`: from which of his reservations the pieces came.
--- `others`: the number of pieces that he hadn't reserved.
+-- Items that were built into a customer's phone during a repair, so that the repair can be undone. `reservations`: the pieces that
+-- were reserved for this customer. `others`: how many pieces weren't.
 create table kept_part (
   shop_id uuid not null,
   job_id uuid not null,

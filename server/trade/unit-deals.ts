@@ -43,7 +43,7 @@ interface Line {
   label: string
   /** The line's part of the bill's total: after the discount, with tax or freight. */
   agreed_paisa: Paisa
-  /** `refund_paisa` and `cleared_paisa` are this line's part of the return. */
+  /** `refund_paisa`: paid back for this line. `cleared_paisa`: subtracted from what was still owed for it. */
   returned: {
     id: string
     no: string

@@ -4,7 +4,7 @@ import { type Amount, formatWhole } from './numbers.ts'
 
 let currency: CurrencySettings = { symbol: 'Rs.', position: 'before', decimals: 0 }
 
-/** Sets the currency format of the active shop. */
+/** From now on, all screens show amounts with these settings. */
 export function setCurrencySettings(settings?: Partial<CurrencySettings> | null) {
   currency = {
     symbol: settings?.symbol || 'Rs.',

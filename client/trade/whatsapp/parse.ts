@@ -100,8 +100,7 @@ const billFields: Field[] = ['mobile', 'imeis', 'cost', 'price', 'salePrice']
 function isNumberOfAnother(lines: Line[], at: number): boolean {
   if (lines[at]!.field !== 'phone' && !isValidPhone(lines[at]!.text)) return false
   const isCustomer = ({ field }: Line) => field === 'person' || field === 'from' || field === 'to'
-  // Treat a payment method such as "Easypaisa" like a name: the number below it may be the number of that account, not the
-  // customer's.
+  // A phone number below "Easypaisa" may be the number of that account, not the customer's. So treat such a word like a name.
   const hasName = (words: Word[]) =>
     words.some(({ means, method }) => means === 'unknown' || method === 'online')
   const isAnother = ({ field, words }: Line) =>

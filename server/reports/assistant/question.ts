@@ -166,7 +166,7 @@ function selectNames(name: LookUpName, { words, goods, people, ...named }: Named
 /** Whether the look-up can answer what `cue` asks for. A cue stands for a word of the question, such as "who" or "branch". */
 function isAnswered(cue: Cue, name: LookUpName, asked: Asked, used: ReturnType<typeof selectNames>): boolean {
   if (cue === 'branch') return !!used.branch
-  // "How much udhaar was given?" can be answered, but not "How much has Ali given?": no answer says what somebody has paid.
+  // The assistant can answer "How much udhaar was given?", but not "How much has Ali paid?".
   if (cue === 'given') return asked.has('udhaar')
   if (name === 'hisaab') {
     if (cue === 'staff' || cue === 'who' || cue === 'best') return used.staff.length > 0
@@ -217,7 +217,7 @@ function readNames(words: string[], first: string[], names: Names, asked: Asked)
   }
 }
 
-/** Joins a name that was written as two words: ٹاؤن شپ becomes Township. */
+/** Joins a name that was written as two words, such as "Town ship", if the shop has a product or branch with the joined name. */
 const joinNames = (text: string, { isGoods, branches }: Names) =>
   text.replace(/(?<!\S)(\p{L}+) (?=(\p{L}+)(?!\S))/gu, (all, first, next) =>
     !cueOf(first) && (isGoods(first + next) || branches.some((one) => isWordOf(one, first + next)))

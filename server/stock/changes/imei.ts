@@ -56,7 +56,7 @@ export async function changeImeis(
   const changes = { ...numbers, ...(flagged.length && { verification_status: 'flagged' as const }) }
   for (const field of changed) {
     const data = { field, from: unit[field], to: numbers[field], reason }
-    // Save both numbers in one event, because they may have been swapped.
+    // `changes` contains both IMEIs, because the correction may have swapped them.
     await recordUnitEvents(tx, asker, [{ unit, type: 'corrected', changes, data }])
   }
   return changed

@@ -69,7 +69,6 @@ export function openTill(
       return items.filter((item) => item === sure || chance(0.4))
     },
     pastDay: () => addDays(shopDay(new Date()), -integer(4)),
-    /** A random due date, or `null` for none. */
     dueDay: () => (chance(0.3) ? addDays(shopDay(new Date()), integer(9)) : null),
     payment: () =>
       pick([

@@ -227,7 +227,7 @@ function listJudged(totals: SaleTotals, units: UnitLine[], others: CostedLine[])
 }
 
 /**
- * Checks the prices. Returns the owner whose PIN allowed them: `ofBill` for the bill, `ofRevision` for a changed asking price.
+ * Checks whether the user may sell at these prices. If he needed an owner's PIN, returns that owner: `ofBill` for the bill, `ofRevision` for a changed asking price.
  */
 async function checkPrices(
   tx: Transaction,

@@ -88,8 +88,8 @@ interface Props {
 const nameOf = (line: PurchaseLine) => line.device_label ?? line.description
 
 /**
- * Phones with the same name and price share one row. Compare the price on the bill, not the cost: after a discount, the costs may
- * differ by a rupee.
+ * Phones with the same name and price share one row. `unit_cost` is their price on the bill, before a discount is shared among
+ * them.
  */
 const likeness = (line: PurchaseLine, at: number) =>
   line.device_id ? [nameOf(line), line.unit_cost, line.returned_at !== null] : at
