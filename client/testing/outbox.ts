@@ -1,3 +1,4 @@
+import { newUuid } from '../foundation/connection/keys.ts'
 import { useOutbox } from '../foundation/connection/outbox.ts'
 
 export function clearOutbox() {
@@ -5,3 +6,17 @@ export function clearOutbox() {
   for (const { id } of queue) remove(id)
   useOutbox.setState({ sending: false, lastQueuedAt: null })
 }
+
+/** Adds a payment of 800 to the writes that wait on this device. */
+export const queuePayment = (party_id: string, direction: 'in' | 'out') =>
+  useOutbox.getState().enqueue({
+    id: newUuid(),
+    kind: 'payment',
+    path: '/api/v1/payments',
+    label: '',
+    body: { party_id, direction, amount: 800 },
+    shopId: null,
+    userId: null,
+    userName: undefined,
+    byOwner: false,
+  })

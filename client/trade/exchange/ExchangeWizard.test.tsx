@@ -5,6 +5,7 @@ import type { Role } from '../../../contract/users/users.ts'
 import { refreshShop } from '../../foundation/connection/queries.ts'
 import { presetDrafts } from '../../foundation/drafts.ts'
 import { blankDeviceLine } from '../../stock/form/line.ts'
+import { clearOutbox, queuePayment } from '../../testing/outbox.ts'
 import { aParty } from '../../testing/records.ts'
 import { isDisabled, openScreen, tap } from '../../testing/screen.tsx'
 import { type MockAnswers, mockServer } from '../../testing/server.ts'
@@ -102,4 +103,17 @@ test('until a price is typed the new phone goes at its asking price of now, what
   await waitFor(() => expect(price.value).toBe('43,000'))
   await tap(screen.getByRole('button', { name: 'Next' }))
   screen.getByText('Rs. 23,000 is not paid now and goes on the khata of Ali')
+})
+
+test('money that a waiting payment gives back to the customer doesn’t pay his exchange, too', async () => {
+  clearOutbox()
+  onTestFinished(clearOutbox)
+  queuePayment('ali', 'out')
+  mockServer({ 'GET /devices/:id': aUnit(), 'GET /parties': [aParty({ balance: -3_000 })] })
+  const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
+  presetDrafts('exchange.', { old, phone: aUnit(), price: '45000' })
+  await openScreen(<ExchangeWizard />, 'owner', '/exchange/new')
+  await tap(screen.getByRole('button', { name: /^Ali/ }))
+  for (const _ of ['old phone', 'new phone', 'money']) await tap(screen.getByRole('button', { name: 'Next' }))
+  screen.getByText('Rs. 25,000 is not paid now and goes on the khata of Ali')
 })

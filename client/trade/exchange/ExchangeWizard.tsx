@@ -22,7 +22,7 @@ import type { DeviceFormLine } from '../../stock/form/line.ts'
 import { isReservedForOther } from '../../stock/reservations/ReservedNotice.tsx'
 import { BalanceAfter } from '../BalanceAfter.tsx'
 import { PrintBill } from '../bills/PrintBill.tsx'
-import { useReloadedCustomer } from '../customer.ts'
+import { useReloadedCustomer, withoutUsedMoney } from '../customer.ts'
 import { useSaleRules } from '../saleRules.ts'
 import { isUnchecked, isUnderAsking, isUnderCost, NewPhoneStep, OldPhoneStep } from './PhoneSteps.tsx'
 import { newSettlement, SettleStep } from './SettleStep.tsx'
@@ -105,7 +105,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
               kind="customer"
               label="sale.selectCustomer"
               value={party}
-              onChange={(party) => set({ party })}
+              onChange={(party) => set({ party: party && withoutUsedMoney(party) })}
             />
           )}
           {shown === 1 && <OldPhoneStep line={old} onChange={(old) => set({ old })} />}

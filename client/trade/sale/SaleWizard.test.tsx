@@ -8,13 +8,12 @@ import { type Device, DeviceAccessory } from '../../../contract/stock/devices.ts
 import { HeldSale } from '../../../contract/trade/held-sales.ts'
 import { Sale, SaleLine, type SaleRequest, SavedSale } from '../../../contract/trade/sales.ts'
 import type { Role } from '../../../contract/users/users.ts'
-import { newUuid } from '../../foundation/connection/keys.ts'
 import { setOnline } from '../../foundation/connection/online.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { presetDrafts } from '../../foundation/drafts.ts'
 import { installScanListener } from '../../foundation/scan/scanner.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { clearOutbox } from '../../testing/outbox.ts'
+import { clearOutbox, queuePayment } from '../../testing/outbox.ts'
 import { aParty, shopSettings } from '../../testing/records.ts'
 import { scan } from '../../testing/scan.ts'
 import { Address, isDisabled, openScreen, tap, type } from '../../testing/screen.tsx'
@@ -764,20 +763,6 @@ const savedSale = aRecord(Sale, {
   ],
 })
 
-/** Adds a payment of 800 to the writes that wait on this device. */
-const queuePayment = (party_id: string, direction: 'in' | 'out') =>
-  useOutbox.getState().enqueue({
-    id: newUuid(),
-    kind: 'payment',
-    path: '/api/v1/payments',
-    label: '',
-    body: { party_id, direction, amount: 800 },
-    shopId: null,
-    userId: null,
-    userName: undefined,
-    byOwner: false,
-  })
-
 const boxed = (['box', 'cable'] as const).map((kind) => aRecord(DeviceAccessory, { kind, came_with: true }))
 
 test('an edit is loaded whole or not at all, replaces its bill once, and the next sale is a new one', async () => {
@@ -1077,5 +1062,30 @@ test('without internet a customer’s money with the shop is offered until it is
   expect(screen.queryByText(/of his money is with you/)).toBeNull()
   // The same goes for a bill that was open meanwhile.
   await openWith({ misc: [glass], party: sana })
+  expect(screen.queryByText(/of his money is with you/)).toBeNull()
+})
+
+test('an edited bill that goes to another customer doesn’t offer money of his that a waiting payment uses', async () => {
+  clearOutbox()
+  onTestFinished(clearOutbox)
+  const [ali, sana] = [aParty({ balance: -500 }), aParty({ id: 'sana', name: 'Sana', balance: -800 })]
+  const line = aRecord(SaleLine, { description: 'Glass', qty: 1, unit_price: 2_000, net_total: 2_000 })
+  mockServer({
+    'GET /sales/:id': aRecord(Sale, {
+      party_id: 'ali',
+      payment: null,
+      total: 2_000,
+      paid: 2_000,
+      paid_for_rest: 2_000,
+      lines: [line],
+    }),
+    'GET /parties': [ali, sana],
+    'GET /parties/:id': ali,
+  })
+  queuePayment('sana', 'out')
+  await open('?replace=old')
+  await screen.findByText('Rs. 500 of his money is with you')
+  await tap(button('Change'))
+  await tap(button(/^Sana/))
   expect(screen.queryByText(/of his money is with you/)).toBeNull()
 })

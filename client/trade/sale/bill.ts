@@ -164,9 +164,11 @@ function settle(bill: Bill, before: Bill): Bill {
     ...(isNewlyFlagged && { overrideReason: '' }),
     ...(bill.party ? { walkIn: false } : { toKhata: false }),
     ...(isOtherParty && { fromKhata: null }),
-    // For a new bill, hide free money of the customer that may be used up already. Don't do this in an edit: the customer would
-    // then seem to be changed by the user.
-    ...(isOtherParty && bill.party && !bill.replaces && { party: withoutUsedMoney(bill.party) }),
+    // Hide free money of the customer that may be used up already. Leave the customer of a saved bill as he was loaded: otherwise
+    // he would seem to be changed by the user.
+    ...(isOtherParty &&
+      bill.party &&
+      bill.party.id !== bill.replaces?.loaded.party?.id && { party: withoutUsedMoney(bill.party) }),
     // Installments are only possible for units, so switch them off after the last unit is removed.
     ...(bill.inst.on && !bill.lines.length && { inst: { ...bill.inst, on: false } }),
   }
