@@ -1089,3 +1089,20 @@ test('an edited bill that goes to another customer doesn’t offer money of his 
   await tap(button(/^Sana/))
   expect(screen.queryByText(/of his money is with you/)).toBeNull()
 })
+
+test('a held sale doesn’t offer money that a waiting payment uses, also if its customer was already chosen', async () => {
+  clearOutbox()
+  onTestFinished(clearOutbox)
+  const ali = aParty({ balance: -500 })
+  mockServer({
+    'GET /sales/held': [aRecord(HeldSale, { id: 'h', cart: { lines: [], misc: [glass], party: ali } })],
+    'GET /parties/:id': ali,
+  })
+  queuePayment('ali', 'out')
+  presetDrafts('sale.', { party: ali })
+  await open()
+  await tap(button(/^Held sales/))
+  await tap(button('Resume'))
+  await waitFor(() => expect(total()).toBe('Rs. 200'))
+  expect(screen.queryByText(/of his money is with you/)).toBeNull()
+})

@@ -157,17 +157,16 @@ export const changeLines =
 function settle(bill: Bill, before: Bill): Bill {
   const wasFlagged = new Set(before.lines.filter(isFlagged).map(({ device }) => device.id))
   const isNewlyFlagged = bill.lines.some((line) => isFlagged(line) && !wasFlagged.has(line.device.id))
-  const isOtherParty = bill.party?.id !== before.party?.id
   return {
     ...bill,
     // The reason for selling a phone that may be stolen was given for another phone, so clear it.
     ...(isNewlyFlagged && { overrideReason: '' }),
     ...(bill.party ? { walkIn: false } : { toKhata: false }),
-    ...(isOtherParty && { fromKhata: null }),
+    ...(bill.party?.id !== before.party?.id && { fromKhata: null }),
     // Hide free money of the customer that may be used up already. Leave the customer of a saved bill as he was loaded: otherwise
     // he would seem to be changed by the user.
-    ...(isOtherParty &&
-      bill.party &&
+    ...(bill.party &&
+      bill.party !== before.party &&
       bill.party.id !== bill.replaces?.loaded.party?.id && { party: withoutUsedMoney(bill.party) }),
     // Installments are only possible for units, so switch them off after the last unit is removed.
     ...(bill.inst.on && !bill.lines.length && { inst: { ...bill.inst, on: false } }),
