@@ -245,6 +245,7 @@ const howTones: Record<DayItem['how'], string> = {
   udhaar: tints.khata,
   part: tints.khata,
   exchange: tints.plain,
+  advance: tints.plain,
 }
 
 function SoldLine({ item }: { item: DayItem }) {

@@ -107,7 +107,7 @@ async function listSoldLines(tx: Transaction, shop: string, period: Period) {
 const leftOpenPaisa = sql`(${onCreditPaisa.sale} - (
   select coalesce(sum(amount_paisa), 0) from (
     select part.amount_paisa from allocation part
-    join payment on payment.shop_id = part.shop_id and payment.id = payment_id and payment.at <= sale.at
+    join payment on payment.shop_id = part.shop_id and payment.id = payment_id and payment.at <= sale.at and not is_lending
     where part.shop_id = sale.shop_id and document_id = sale.id and adjusted
     union all
     select use.amount_paisa from credit_use use
@@ -123,7 +123,7 @@ const soldLines = (shop: string, period: Period) => sql`
       case
         when nullif(set_off_paisa, 0) = sale.total_paisa then 'exchange'
         when ${onCreditPaisa.sale} = 0 then ${paidInto}
-        else case ${leftOpenPaisa} when 0 then ${paidInto} when sale.total_paisa then 'udhaar' else 'part' end
+        else case ${leftOpenPaisa} when 0 then 'advance' when sale.total_paisa then 'udhaar' else 'part' end
       end as how,
       rupees(sum(net_total_paisa)) as amount, return_id is not null as returned
     from sale ${withAccount}

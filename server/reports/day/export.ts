@@ -135,4 +135,5 @@ const ways: Record<DayItem['how'], Words> = {
   udhaar: { en: 'Udhaar', ur: 'ادھار' },
   part: { en: 'Part udhaar', ur: 'کچھ ادھار' },
   exchange: { en: 'Exchange', ur: 'ایکسچینج' },
+  advance: { en: 'Advance', ur: 'ایڈوانس' },
 }
