@@ -1065,10 +1065,11 @@ test('without internet a customer’s money with the shop is offered until it is
   expect(screen.queryByText(/of his money is with you/)).toBeNull()
 })
 
-test('an edited bill that goes to another customer doesn’t offer money of his that a waiting payment uses', async () => {
+test('an edited bill offers neither its customer’s nor a new one’s money that a waiting payment uses', async () => {
   clearOutbox()
   onTestFinished(clearOutbox)
   const [ali, sana] = [aParty({ balance: -500 }), aParty({ id: 'sana', name: 'Sana', balance: -800 })]
+  const zara = aParty({ id: 'zara', name: 'Zara', balance: -700 })
   const line = aRecord(SaleLine, { description: 'Glass', qty: 1, unit_price: 2_000, net_total: 2_000 })
   mockServer({
     'GET /sales/:id': aRecord(Sale, {
@@ -1079,15 +1080,20 @@ test('an edited bill that goes to another customer doesn’t offer money of his 
       paid_for_rest: 2_000,
       lines: [line],
     }),
-    'GET /parties': [ali, sana],
+    'GET /parties': [ali, sana, zara],
     'GET /parties/:id': ali,
   })
-  queuePayment('sana', 'out')
+  for (const id of ['ali', 'sana']) queuePayment(id, 'out')
   await open('?replace=old')
-  await screen.findByText('Rs. 500 of his money is with you')
-  await tap(button('Change'))
-  await tap(button(/^Sana/))
-  expect(screen.queryByText(/of his money is with you/)).toBeNull()
+  await screen.findByText(/^Editing bill/)
+  const offer = () => screen.queryByText(/of his money is with you/)?.textContent
+  const offers = [offer()]
+  for (const name of [/^Sana/, /^Zara/, /^Ali/]) {
+    await tap(button('Change'))
+    await tap(button(name))
+    offers.push(offer())
+  }
+  expect(offers).toEqual([undefined, undefined, 'Rs. 700 of his money is with you', undefined])
 })
 
 test('a held sale doesn’t offer money that a waiting payment uses, also if its customer was already chosen', async () => {

@@ -163,11 +163,9 @@ function settle(bill: Bill, before: Bill): Bill {
     ...(isNewlyFlagged && { overrideReason: '' }),
     ...(bill.party ? { walkIn: false } : { toKhata: false }),
     ...(bill.party?.id !== before.party?.id && { fromKhata: null }),
-    // Hide free money of the customer that may be used up already. Leave the customer of a saved bill as he was loaded: otherwise
-    // he would seem to be changed by the user.
-    ...(bill.party &&
-      bill.party !== before.party &&
-      bill.party.id !== bill.replaces?.loaded.party?.id && { party: withoutUsedMoney(bill.party) }),
+    // Hide free money of the customer that may be used up already. Check this only when he is chosen or loaded, because the bill
+    // keeps his balance of that time.
+    ...(bill.party && bill.party !== before.party && { party: withoutUsedMoney(bill.party) }),
     // Installments are only possible for units, so switch them off after the last unit is removed.
     ...(bill.inst.on && !bill.lines.length && { inst: { ...bill.inst, on: false } }),
   }

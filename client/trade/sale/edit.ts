@@ -7,6 +7,7 @@ import { mergeFields, mergeRows, restoreRowKeys } from '../../foundation/mergeCh
 import { newPaymentDraft, savedPaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { deviceTitle } from '../../stock/units/labels.ts'
 import { readBillUnits } from '../billUnits.ts'
+import { withoutUsedMoney } from '../customer.ts'
 import { amountText, type Bill, type CartItemLine, type CartLine, newBill, saleLineOf } from './bill.ts'
 
 /** Loads a saved sale into a bill, without goods that were returned. */
@@ -20,7 +21,8 @@ export async function loadSaleForEdit(id: string): Promise<Bill> {
   const [lines, misc, party] = await Promise.all([
     Promise.all(live.filter((line) => line.device_id).map(loadUnitLine)),
     Promise.all(live.filter((line) => !line.device_id).map(loadOtherLine)),
-    sale.party_id ? apiGet(`/api/v1/parties/${sale.party_id}`) : null,
+    // The bill hides used money. Hide it in `loaded`, too: otherwise the customer would seem to be changed by the user.
+    sale.party_id ? apiGet(`/api/v1/parties/${sale.party_id}`).then(withoutUsedMoney) : null,
   ])
   const worth = sumOf(live, (line) => toPaisa(line.net_total))
   const paidBy = savedPaymentDraft(sale.payment)
