@@ -61,7 +61,7 @@ export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainField
           title="settings.shop"
           hint="settings.shopHint"
           help="settings.shop"
-          set={[shop.name, shop.phone]}
+          set={[shop.name, shop.city]}
           icon={<Store size={22} />}
         >
           <TextField label="settings.name" help="settings.name" maxLength={120} {...field('name')} />
