@@ -218,20 +218,25 @@ test('the first screen of a small phone answers: the price and "Sell", three uni
   const { page, say } = visit
   await page.setViewportSize({ width: 360, height: 740 })
   await page.evaluate(() => localStorage.removeItem('stock.view'))
-  // With what lies over it: the bars at the top and at the bottom.
-  const isSeen = (element: Locator) =>
-    element.evaluate((one) => {
-      const { x, y, width, height } = one.getBoundingClientRect()
-      return one.contains(document.elementFromPoint(x + width / 2, y + height / 2))
-    })
+  // Something else is in front of it if it is below the screen's edge or under a bar. For a moment after a tap, all elements ignore
+  // taps, and are not found either.
+  const expectInSight = (element: Locator) =>
+    expect
+      .poll(() =>
+        element.evaluate((one) => {
+          const { x, y, width, height } = one.getBoundingClientRect()
+          return one.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+        }),
+      )
+      .toBe(true)
   const button = (key: TextKey) => page.getByRole('button', { name: startingWith(say(key)) }).first()
 
   await open(visit, '/stock')
-  expect(await isSeen(page.getByTestId('device-card').nth(2).getByText(/^Rs\./).first())).toBe(true)
+  await expectInSight(page.getByTestId('device-card').nth(2).getByText(/^Rs\./).first())
   await page.getByTestId('device-card').first().getByRole('button').first().click()
   await waitUntilSettled(page)
-  expect(await isSeen(button('stock.sell'))).toBe(true)
-  expect(await isSeen(page.getByText(say('stock.asking'), { exact: true }).last())).toBe(true)
+  await expectInSight(button('stock.sell'))
+  await expectInSight(page.getByText(say('stock.asking'), { exact: true }).last())
 
   await open(visit, '/repairs')
   const jobs = await page.locator('[data-opens]').count()
@@ -239,7 +244,7 @@ test('the first screen of a small phone answers: the price and "Sell", three uni
   for (let at = 0; at < Math.min(jobs, 4); at++) {
     await page.locator('[data-opens]').nth(at).click()
     await waitUntilSettled(page)
-    expect(await isSeen(page.locator('main button.bg-emerald').first())).toBe(true)
+    await expectInSight(page.locator('main button.bg-emerald').first())
     await open(visit, '/repairs')
   }
 })
