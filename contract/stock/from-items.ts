@@ -23,7 +23,7 @@ export const fromItemsApi = {
   'GET /accessories/pending': { answer: z.array(PendingBoxItem) },
   /**
    * Records that an owed box item, such as a charger, was handed over: by the seller to the shop (`vendor`), or by the shop to
-   * the buyer (`shop`). Default: by whoever owed it.
+   * the buyer (`shop`). Default: the one who owes it now.
    */
   'POST /accessories/pending/:id/deliver': {
     body: z.object({ pending_from: z.enum(['vendor', 'shop']).optional() }),

@@ -1,3 +1,3 @@
--- Only for a reopened repair: what the customer paid when he first collected the phone. It counts as paid when he collects it
--- again.
+-- If a repair is reopened: what the customer had paid when he collected the phone. This money counts again when he collects it the
+-- next time.
 alter table repair_job add column taken_before_paisa bigint check (taken_before_paisa >= 0);

@@ -118,7 +118,7 @@ async function phoneLogin(): Promise<SignInAnswer> {
   return apiPost('/api/v1/auth/fingerprint/device-login', proof, { auth: false })
 }
 
-// The functions for browsers.
+// In a browser, a fingerprint signs in with a passkey (WebAuthn). The Android app has functions of its own, above.
 
 const passkeys = () => import('@simplewebauthn/browser')
 

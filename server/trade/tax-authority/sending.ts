@@ -83,8 +83,8 @@ async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, 
     )
   }
   const lines = linesToSubmit(bill)
-  // Don't clear `left_at`, the time of sending: the authority may have received the bill. It then stays in the list of
-  // submissions, even if it is deleted here.
+  // Keep `left_at`, the time of sending, because the authority may have received the bill. With it, the bill stays in the list of
+  // submissions even if the shop deletes it.
   const leaveUnclear = async () => {
     await database.transaction((tx) =>
       tx.run(
