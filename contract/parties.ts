@@ -33,6 +33,8 @@ export const Party = record({
   wholesale: z.boolean(),
   /** Positive: the party owes the shop. Negative: the shop owes the party. */
   balance: money,
+  /** The balance without money that the shop has borrowed (len-den). Negative: the party's money that pays its next bill. */
+  bills_balance: money,
 })
 export type Party = z.output<typeof Party>
 

@@ -21,5 +21,6 @@ export const aParty = (changes: Partial<Party> = {}): Party => ({
   kinds: ['customer'],
   wholesale: false,
   balance: 0,
+  bills_balance: changes.balance ?? 0,
   ...changes,
 })

@@ -8,8 +8,14 @@ import { apiGet } from '../foundation/connection/requests.ts'
 export function withoutUsedMoney(party: Party): Party {
   const { queue } = useOutbox.getState()
   const waits = queue.some(({ body }) => (body as { party_id?: string | null }).party_id === party.id)
-  return waits ? { ...party, balance: Math.max(0, party.balance) } : party
+  if (!waits) return party
+  return { ...party, balance: Math.max(0, party.balance), bills_balance: Math.max(0, party.bills_balance) }
 }
+
+export const reloadCustomer = (chosen: Party) =>
+  apiGet(`/api/v1/parties/${chosen.id}`)
+    .catch(() => chosen)
+    .then(withoutUsedMoney)
 
 /**
  * Loads the customer of a draft again when its form opens, because his free money may have changed since he was chosen. Doesn't
@@ -19,7 +25,6 @@ export function useReloadedCustomer(chosen: Party | null, entry: Entry, onLoaded
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the form opens
   useEffect(() => {
     if (!chosen || isBeingSent(entry)) return
-    const loading = apiGet(`/api/v1/parties/${chosen.id}`).catch(() => chosen)
-    void loading.then((party) => party.id === chosen.id && onLoaded(withoutUsedMoney(party)))
+    void reloadCustomer(chosen).then((party) => party.id === chosen.id && onLoaded(party))
   }, [])
 }

@@ -71,6 +71,11 @@ export const SaleRequest = z.object({
   cash_tendered: rupees.nullish(),
   /** The part of the customer's change (money to give back) that pays his old udhaar instead. */
   khata_adjust: rupees.nullish(),
+  /**
+   * The part of the bill that the customer's money pays, as the screen has shown it. If he has less, the server refuses the sale:
+   * the user has taken too little.
+   */
+  from_khata: rupees.nullish(),
   due_date: day.nullish(),
   installments: InstallmentTerms.nullish(),
   /** The reason for selling a unit whose ID check is pending or flagged. */

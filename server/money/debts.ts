@@ -137,10 +137,15 @@ export const findDebt = (tx: Transaction, shop: string, document: string) =>
     select party_id, amount_paisa, settled_paisa, due_paisa, credit_paisa, due_date from debt
     where shop_id = ${shop} and document_id = ${document}`)
 
+const usesAsPayments = (paid: string, by: string) => sql`
+  select use.shop_id, use.${rawSql(paid)}, null, use.amount_paisa, false, false, true, other.document_id, document_no,
+    ${shopDaySql(sql`use.at`)}, use.at, 'other', false, use.amount_paisa
+  from credit_use use join debt other on other.shop_id = use.shop_id and other.document_id = use.${rawSql(by)}`
+
 /**
  * SQL for what was paid on documents after they were made, with one row for each part of a payment. `is_cover`: free money paid
  * this part automatically. On a sale or purchase, such a row pays back the bill's credit, not the bill. `is_credit`: the credit
- * of another document paid this part.
+ * of another document paid this part, or a set-off did.
  */
 export const laterPayments = sql`(
   select part.shop_id, part.document_id, part.device_id, part.amount_paisa, part.adjusted, part.is_cover, false as is_credit,
@@ -151,10 +156,8 @@ export const laterPayments = sql`(
     select shop_id, document_id, payment_id, null, amount_paisa, false, true from cover
   ) part
   join payment on payment.shop_id = part.shop_id and payment.id = part.payment_id
-  union all
-  select use.shop_id, use.document_id, null, use.amount_paisa, false, false, true, credit_id, document_no,
-    ${shopDaySql(sql`use.at`)}, use.at, 'other', false, use.amount_paisa
-  from credit_use use join debt credit on credit.shop_id = use.shop_id and credit.document_id = credit_id
+  union all ${usesAsPayments('document_id', 'credit_id')}
+  union all ${usesAsPayments('credit_id', 'document_id')} where is_set_off
 )`
 
 /** Lists the payments that prevent a bill from being deleted, replaced or moved to another party. */

@@ -178,37 +178,51 @@ export function planPayment(
 const openBillsOf = (items: OpenAmount[], direction: Direction) =>
   items.filter((item) => item.kind === 'bill' && item.direction === direction && item.paisa > 0)
 
-/** Plans which free money pays which open bills when the user settles a khata. */
-export function planAdjusting(oldestFirst: OpenAmount[], day: Day) {
+export interface Adjusting {
+  /** The free money that pays the bills of either direction. */
+  in: Cover[]
+  out: Cover[]
+  /** What the shop still owes on documents, set against what the party owes on others. */
+  setOffs: CreditUse[]
+}
+
+/** Plans what pays a party's open bills when the user settles its khata. `lending: false`: len-den pays none. */
+export function planAdjusting(oldestFirst: OpenAmount[], day: Day, { lending = true } = {}) {
   const items = oldestFirst.map((item) => ({ ...item }))
-  const plan = { in: [] as Cover[], out: [] as Cover[] }
+  const plan: Adjusting = { in: [], out: [], setOffs: [] }
   const byId = new Map(items.map((item) => [item.id, item]))
 
-  const pay = (direction: Direction, money: OpenAmount[], max = Number.POSITIVE_INFINITY) => {
+  const pay = (direction: Direction, money: OpenAmount[]) => {
     const open = dueFirst(openBillsOf(items, direction), day)
-    let left = max
     for (const part of money.filter((item) => item.direction === direction)) {
-      offset({ ...part, paisa: Math.min(part.paisa, left) }, open, (bill, paisa) => {
+      offset({ ...part }, open, (bill, paisa) => {
         plan[direction].push({ document_id: bill.id, payment_id: part.id, amount_paisa: paisa })
         byId.get(part.id)!.paisa -= paisa
-        left -= paisa
       })
     }
   }
 
   // Paying one bill can free money for others, so repeat until nothing changes. Stop after 200 passes, because in rare cases each
   // pass moves only one rupee.
+  let covers: Cover[] = []
   for (let planned = -1, pass = 0; planned < plan.in.length + plan.out.length && pass < 200; pass++) {
     planned = plan.in.length + plan.out.length
-    const { lendings, advances, refunded } = replayFreeMoney(items)
+    const counted = replayFreeMoney(items)
+    covers = counted.covers
     const free = items.map((item) => ({
       ...item,
-      paisa: lendings.get(item.id) ?? advances.get(item.id) ?? 0,
+      paisa: (lending && counted.lendings.get(item.id)) || counted.advances.get(item.id) || 0,
     }))
     for (const direction of directions) pay(direction, free)
-    const bothWays = Math.min(total(openBillsOf(items, 'in')), total(openBillsOf(items, 'out')))
-    for (const direction of directions) pay(direction, refunded, bothWays)
   }
+
+  for (const { document_id, amount_paisa } of covers) byId.get(document_id)!.paisa -= amount_paisa
+  const documents = dueFirst(items, day).filter(({ kind, paisa }) => /bill|charge/.test(kind) && paisa > 0)
+  const theirs = documents.filter(({ direction }) => direction === 'in')
+  for (const ours of documents.filter(({ direction }) => direction === 'out'))
+    offset(ours, theirs, (bill, amount_paisa) =>
+      plan.setOffs.push({ document_id: bill.id, credit_id: ours.id, amount_paisa }),
+    )
   return plan
 }
 

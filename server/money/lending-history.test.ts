@@ -6,6 +6,7 @@ import { checkBooks } from '../testing/books.ts'
 import { addDocument, type DocumentType } from '../testing/documents.ts'
 import { createSeededRandom } from '../testing/random.ts'
 import { startShop, testApp } from '../testing/shop.ts'
+import { laterPayments } from './debts.ts'
 
 /*
  * The model is a shopkeeper with a table: he lays down each rupee by itself and puts it on what it pays. It shares no code
@@ -30,6 +31,8 @@ interface Paper {
   type: DocumentType | 'old'
   amount: number
   due: number
+  /** One paper a rupee: the adjust button has set this one against them. */
+  against: string[]
   close: () => Promise<unknown>
   /** To another khata. */
   move?: (to: string) => Promise<unknown>
@@ -41,7 +44,8 @@ const isCharge = ({ type }: Paper) => type === 'repair' || type === 'lab'
 const times = <Item>(count: number, item: Item) => Array.from({ length: count }, () => item)
 
 const lyingOn = (table: Thing[], paper: Paper) =>
-  table.filter(isMoney).flatMap(({ rupees }) => rupees.filter((on) => on === paper)).length
+  table.filter(isMoney).flatMap(({ rupees }) => rupees.filter((on) => on === paper)).length +
+  paper.against.length
 
 const promisedIn = (days: number) => (days ? { due_date: addDays(shopDay(new Date()), days) } : {})
 
@@ -63,7 +67,9 @@ function leftOpen(table: Thing[]) {
     const { way } = thing
     const back = way === 'in' ? 'out' : 'in'
     if (!isMoney(thing)) {
-      if (isCharge(thing)) for (const _ of times(thing.amount, 1)) take(advances, way) || charges.push(thing)
+      if (isCharge(thing))
+        for (const _ of times(thing.amount - thing.against.length, 1))
+          take(advances, way) || charges.push(thing)
       continue
     }
     const earlier = table.filter((other, place) => place < at || (!isMoney(other) && other.type === 'old'))
@@ -152,12 +158,12 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
         const request = { party_owes: way === 'in', amount }
         const id = (await owner.post(`/ledger/parties/${party_id}/opening-balance`, request)).body.group_id
         const close = () => owner.post(`/ledger/opening-balances/${id}/undo`, { reason })
-        table.push({ id, way, type: 'old', amount, due: 0, close })
+        table.push({ id, way, type: 'old', amount, due: 0, against: [], close })
       } else if (act === 'bill' || act === 'charge') {
         const type = (
           { bill: { in: 'invoice', out: 'purchase' }, charge: { in: 'repair', out: 'lab' } } as const
         )[act][way]
-        const its = { way, type, amount, due: act === 'bill' ? due : 0 }
+        const its = { way, type, amount, due: act === 'bill' ? due : 0, against: [] }
         const { due_date } = promisedIn(its.due)
         table.push({ ...its, ...(await addDocument(shop, type, party_id, amount, due_date)) })
       } else if (act === 'edit' && thing && isMoney(thing)) {
@@ -191,6 +197,8 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
         table.splice(table.indexOf(thing), 1)
         for (const money of table.filter(isMoney))
           money.rupees = money.rupees.map((on) => (on === thing ? null : on))
+        for (const paper of table)
+          if (!isMoney(paper)) paper.against = paper.against.filter((id) => id !== thing.id)
       } else if (act === 'adjust') {
         const { settle } = await readLending()
         const press = async () => (await owner.post(`/payments/settle/${party_id}`, {})).body.total
@@ -210,6 +218,16 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
           money.rupees = onBills(money.rupees.length, places)
           money.isAdjusted = parts.some(({ adjusted }) => adjusted)
         }
+        const setOffs = await database.snapshot((tx) =>
+          tx.list<{ document_id: string; other: string; rupees: number }>(sql`
+            select document_id, payment_id as other, rupees(amount_paisa) as rupees from ${laterPayments} part
+            where shop_id = ${shop.id} and is_credit`),
+        )
+        for (const paper of table)
+          if (!isMoney(paper))
+            paper.against = setOffs.flatMap(({ document_id, other, rupees }) =>
+              document_id === paper.id ? times(rupees, other) : [],
+            )
       }
 
       const debts = await database.snapshot((tx) =>

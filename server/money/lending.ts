@@ -13,8 +13,8 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { cancelOutdatedMessages, readLastSentAt } from '../core/messages.ts'
 import { stateTokenSql } from '../core/state-tokens.ts'
-import { isBill, saveAllocations, sumAmounts } from './allocations.ts'
-import { type Cover, planAdjusting } from './free-money.ts'
+import { isBill, saveAllocations, spendCredit, sumAmounts } from './allocations.ts'
+import { type Adjusting, planAdjusting } from './free-money.ts'
 import { readFreeMoney, recount } from './recount.ts'
 
 /** Len-den: money lent or borrowed without a bill. It is repaid by len-den in the other direction, or by a normal payment. */
@@ -44,8 +44,8 @@ async function readLending(
     borrowed: toRupees(sums.borrowed_paisa),
     bills: toRupees(balance_paisa - sums.open_paisa),
     settle: {
-      in: { amount: toRupees(sumAmounts(plan.in)) },
-      out: { amount: toRupees(sumAmounts(plan.out)) },
+      in: { amount: toRupees(sumAmounts([...plan.in, ...plan.setOffs])) },
+      out: { amount: toRupees(sumAmounts([...plan.out, ...plan.setOffs])) },
     },
     due: due && { ...due, reminded_at: await readLastSentAt(tx, asker.shop, 'lending_reminder', party) },
     entries,
@@ -87,26 +87,30 @@ async function settle(
 ): Promise<SettleResult> {
   const party = await readKhata(tx, asker.shop, party_id)
   const plan = await planSettlement(tx, asker, party.id)
-  const parts = [...plan.in, ...plan.out]
-  await adjust(tx, asker.shop, party.id, parts)
-  const total = sumAmounts(parts)
+  await adjust(tx, asker.shop, party.id, plan)
+  const total = sumAmounts([...plan.in, ...plan.out, ...plan.setOffs, ...plan.setOffs])
   await logActivity(tx, asker, { action: 'update', entity: 'payment', ref: party.name, amount_paisa: total })
   return { total: toRupees(total) }
 }
 
-async function adjust(tx: Transaction, shop: string, party: string, parts: Cover[]) {
-  for (const part of parts) await saveAllocations(tx, shop, part.payment_id, [{ ...part, adjusted: true }])
+async function adjust(tx: Transaction, shop: string, party: string, { in: paid, out, setOffs }: Adjusting) {
+  if (!paid.length && !out.length && !setOffs.length) return
+  for (const part of [...paid, ...out])
+    await saveAllocations(tx, shop, part.payment_id, [{ ...part, adjusted: true }])
+  for (const part of setOffs) await spendCredit(tx, shop, part)
   await recount(tx, shop, party)
 }
 
-/** Pays a new bill with the customer's advances, unless another due bill needs them. */
-export async function payFromAdvances(tx: Transaction, { shop, day }: Asker, party: string, bill: string) {
-  const { items, advances } = await readFreeMoney(tx, shop, party)
-  const candidates = items
-    .filter(({ kind, direction }) => direction === 'in' && (kind === 'bill' || kind === 'payment'))
-    .map((item) => (item.kind === 'bill' ? item : { ...item, paisa: advances.get(item.id) ?? 0 }))
-  const parts = planAdjusting(candidates, day).in.filter(({ document_id }) => document_id === bill)
-  if (parts.length) await adjust(tx, shop, party, parts)
+/**
+ * Pays a bill with what the shop owes the customer in any way except len-den, unless another due bill needs it. `Party.bills_balance`
+ * tells the counter how much that is. A bill that is promised for later takes none.
+ */
+export async function payFromKhata(tx: Transaction, { shop, day }: Asker, party: string, bill: string) {
+  const { items } = await readFreeMoney(tx, shop, party)
+  if (items.some(({ id, due_on }) => id === bill && due_on)) return
+  const plan = planAdjusting(items, day, { lending: false })
+  const ofBill = ({ document_id }: { document_id: string }) => document_id === bill
+  await adjust(tx, shop, party, { in: plan.in.filter(ofBill), out: [], setOffs: plan.setOffs.filter(ofBill) })
 }
 
 /** Plans which bills `settle` would pay, and from which free money. */

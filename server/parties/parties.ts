@@ -33,7 +33,11 @@ export const parties = defineRoutes((on) => {
 
 // The columns of the contract's `Party`.
 const columns = sql`
-  id, name, name_ur, phone, whatsapp, cnic, city, address, notes, kinds, wholesale, rupees(balance_paisa) as balance`
+  id, name, name_ur, phone, whatsapp, cnic, city, address, notes, kinds, wholesale, rupees(balance_paisa) as balance,
+  rupees(balance_paisa + (
+    select coalesce(sum(open_paisa), 0)::bigint from payment
+    where payment.shop_id = party.shop_id and party_id = party.id and direction = 'in' and open_paisa > 0
+  )) as bills_balance`
 
 /** A deleted party is still listed while its balance isn't 0. */
 export const partyIsListed = sql`(party.hidden_at is null or party.balance_paisa <> 0)`

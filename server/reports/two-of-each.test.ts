@@ -43,10 +43,10 @@ test('a report names who did it, for whom and from which account', async () => {
 
   // Zain owes 500 for one bill, and is owed 150 for another.
   const udhaar = { party_id: zain.id, paid: 0 }
-  await buy(manager, { ...udhaar, misc: [piecesOf(cable, 1, 150)] })
   const edited = await sell(salesman, { ...udhaar, misc: [piecesOf(cable, 1, 300)] })
   const edit = { ...aSale({ ...udhaar, misc: [piecesOf(cable, 1, 500)] }), reason: 'Typed wrong' }
   await expectOk(owner.post(`/sales/${edited.id}/replace`, edit))
+  await buy(manager, { ...udhaar, misc: [piecesOf(cable, 1, 150)] })
   const lent = { party_id: ali.id, direction: 'out', amount: 200, purpose: 'lending' }
   await expectOk(salesman.post('/payments', lent))
 

@@ -41,7 +41,7 @@ type TypedMoney = ReturnType<typeof newSettlement>
 export function exchangeMoney(
   price: number,
   tradeIn: number,
-  previous: number,
+  khata: Pick<Party, 'balance' | 'bills_balance'>,
   typed: Omit<TypedMoney, 'payment'>,
 ) {
   const difference = toPaisa(price) - toPaisa(tradeIn)
@@ -49,9 +49,9 @@ export function exchangeMoney(
   const paid = difference > 0 ? paisaOf(typed.paid) : 0
   const owed = Math.max(0, -difference)
   const refund = typed.refund === null ? owed : Math.min(owed, paisaOf(typed.refund))
-  const before = toPaisa(previous)
+  const before = toPaisa(khata.balance)
   const balance = before + difference - paid + refund
-  const held = toPaisa(rupeesToGive(toRupees(Math.max(0, -before))))
+  const held = toPaisa(rupeesToGive(-khata.bills_balance))
   return {
     difference: toRupees(difference),
     paid: toRupees(paid),
@@ -83,7 +83,7 @@ export function SettleStep({ party, old, phone, price, money, onMoney, entry, on
   const { difference, paid, refund, balance, held, toTake, addedToKhata } = exchangeMoney(
     price,
     toNumber(old.cost),
-    previous,
+    party,
     money,
   )
   const moves = paid + refund > 0

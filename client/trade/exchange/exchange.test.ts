@@ -21,5 +21,6 @@ test.each([
     falls: { paid: 0, refund: 0, balance: 5000 },
   },
 ])('an old phone at $tradeIn for one at 60,000: $falls', ({ tradeIn, previous, falls, ...typed }) => {
-  expect(exchangeMoney(60_000, tradeIn, previous, typed)).toMatchObject(falls)
+  const khata = { balance: previous, bills_balance: previous }
+  expect(exchangeMoney(60_000, tradeIn, khata, typed)).toMatchObject(falls)
 })

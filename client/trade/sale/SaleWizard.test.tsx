@@ -595,6 +595,44 @@ test('who has money with the shop pays the rest, and the next customer is asked 
   expect(sent(requests, 'POST /sales')).toMatchObject([{ body: { party_id: 'sana', paid: 44_200 } }])
 })
 
+test('money that another sale has used meanwhile is asked about again', async () => {
+  const answers: MockAnswers = {
+    'GET /parties/:id': aParty({ balance: -3_000 }),
+    'POST /sales': refusal(409, 'preview_stale'),
+  }
+  const requests = mockServer(answers)
+  await openWith({ lines: [saleLineOf(aUnit())], party: aParty({ balance: -3_000 }) })
+  await tap(button('Take Rs. 42,000'))
+  answers['GET /parties/:id'] = aParty({ balance: -1_000 })
+  await tap(button('Complete sale'))
+  await tap(button('Confirm and make the bill'))
+  expect(sent(requests, 'POST /sales')).toMatchObject([{ body: { paid: 42_000, from_khata: 3_000 } }])
+  await waitFor(() => button('Take Rs. 44,000'))
+  expect(isDisabled(button('Complete sale'))).toBe(true)
+})
+
+test('a bill that cash and the customer’s money have paid is edited as it was paid', async () => {
+  const lines = [aRecord(SaleLine, { device_id: 'a15', unit_price: 45_000, net_total: 45_000 })]
+  const requests = mockServer({
+    'GET /sales/:id': aRecord(Sale, {
+      party_id: 'ali',
+      payment: null,
+      paid: 45_000,
+      paid_for_rest: 42_000,
+      lines,
+    }),
+    'GET /devices/:id': aUnit(),
+    'GET /parties/:id': aParty(),
+  })
+  await open('?replace=old')
+  type(await screen.findByLabelText('Reason'), 'Wrong warranty')
+  await tap(button('Complete sale'))
+  await tap(button('Confirm and make the bill'))
+  expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([
+    { body: { paid: 42_000, from_khata: 3_000 } },
+  ])
+})
+
 test('the change to give back stands on the check sheet and on the receipt', async () => {
   mockServer({ 'POST /sales': aRecord(SavedSale, { total: 45_000, paid: 45_000, cash_tendered: 47_000 }) })
   await openWith({ lines: [saleLineOf(aUnit())], walkIn: true, cashGiven: '47000' })
@@ -902,7 +940,7 @@ test.each([
       cash_tendered: cash_tendered ?? null,
     }),
     'GET /devices/:id': aUnit(),
-    'GET /parties/:id': aParty(),
+    'GET /parties/:id': aParty({ balance: 45_000 - paid_for_rest }),
   })
   await open('?replace=old')
   type(await screen.findByLabelText('Reason'), 'Wrong warranty')

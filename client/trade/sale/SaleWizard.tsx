@@ -23,7 +23,7 @@ import { useIsWideScreen } from '../../foundation/look/wideScreen.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useRestartOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
 import { ChangedMeanwhile } from '../ChangedMeanwhile.tsx'
-import { useReloadedCustomer } from '../customer.ts'
+import { reloadCustomer, useReloadedCustomer } from '../customer.ts'
 import { useEditedAddress } from '../editedAddress.ts'
 import { useSaleRules } from '../saleRules.ts'
 import { BillForm } from './BillForm.tsx'
@@ -127,6 +127,7 @@ function Counter() {
   }
 
   async function showChanged() {
+    if (!edit) return change({ party: await reloadCustomer(bill.party!), fromKhata: null })
     const now = await reloadEdited(bill)
     change(now.bill)
     setEditedAddress(now.bill.replaces!.id)

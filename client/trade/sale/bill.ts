@@ -162,7 +162,8 @@ function settle(bill: Bill, before: Bill): Bill {
     // The reason for selling a phone that may be stolen was given for another phone, so clear it.
     ...(isNewlyFlagged && { overrideReason: '' }),
     ...(bill.party ? { walkIn: false } : { toKhata: false }),
-    ...(bill.party?.id !== before.party?.id && { fromKhata: null }),
+    // A loaded bill brings its own choice with its customer.
+    ...(bill.party?.id !== before.party?.id && bill.fromKhata === before.fromKhata && { fromKhata: null }),
     // Hide free money of the customer that may be used up already. Check this only when he is chosen or loaded, because the bill
     // keeps his balance of that time.
     ...(bill.party && bill.party !== before.party && { party: withoutUsedMoney(bill.party) }),

@@ -1,4 +1,11 @@
-import { remainingRupees, rupeesToGive, sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
+import {
+  remainingRupees,
+  rupeesToGive,
+  rupeesToTake,
+  sumOf,
+  toPaisa,
+  toRupees,
+} from '../../../contract/money.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { Sale, SaleLine } from '../../../contract/trade/sales.ts'
 import { refreshShop } from '../../foundation/connection/queries.ts'
@@ -9,6 +16,7 @@ import { deviceTitle } from '../../stock/units/labels.ts'
 import { readBillUnits } from '../billUnits.ts'
 import { withoutUsedMoney } from '../customer.ts'
 import { amountText, type Bill, type CartItemLine, type CartLine, newBill, saleLineOf } from './bill.ts'
+import { heldMoney } from './figures.ts'
 
 /** Loads a saved sale into a bill, without goods that were returned. */
 export async function loadSaleForEdit(id: string): Promise<Bill> {
@@ -29,8 +37,14 @@ export async function loadSaleForEdit(id: string): Promise<Bill> {
   const isFromAbroad = paidBy.method === 'remittance'
   // After a return, nobody knows how much of the foreign money is left, so the user must enter it.
   if (isFromAbroad && live.length < sale.lines.length) paidBy.foreign = ''
-  const addedToKhata = remainingRupees(toRupees(worth), sale.paid_for_rest)
-  const isUdhaar = !isFromAbroad && addedToKhata > 0
+  const total = toRupees(worth)
+  const addedToKhata = remainingRupees(total, sale.paid_for_rest)
+  // The customer paid only what his own money left open. Any other open rest is udhaar.
+  const fromKhata =
+    addedToKhata > 0 &&
+    !sale.due_date &&
+    sale.paid_for_rest === rupeesToTake(remainingRupees(total, heldMoney(party, addedToKhata)))
+  const isUdhaar = !isFromAbroad && addedToKhata > 0 && !fromKhata
   const { replaces: _, ...loaded }: Bill = {
     ...newBill(),
     lines,
@@ -42,7 +56,7 @@ export async function loadSaleForEdit(id: string): Promise<Bill> {
     // After a return, leave this field empty, because the saved amount of cash also paid for the returned goods.
     cashGiven: live.length < sale.lines.length ? '' : amountText(sale.cash_tendered),
     payment: isUdhaar ? newPaymentDraft('udhaar') : paidBy,
-    ...(isUdhaar && { partPay: paidBy }),
+    ...(isUdhaar ? { partPay: paidBy } : { fromKhata }),
     dueDate: sale.due_date ?? '',
     overrideReason: sale.override_reason ?? '',
     taxOn: sale.tax_rate !== 0,

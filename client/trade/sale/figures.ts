@@ -6,6 +6,7 @@ import {
   toPaisa,
   toRupees,
 } from '../../../contract/money.ts'
+import type { Party } from '../../../contract/parties.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import { isTaxOnTop, judgedPaisa, saleTotals } from '../../../contract/trade/sale-totals.ts'
 import { evenMonthly, isSoundPlan } from '../../../contract/trade/schedule.ts'
@@ -67,15 +68,12 @@ export const cashGivenBack = ({ cashGiven, replaces }: Bill) =>
 
 export const cashKept = (bill: Bill) => remainingRupees(toNumber(bill.cashGiven), cashGivenBack(bill))
 
-/** Returns the customer's free money as it was before the bill that is being edited. */
-function heldMoney({ party, replaces }: Bill): Rupees {
-  if (!party) return 0
-  const added = party.id === replaces?.loaded.party?.id ? replaces.addedToKhata : 0
-  return rupeesToGive(remainingRupees(added, party.balance))
-}
+/** Returns the customer's free money as it was before a saved bill that has added the given amount to his khata. */
+export const heldMoney = (party: Party | null, addedToKhata: Rupees): Rupees =>
+  party ? rupeesToGive(remainingRupees(addedToKhata, party.bills_balance)) : 0
 
 export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillFigures {
-  const { payment, inst, party } = bill
+  const { payment, inst, party, replaces } = bill
   const rate = bill.taxRate === '' ? toNumber(shop.tax_rate) || usualRate : toNumber(bill.taxRate)
   const totals = saleTotals(
     {
@@ -105,7 +103,7 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
 
   const isFromAbroad = payment.method === 'remittance'
   const isOnCredit = inst.on || payment.method === 'udhaar'
-  const held = heldMoney(bill)
+  const held = heldMoney(party, party?.id === replaces?.loaded.party?.id ? (replaces?.addedToKhata ?? 0) : 0)
   const paysAll = !isFromAbroad && !isOnCredit
   const inFull = bill.fromKhata ? rupeesToTake(remainingRupees(total, held)) : total
   const offered = isFromAbroad ? remittanceRupees(payment) : isOnCredit ? toNumber(bill.paidNow) : inFull

@@ -6,7 +6,7 @@ import type { BillFigures } from './figures.ts'
 
 /** Builds the request for the server. Leaves out values that were typed for another payment method. */
 export function saleRequestOf(bill: Bill, figures: BillFigures, pin?: string): SaleRequest {
-  const { rate, paid, tendered, kept, atLoss } = figures
+  const { rate, paid, tendered, kept, fromKhata, atLoss } = figures
   const isUdhaar = bill.payment.method === 'udhaar' && !bill.inst.on
   const payment = billPaymentDetails(bill.payment, bill.partPay, paid)
   return {
@@ -25,7 +25,8 @@ export function saleRequestOf(bill: Bill, figures: BillFigures, pin?: string): S
     ...(payment && { payment }),
     ...(tendered !== undefined && { cash_tendered: tendered }),
     ...(kept > 0 && { khata_adjust: kept }),
-    ...(isUdhaar && bill.dueDate && { due_date: bill.dueDate }),
+    // What is promised for a later day isn't paid with the customer's money.
+    ...(isUdhaar && bill.dueDate ? { due_date: bill.dueDate } : fromKhata > 0 && { from_khata: fromKhata }),
     ...(bill.inst.on && { installments: termsOf(bill.inst) }),
     ...(bill.overrideReason && { override_reason: bill.overrideReason }),
     ...(pin && { approval_pin: pin }),

@@ -49,7 +49,7 @@ export function findUnfinished(bill: Bill, figures: BillFigures, { role, sellsPa
     customer: party !== null || (bill.walkIn && !inst.on && rest === 0 && advance === 0),
     // The user must choose whether the customer's free money pays a part of the bill. Otherwise the whole bill would be booked as
     // paid now, even if the customer gave less.
-    held: !figures.asksAboutHeld || bill.fromKhata !== null || bill.replaces !== null,
+    held: !figures.asksAboutHeld || bill.fromKhata !== null,
     plan: !inst.on || (figures.isPlanSound && Number(inst.dueDay) <= maxDueDay),
     // The cash must cover the bill, or the drawer would be short in the evening.
     cash: !figures.isCashShort,

@@ -111,7 +111,8 @@ const leftOpenPaisa = sql`(${onCreditPaisa.sale} - (
     where part.shop_id = sale.shop_id and document_id = sale.id and adjusted
     union all
     select use.amount_paisa from credit_use use
-    join debt credit on credit.shop_id = use.shop_id and credit.document_id = credit_id and credit_since <= sale.at
+    join debt credit on credit.shop_id = use.shop_id and credit.document_id = credit_id
+      and case when is_set_off then credit.created_at else credit_since end <= sale.at
     where use.shop_id = sale.shop_id and use.document_id = sale.id
   ) held
 ))`

@@ -1,5 +1,6 @@
 import { expect } from 'vitest'
-import { toPaisa, toRupees } from '../../../contract/money.ts'
+import { remainingRupees, rupeesToGive, toPaisa, toRupees } from '../../../contract/money.ts'
+import type { Party } from '../../../contract/parties.ts'
 import { saleTotals } from '../../../contract/trade/sale-totals.ts'
 import type { Sale } from '../../../contract/trade/sales.ts'
 import { type Sql, sql } from '../../core/database/database.ts'
@@ -71,6 +72,27 @@ export const saleDeeds: Deeds = {
     16,
     async (till) => {
       const answer = await till.byAnybody('POST /sales', await someSale(till), { late: true })
+      return { ...answer, undo: () => till.byManager('POST /sales/:id/void', { id: answer.body.id, reason }) }
+    },
+  ],
+  "sale that the customer's money pays": [
+    5,
+    async (till) => {
+      const parties = await till.read<Party[]>('/parties')
+      const his = parties.find((party) => party.bills_balance <= -1)
+      if (!his) return
+      const sale = await someSale(till)
+      const from_khata = Math.min(rupeesToGive(-his.bills_balance), sale.total)
+      const answer = await till.byAnybody('POST /sales', {
+        ...sale,
+        party_id: his.id,
+        due_date: null,
+        paid: remainingRupees(sale.total, from_khata),
+        from_khata,
+      })
+      // The counter has taken only the rest, so the bill must be paid.
+      expect(answer.code).not.toBe('preview_stale')
+      if (answer.status < 400) expect(answer.body).toMatchObject({ status: 'paid', balance_due: 0 })
       return { ...answer, undo: () => till.byManager('POST /sales/:id/void', { id: answer.body.id, reason }) }
     },
   ],

@@ -117,6 +117,74 @@ test.each([
   expect(await Promise.all(due)).toEqual(left)
 })
 
+test.each([
+  {
+    owed: 'an old balance in his favour',
+    owe: (owner: TestUser, id: string) =>
+      owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: false, amount: 3_000 }),
+  },
+  {
+    owed: 'the rest of a phone that he sold to the shop',
+    owe: async (owner: TestUser, party_id: string) =>
+      owner.post('/purchases', { kind: 'walk_in', party_id, devices: [await phoneLine(5_000)], paid: 2_000 }),
+  },
+  {
+    owed: 'the rest of an exchange',
+    owe: async (owner: TestUser, party_id: string) =>
+      owner.post('/exchanges', {
+        party_id,
+        trade_in: [await phoneLine(7_000, { condition: 'used' })],
+        devices: [unitAt(await enterPhone(owner, { cost_price: 3_000 }), 4_000)],
+      }),
+  },
+])('$owed pays his new bill, and is owed again when the bill is deleted', async ({ owe }) => {
+  const shop = await startShop()
+  const { owner } = shop
+  const ali = await addParty(owner, 'Ali')
+  await expectOk(owe(owner, ali.id))
+  const readOpen = async () => (await owner.get('/balances')).body
+  const before = await readOpen()
+  const sale = await sell(owner, {
+    party_id: ali.id,
+    misc: [{ description: 'Thing', qty: 1, unit_price: 4_500 }],
+    paid: 1_500,
+  })
+  expect(sale).toMatchObject({ status: 'paid', balance_due: 0, held: 0, party_balance_after: 0 })
+  expect((await owner.get('/reports/day')).body.items[0]).toMatchObject({ how: 'advance' })
+  expect((await owner.get(`/sales/${sale.id}/receipt`)).body).toMatch(/From your khata<[^R]*Rs.\s3,000</)
+  expect(await readOpen()).toEqual({ totals: { get: 0, give: 0 }, groups: [] })
+  await checkBooks(shop.id)
+  await expectOk(owner.post(`/sales/${sale.id}/void`, { reason: 'Never sold' }))
+  expect(await balanceOf(owner, ali)).toBe(-3_000)
+  expect(await readOpen()).toEqual(before)
+  await checkBooks(shop.id)
+})
+
+test('a sale that counts on money which another sale has used is refused, unless it was made offline', async () => {
+  const { owner, ali } = await startWithAdvances()
+  const sale = { party_id: ali.id, misc: [{ description: 'Thing', qty: 1, unit_price: 4_000 }] }
+  await sell(owner, { ...sale, paid: 1_000, from_khata: 3_000 })
+  const again = { ...sale, paid: 1_000, from_khata: 3_000 }
+  expect((await owner.post('/sales', again)).code).toBe('preview_stale')
+  expect(await balanceOf(owner, ali)).toBe(0)
+  const late = await owner.post('/sales', again, { 'x-made-at': new Date().toISOString() })
+  expect(late.body).toMatchObject({ balance_due: 3_000, party_balance_after: 3_000 })
+})
+
+test('his money pays the bill that is moved to his khata, and the one that loses its promised day', async () => {
+  const { owner, ali, sana } = await startWithAdvances()
+  const misc = [{ description: 'Thing', qty: 1, unit_price: 800 }]
+  const reason = 'Typed wrong'
+  const wrong = await sell(owner, { party_id: ali.id, misc, paid: 0, due_date: '2099-02-01' })
+  expect(wrong.balance_due).toBe(800)
+  const edit = { ...asOpened(wrong), due_date: null, from_khata: 800 }
+  const due = await expectOk<SavedSale>(owner.post(`/sales/${wrong.id}/replace`, edit))
+  expect(due).toMatchObject({ status: 'paid', party_balance_after: -2_200 })
+  await expectOk(owner.post(`/sales/${due.id}/customer`, { party_id: sana.id, reason }))
+  expect((await owner.get(`/sales/${due.id}`)).body).toMatchObject({ status: 'paid', balance_due: 0 })
+  expect([await balanceOf(owner, ali), await balanceOf(owner, sana)]).toEqual([-3_000, 0])
+})
+
 test('an exchange takes only the rest of the difference, and its bill is paid', async () => {
   const { shop, owner, ali, phone } = await startWithAdvances()
   const made = await expectOk<SavedExchange>(

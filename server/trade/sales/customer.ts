@@ -8,6 +8,7 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
 import { createDebt, moveDebt } from '../../money/debts.ts'
+import { payFromKhata } from '../../money/lending.ts'
 import { listMovedUnits, recordUnitEvents } from '../../stock/moves.ts'
 import { rewriteBillMessages } from '../bill-messages.ts'
 import { readLiveBill } from '../bills.ts'
@@ -49,6 +50,7 @@ async function changeCustomer(
   )
   if (wrong) await moveDebt(tx, asker, id, right.id)
   else await createDebt(tx, asker, { type: 'invoice', document, party: right.id, day, amount_paisa: 0 })
+  if (onUdhaar) await payFromKhata(tx, asker, right.id, id)
 
   await correctItemBuyer(tx, shop, id, right.id)
   await rewriteBillMessages(tx, asker, 'sale', id)

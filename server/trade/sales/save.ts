@@ -1,12 +1,13 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import { daysBetween, shopDay } from '../../../contract/days.ts'
-import { type Paisa, sumOf, toPaisa } from '../../../contract/money.ts'
+import { type Paisa, type Rupees, sumOf, toPaisa } from '../../../contract/money.ts'
 import type { LineTotals } from '../../../contract/trade/sale-totals.ts'
 import { madeBy } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
+import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
-import { createDebt, type NewDebt } from '../../money/debts.ts'
-import { payFromAdvances } from '../../money/lending.ts'
+import { createDebt, findDebt, type NewDebt } from '../../money/debts.ts'
+import { payFromKhata } from '../../money/lending.ts'
 import { bookPayment } from '../../money/payments.ts'
 import type { HandedOver } from '../../stock/box-items.ts'
 import { afterSale, type BookedBill } from '../after-bills.ts'
@@ -47,9 +48,9 @@ export async function saveSale(
   // doesn't pay this bill.
   const change_payment_id = await take(sale.kept, { notes: `Change of ${no}` })
   if (debt && !replaces) await createDebt(tx, asker, debt)
-  // Use the customer's advances only for a bill that is due now. After an edit, use them only if he has to pay more than before.
-  const wasOpen = replaces && replaces.party_id === party ? replaces.total_paisa - replaces.paid_paisa : 0
-  if (party && sale.open > wasOpen && !plan && !request.due_date) await payFromAdvances(tx, asker, party, id)
+  // An edit uses more money of the same customer only if its screen says so.
+  if (debt && sale.open && !plan && (request.from_khata || replaces?.party_id !== party))
+    await payWithHisMoney(tx, asker, debt, request.from_khata)
 
   const lines = listLines(sale).map((line) => ({ ...line, id: randomUUID(), sale_id: id, day }))
   const bill = {
@@ -95,6 +96,16 @@ export async function saveSale(
         ${plan.guarantor_name}, ${plan.guarantor_phone}, ${plan.guarantor_cnic})`)
   await afterSale(tx, asker, bill)
   return bill
+}
+
+/** Pays the bill with the customer's money, and refuses the sale if he has less than its screen has shown (`seen`). */
+async function payWithHisMoney(tx: Transaction, asker: Asker, debt: NewDebt, seen: Rupees | null = 0) {
+  const { id } = debt.document
+  await payFromKhata(tx, asker, debt.party, id)
+  // A sale that was made offline can't be refused anymore: what is missing stays as udhaar.
+  if (!seen || asker.madeAt) return
+  const { due_paisa } = (await findDebt(tx, asker.shop, id))!
+  if (due_paisa > debt.amount_paisa - toPaisa(seen)) throw new Refusal('preview_stale')
 }
 
 /**

@@ -157,7 +157,7 @@ function CustomerBox({ bill, change }: MoneyProps) {
 
 /** Chooses whether a customer with free money on his khata pays only the rest, or the whole bill. */
 function HeldMoneyChoice({ bill, figures: { held, total }, change }: MoneyProps) {
-  const value = bill.fromKhata ?? (bill.replaces ? false : undefined)
+  const value = bill.fromKhata ?? undefined
   const take = (amount: number) => withValues('sale.take', { n: formatNumber(amount) })
   return (
     <div
