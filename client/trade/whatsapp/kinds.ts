@@ -11,7 +11,7 @@ const patterns: Record<EntryKind, RegExp> = {
   purchase: /^((sum|few|chatter) )*purchase(?! money)|purchase from/,
   sale: /^((sum|few|chatter) )*sale(?! money)|sale to/,
   received: /^(?!.*to)((money|sum|method) )*received|from .*received/,
-  paid: /^money paid|to .*paid|paid .*to/,
+  paid: /^money paid(?! sum)|to .*paid|paid .*to/,
 }
 
 export function detectEntryKind(words: Word[]): EntryKind | null {

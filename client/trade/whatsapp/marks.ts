@@ -31,7 +31,7 @@ export function mayChangeEntry({ field, words }: Line, kind: EntryKind | null, t
   if (field) return false
   // A sentence about the phone doesn't change the entry, unless a phone is a part of the payment: "purana phone liya" (took the
   // old phone).
-  const isAboutPhone = has(said, 'chatter') && !has(said, kind === 'purchase' ? 'gave' : 'took')
+  const isAboutPhone = has(said, 'chatter') && !has(said, 'swap', kind === 'purchase' ? 'gave' : 'took')
   return !isAboutPhone || (!isPaymentTold && hasUnknown)
 }
 

@@ -24,11 +24,13 @@ const vocabulary = {
     'iphone|samsung|galaxy|redmi|xiaomi|poco|vivo|oppo|realme|infinix|tecno|itel|nokia|honor|oneplus|pixel|pro|max|plus|note',
     'no return|(?:return|exchange) nahi(?: hoga)?',
     'mobile|phone|set|box|dabb[ae]|pack|charger|cable|cover|glass|panel|display|screen|battery|camera|face ?id|sim|colou?r|ڈبہ|چارجر',
-    'warranty|condition|used|new|exchange|free|sa+th|health|urgent|receipt',
+    'warranty|condition|used|new|free|sa+th|health|urgent|receipt',
     'pta(?: tax)?(?: (?:pending|baqi|not paid|paid))?|data transfer|check(?:ing|ed| warranty| kar| ok)|سیل پیک',
     String.raw`forwarded|aoa|a?s+alam(?: ?[ou]? ?al\w*kum)?`,
     'shukri?y?a(?: bhai)?|thanks?|jazak ?allah|ma ?sha ?allah|alhamdulillah|شکریہ|abdul ba[qk]i',
   ].join('|'),
+  /** A phone as a part of the payment. */
+  swap: 'exchange',
   day: [
     String.raw`\d{1,4}[/-]\d\d?[/-]\d+|\d\d?\.\d\d?\.\d+|\d\d?/\d\d?|\d\d? (?:ko|tak|tareekh|کو|تک|تاریخ)`,
     String.raw`\d\d?(?:st|nd|rd|th)?[ -]?(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]*(?:[ -]20\d\d)?`,
@@ -39,10 +41,10 @@ const vocabulary = {
   lending: 'len ?-?den|lending|qarz|قرض|لین ?دین',
   purchase: 'purchased?|bought|buy|khar(?:e?ed|id)(?:[aei]|ari)?|خرید(?:[اےی]|اری)?',
   sale: 'sale|sold|sell|bech[aei]|farokht|فروخت|سیل',
-  received: 'received|recieved|rcvd|w[au]so+li?|mil[aei]?|aa? ?ga?y[aei]|aaye|وصولی?|مل[ےی]?',
+  received: 'jama|received|recieved|rcvd|w[au]so+li?|mil[aei]?|aa? ?ga?y[aei]|aaye|وصولی?|مل[ےی]?',
   /** "Dega" (he will give): somebody still has to pay the shop. */
   promised: '(?:wap[ai]?s kar ?)?d?e ?g[ai]|دے ?گ[ای]',
-  paid: 'paid(?: ?now)?|jama|adaigi|ada|ادا|ادائیگی',
+  paid: 'paid(?: ?now)?|adaigi|ada|ادا|ادائیگی',
   /** The shop gave or took. "Le gaya" means that the other person took something away, so the shop gave it. */
   gave: '(?:de )?di(?:y?[ae])?|de kar|le ga?y[aei]|gave|given|sent|bhej[ae]?|(?:دے )?دی[ےا]?',
   took: '(?:le )?li(?:y?[ae])?|de ga?y[aei]|took|taken|(?:لے )?لی[ےا]?',
@@ -79,9 +81,9 @@ const vocabulary = {
   from: 'se|from|سے',
   /** Words without a meaning of their own. They are left out. */
   filler: [
-    'payment ?method|method|via|mode|tar(?:ee|i)qa|zariya|type|kind|entry|qisam|status|total|final|only|now|yet|abhi|aaj|kuch|koi',
+    'payment ?method|method|via|mode|tar(?:ee|i)qa|zariya|type|kind|entry|qisam|status|total|final|only|now|yet|abhi|aaj|(?:kuch|koi)(?= na?hi?n?)',
     'imei(?: ?(?:no|[12]))?|in|is|has|been|hand|mein|me|ki|ke|kar|ho|ga?y[aei]|hai|hain|pe|par|and|aur|on|rs',
-    'طریقہ|آج|کل|کی|میں|ہے|ہیں|اور|صرف|کوئی|کچھ|گئ[ےی]',
+    'طریقہ|آج|کل|کی|میں|ہے|ہیں|اور|صرف|(?:کوئی|کچھ)(?= نہیں)|گئ[ےی]',
   ].join('|'),
   unknown: String.raw`[\p{L}\p{N}][\p{L}\p{M}\p{N}]*`,
 }
@@ -128,7 +130,7 @@ export function wordsOf(text: string): Word[] {
 function wordOfSum(said: string): Word {
   const amount = parseAmount(said)
   // "150,00" is a typing error.
-  if (amount === undefined || /,00$/.test(said)) return { means: 'unknown' }
+  if (amount === undefined || /,00$/.test(said)) return { means: 'doubtful' }
   if (amount === 0) return { means: 'not', amount }
   return { means: amount < 500 ? 'few' : 'sum', amount: Math.round(amount) }
 }
