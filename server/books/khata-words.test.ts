@@ -33,6 +33,8 @@ test('a khata tells in words what was bought, paid, handed back and corrected, o
   await expectOk(owner.post(`/sales/${moved.id}/customer`, { party_id: bilal.id, reason: 'his brother' }))
   const purchase = await buy(owner, { party_id: bilal.id, devices: [await phoneLine(20_000)], paid: 5_000 })
   await expectOk(owner.post(`/purchases/${purchase.id}/paid`, { paid_now: 4_000, reason: 'miscounted' }))
+  const lending = { party_id: bilal.id, direction: 'in', amount: 700, purpose: 'lending' }
+  const lent = await expectOk<{ no: string }>(owner.post('/payments', lending))
 
   const read = async ({ id }: { id: string }) =>
     (await expectOk<Statement>(owner.get(`/ledger/parties/${id}/statement`))).rows
@@ -63,7 +65,9 @@ test('a khata tells in words what was bought, paid, handed back and corrected, o
     [`Bought by the shop, ${purchase.no}`, -20_000],
     [`Paid by the shop with ${purchase.no}`, 5_000],
     [`Paid with ${purchase.no}, corrected`, -1_000],
+    [`Len-den ${lent.no}, the shop took`, -700],
   ])
+  expect((await read(bilal)).at(-1)?.memo_roman).toBe(`Len-den ${lent.no}, dukaan ne liya`)
 
   for (const paper of ['statement', 'ledger']) {
     const { body } = await owner.get(`/exports/parties/${ali.id}/${paper}?format=csv&lang=ur`)

@@ -333,6 +333,9 @@ test('the customer gets a message with his new balance when the owner wants that
   expect(await listReceipts()).toEqual([])
   await owner.post('/payments', { party_id: id, direction: 'out', amount: 700 })
   expect(await listReceipts()).toEqual([])
+  await owner.put('/notifications/settings', { customer_on_payment_whatsapp: true, language: 'ur' })
+  await receive(id, 14_000)
+  expect((await owner.get('/notifications')).body[0].body).toContain('نے آپ کو Rs. 300 دینے ہیں')
 })
 
 test('what can not be is refused with a sentence, and changes nothing', async () => {

@@ -944,7 +944,7 @@ test('who repairs it can be decided after the intake, and leaves the bill alone'
 })
 
 test('where nobody was chosen, it is the work of the technician who has fixed it', async () => {
-  const { owner, hire, take } = await openDesk()
+  const { owner, zain, hire, take } = await openDesk()
   const [usman, shahid] = [await hire('technician'), await hire('technician')]
   for (const technician_id of [null, shahid.id]) {
     const job = await take({ technician_id })
@@ -953,9 +953,13 @@ test('where nobody was chosen, it is the work of the technician who has fixed it
   }
   // What a lab has fixed is nobody's here, whoever had tried it before.
   await (await take({ technician_id: usman.id })).visit('fixed', 300)
+  // What he has taken in himself counts once.
+  const own = { party_id: zain.id, device_desc: 'Oppo A57', fault_codes: ['screen'] }
+  const { id } = await expectOk<RepairJob>(usman.post('/repairs', own))
+  await expectOk(usman.post(`/repairs/${id}/status`, { status: 'repaired' }))
   const rows: StaffActivityRow[] = (await owner.get('/staff-activity')).body
   const repairs = rows.map((row) => [row.user_id, row.repairs_count])
-  expect(Object.fromEntries(repairs)).toEqual({ [owner.id]: 3, [usman.id]: 1, [shahid.id]: 1 })
+  expect(Object.fromEntries(repairs)).toEqual({ [owner.id]: 3, [usman.id]: 2, [shahid.id]: 1 })
 })
 
 test('the open work of a technician who has left is anybody’s, and what he has fixed stays his', async () => {

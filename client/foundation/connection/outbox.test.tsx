@@ -10,7 +10,7 @@ import { useLateResults } from './lateResults.ts'
 import { OfflineBanner } from './OfflineBanner.tsx'
 import { setOnline } from './online.ts'
 import { type NewOutboxItem, type OutboxItem, useOutbox } from './outbox.ts'
-import { flushOutbox, sendOutboxItem } from './sendOutbox.ts'
+import { flushOutbox, permissionsFor, sendOutboxItem } from './sendOutbox.ts'
 import { useSession } from './session.ts'
 import { isQueued, useShopMutation } from './shopMutation.ts'
 import { WaitingList } from './WaitingList.tsx'
@@ -157,6 +157,8 @@ test.each<{
 ])('a write waits, and $who signs in: it goes $goes', async ({ user, shops, maker = 'bilal', goes }) => {
   wait('a', 'shop', maker)
   signIn(user, shops)
+  const { isOwn, mayDelete } = permissionsFor(outbox().queue[0]!)
+  expect(mayDelete).toBe(isOwn || goes !== 'not')
   const requests = mockServer()
   await flushOutbox(cache)
   expect(requests).toHaveLength(goes === 'by itself' ? 1 : 0)

@@ -634,12 +634,14 @@ test('a bill that cash and the customer’s money have paid is edited as it was 
 })
 
 test('the change to give back stands on the check sheet and on the receipt', async () => {
-  mockServer({ 'POST /sales': aRecord(SavedSale, { total: 45_000, paid: 45_000, cash_tendered: 47_000 }) })
-  await openWith({ lines: [saleLineOf(aUnit())], walkIn: true, cashGiven: '47000' })
+  const money = { total: 45_000, paid: 45_000, cash_tendered: 47_000, khata_adjust: 500 }
+  mockServer({ 'POST /sales': aRecord(SavedSale, money) })
+  const party = aParty({ balance: 500 })
+  await openWith({ lines: [saleLineOf(aUnit())], party, cashGiven: '47000', toKhata: true })
   await tap(button('Complete sale'))
-  within(screen.getByRole('dialog')).getByText('Change to give back')
+  expect(screen.getByRole('dialog').textContent).toContain('Change to give backRs. 1,500')
   await tap(button('Confirm and make the bill'))
-  expect(screen.getByTestId('change-back').textContent).toBe('Change to give backRs. 2,000')
+  expect(screen.getByTestId('change-back').textContent).toBe('Change to give backRs. 1,500')
 })
 
 test('a held cart leaves the list only once it is in the wizard, and only a real answer drops a phone', async () => {

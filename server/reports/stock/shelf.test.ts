@@ -8,6 +8,7 @@ import {
   enterPhone,
   expectOk,
   findModel,
+  newImei,
   piecesOf,
   readLedger,
   sell,
@@ -138,7 +139,7 @@ test('staff get the tally sheet without money, from when the owner allows it unt
 
 test('a count finds a unit once by any of its codes, and an item at every scan', async () => {
   const { owner } = await startShop()
-  const twice = await enterPhone(owner, { manufacturer_code: '8801' })
+  const twice = await enterPhone(owner, { imei2: newImei(), manufacturer_code: '8801' })
   const missing = await enterPhone(owner, { manufacturer_code: '8801' })
   const byBox = await enterPhone(owner, { manufacturer_code: '8802' })
   const faulty = await enterPhone(owner, { serial: 'AB-1234', faults: ['lcd'] })
@@ -147,6 +148,7 @@ test('a count finds a unit once by any of its codes, and an item at every scan',
   const item = await enterItem(owner)
   const codes = [
     twice.imei1,
+    twice.imei2!,
     twice.barcode.toLowerCase(),
     '8801',
     '8802',

@@ -317,7 +317,9 @@ test('kept change pays old udhaar, too much from abroad stays as an advance, and
   expect((await owner.get(`/delete-check/sale/${change.id}`)).body.blockers).toMatchObject([
     { code: 'later_payment', amount: 500 },
   ])
-  expect((await owner.get(`/sales/${change.id}/receipt`)).body).toMatch(/Kept against old udhaar.*500/s)
+  expect((await owner.get(`/sales/${change.id}/receipt`)).body).toMatch(
+    /Kept against old udhaar.*500.*Change.*438/s,
+  )
   expect((await owner.post(`/sales/${advance.id}/void`, reason)).code).toBe('blocked')
   await expectOk(owner.post(`/payments/${advanced.id}/void`, reason))
   await expectOk(owner.post(`/sales/${advance.id}/void`, reason))
