@@ -1,8 +1,8 @@
 import { Component, type ComponentType, lazy, type ReactNode, Suspense, useState } from 'react'
 import { importWithRetry, isImportError } from './foundation/connection/importWithRetry.ts'
-import { removeRecord, savedAnswersKey } from './foundation/connection/localStorage.ts'
-import { useIsOutdated } from './foundation/connection/newRelease.ts'
-import { whenOnline } from './foundation/connection/online.ts'
+import { cachedAnswersKey, removeFromLocalStorage } from './foundation/connection/localStorage.ts'
+import { useIsAppOutdated } from './foundation/connection/newRelease.ts'
+import { runWhenOnline } from './foundation/connection/online.ts'
 import { sleep } from './foundation/connection/waitUntilIdle.ts'
 import { LoadState } from './foundation/kit/index.ts'
 import { findPage, loadScreenFile, type ScreenFile, shopScreens } from './screens.ts'
@@ -55,11 +55,11 @@ const neededAhead = [...(Object.keys(shopScreens) as ScreenFile[]), 'signin', 's
 export async function preloadApp(leaving?: AbortSignal) {
   const load = async (bring: () => Promise<unknown>) => {
     while (!leaving?.aborted) {
-      await new Promise<void>((online) => whenOnline(online))
+      await new Promise<void>((online) => runWhenOnline(online))
       const isThere = await bring().then(
         () => true,
         // After an update, old files no longer exist, so stop trying.
-        () => useIsOutdated.getState(),
+        () => useIsAppOutdated.getState(),
       )
       if (isThere) return
       await sleep(10_000)
@@ -94,7 +94,7 @@ class ScreenBoundary extends Component<{ children: ReactNode }, { error: unknown
 function startAnew() {
   // The error may come from an answer that was cached before an update. Delete the cached answers, or every reload would fail
   // again.
-  removeRecord(savedAnswersKey)
+  removeFromLocalStorage(cachedAnswersKey)
   location.reload()
 }
 

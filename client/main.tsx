@@ -4,9 +4,9 @@ import { createRoot } from 'react-dom/client'
 import { unstable_HistoryRouter as HistoryRouter } from 'react-router'
 import { openBrowserHistory } from './browserHistory.ts'
 import { scrollToFocused } from './focusRestoration.ts'
-import { detectNewRelease, useIsOutdated } from './foundation/connection/newRelease.ts'
+import { detectNewRelease, useIsAppOutdated } from './foundation/connection/newRelease.ts'
 import { rememberScreenReads } from './foundation/connection/prefetchScreen.ts'
-import { refreshShop } from './foundation/connection/queries.ts'
+import { refreshShopData } from './foundation/connection/queries.ts'
 import { queryCache } from './foundation/connection/queryCache.ts'
 import { sleep, waitUntilIdle } from './foundation/connection/waitUntilIdle.ts'
 import { ignoreRepeatedEnter } from './foundation/kit/enter.ts'
@@ -43,7 +43,7 @@ export function renderApp() {
     </StrictMode>,
   )
   // At midnight, load all data again, because the server calculates it for today: overdue payments, today's sales and so on.
-  onNewDay(() => void refreshShop())
+  onNewDay(() => void refreshShopData())
   void goOnQuietly(location.pathname)
 }
 
@@ -55,6 +55,6 @@ async function goOnQuietly(address: string) {
   // Load all languages, so that switching works immediately and offline.
   for (const language of uiLanguages) {
     do await waitUntilIdle()
-    while (!(await ensureLanguage(language)) && !useIsOutdated.getState())
+    while (!(await ensureLanguage(language)) && !useIsAppOutdated.getState())
   }
 }

@@ -1,11 +1,11 @@
 import { expect, test, vi } from 'vitest'
 import { ItemPicker } from './accessories/ItemPicker.tsx'
-import { neededOffline, queryCache } from './foundation/connection/queryCache.ts'
+import { offlineListPaths, queryCache } from './foundation/connection/queryCache.ts'
 import { keepOfflineListsFresh } from './offlineLists.ts'
 import { ExpensesPage } from './parties/expenses/ExpensesPage.tsx'
 import { PartyPicker } from './parties/PartyPicker.tsx'
 import { DeviceForm } from './stock/form/DeviceForm.tsx'
-import { blankDeviceLine } from './stock/form/line.ts'
+import { newDeviceLine } from './stock/form/line.ts'
 import { openScreen } from './testing/screen.tsx'
 import { mockServer, signIn } from './testing/server.ts'
 import { SaleWizard } from './trade/sale/SaleWizard.tsx'
@@ -35,7 +35,7 @@ test('what the forms of the counter ask for has been read at the same addresses'
     <>
       <SaleWizard />
       <PartyPicker kind="supplier" label="party.name" value={null} onChange={ignore} />
-      <DeviceForm initial={{ ...blankDeviceLine(), brand_id: 'b' }} onSave={ignore} />
+      <DeviceForm initial={{ ...newDeviceLine(), brand_id: 'b' }} onSave={ignore} />
       <ItemPicker mode="buy" onPick={ignore} />
       <ExpensesPage />
     </>,
@@ -45,5 +45,5 @@ test('what the forms of the counter ask for has been read at the same addresses'
   const nameOf = (key: string) => String(JSON.parse(key)[1]).split('?')[0]
   const names = ahead.map(nameOf)
   expect(heldKeys().filter((key) => names.includes(nameOf(key)) && !ahead.includes(key))).toEqual([])
-  expect(new Set(names)).toEqual(new Set(neededOffline))
+  expect(new Set(names)).toEqual(new Set(offlineListPaths))
 })

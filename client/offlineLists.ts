@@ -6,9 +6,9 @@ import { allItemsPath } from './accessories/record.ts'
 import { isRetryable } from './foundation/connection/entries.ts'
 import { activeShopKey, prefetch, queryString } from './foundation/connection/queries.ts'
 import { queryCache } from './foundation/connection/queryCache.ts'
-import { tradeLines } from './foundation/connection/session.ts'
+import { currentTradeLines } from './foundation/connection/session.ts'
 import { sleep, waitUntilIdle } from './foundation/connection/waitUntilIdle.ts'
-import { shelfPath } from './trade/sale/cart/cachedStock.ts'
+import { unitsInStockPath } from './trade/sale/cart/cachedStock.ts'
 
 /* Loads the lists that forms need offline, for example for a sale. They are cached under the URLs that the forms use. */
 
@@ -27,9 +27,9 @@ const known = <Answer>(path: string) => queryCache.getQueryData<Answer>([activeS
 
 /** Lists what to load, starting with what a sale needs. */
 function* readings(): Generator<Reading> {
-  const { mobiles, laptops, accessories, devices } = tradeLines()
+  const { mobiles, laptops, accessories, devices } = currentTradeLines()
   yield goods('/api/v1/shops/current')
-  if (devices) yield goods(shelfPath)
+  if (devices) yield goods(unitsInStockPath)
   if (accessories) {
     yield goods(allItemsPath)
     yield words('/api/v1/accessories/options')
@@ -41,7 +41,7 @@ function* readings(): Generator<Reading> {
   yield words('/api/v1/devices/options')
   yield words('/api/v1/catalogue/storages')
   yield words('/api/v1/catalogue/colours')
-  const stocked = new Set(known<Device[]>(shelfPath)?.map(({ brand_id }) => brand_id))
+  const stocked = new Set(known<Device[]>(unitsInStockPath)?.map(({ brand_id }) => brand_id))
   for (const category of [mobiles && 'phone', laptops && 'laptop'] as const) {
     if (!category) continue
     const brandList = `/api/v1/catalogue/brands${queryString({ category })}` as const

@@ -3,7 +3,7 @@ import { importWithRetry, isImportError } from './foundation/connection/importWi
 import { prefetchScreen } from './foundation/connection/prefetchScreen.ts'
 import { prefetch } from './foundation/connection/queries.ts'
 import { cachePersister } from './foundation/connection/queryCache.ts'
-import { keepMeFresh } from './foundation/connection/refreshMe.ts'
+import { autoRefreshMe } from './foundation/connection/refreshMe.ts'
 import { useSession } from './foundation/connection/session.ts'
 import { loadLanguage } from './foundation/text/dictionary.ts'
 import { translator } from './foundation/text/translator.ts'
@@ -37,7 +37,7 @@ if (isSignedIn) {
   void prefetch('/api/v1/shops/current')
   prefetchScreen(location.pathname)
 }
-keepMeFresh()
+autoRefreshMe()
 app.then(
   ([{ renderApp }]) => renderApp(),
   (error) => {

@@ -7,10 +7,10 @@ import type { Rupees } from './money.ts'
  */
 
 /** An object with exactly these fields. */
-export const record = z.strictObject
+export const strictObject = z.strictObject
 
 /** The document that replaced an edited one. */
-export const successor = record({ id: z.string(), no: z.string() }).nullable()
+export const successor = strictObject({ id: z.string(), no: z.string() }).nullable()
 
 /** Rupees, with at most two decimals. */
 export const money: z.ZodType<Rupees, Rupees> = z
@@ -27,7 +27,7 @@ export const timestamp = z.iso.datetime({ precision: 3 })
 export const file = 'file'
 
 /** One route of the server, as listed in `api.ts`. Without `answer` the response is empty (204). */
-export interface Address {
+export interface RouteContract {
   query?: z.ZodType
   body?: z.ZodType
   answer?: z.ZodType | typeof file
@@ -38,17 +38,17 @@ type Parent = any
 
 interface Marks {
   secretWhen?: (parent: Parent) => boolean
-  openWhen?: (record: Parent, userId: string) => boolean
+  openWhen?: (strictObject: Parent, userId: string) => boolean
   whyOpen?: string
 }
 
-/** The marks that `secret`, `openTo` and `noSecret` have set. The gate reads them (`server/core/http/remove-secrets.ts`). */
-export const marks = new WeakMap<z.core.$ZodType, Marks>()
+/** The marks that `secret`, `revealSecretsIf` and `noSecret` have set. The gate reads them (`server/core/http/remove-secrets.ts`). */
+export const schemaMarks = new WeakMap<z.core.$ZodType, Marks>()
 
 function mark<Schema extends z.ZodType>(schema: Schema, said: Marks): Schema {
   // Mark a copy, because the same schema is also used elsewhere without the mark.
   const copy = schema.clone()
-  marks.set(copy, { ...marks.get(schema), ...said })
+  schemaMarks.set(copy, { ...schemaMarks.get(schema), ...said })
   return copy
 }
 
@@ -70,9 +70,9 @@ export function secret<Schema extends z.ZodType>(
  * Lets some other users see the secrets of a record. For example, a salesman sees the prices of a purchase that he entered
  * himself.
  */
-export const openTo = <Schema extends z.ZodType>(
+export const revealSecretsIf = <Schema extends z.ZodType>(
   schema: Schema,
-  when: (record: z.output<Schema>, userId: string) => boolean,
+  when: (strictObject: z.output<Schema>, userId: string) => boolean,
 ) => mark(schema, { openWhen: when })
 
 /**
@@ -85,11 +85,11 @@ export const noSecret = <Schema extends z.ZodType>(schema: Schema, why: string) 
 /** Returns the mark that `secret` has set on a schema, even if `.optional()` or `.nullable()` was called after it. */
 export function findSecretMark(schema: z.core.$ZodType): ((parent: unknown) => boolean) | undefined {
   const { innerType } = schema._zod.def as { innerType?: z.core.$ZodType }
-  return marks.get(schema)?.secretWhen ?? (innerType && findSecretMark(innerType))
+  return schemaMarks.get(schema)?.secretWhen ?? (innerType && findSecretMark(innerType))
 }
 
 /** Returns the schemas that a schema directly contains, including every option of a union. */
-export function partsOf(schema: z.core.$ZodType): z.core.$ZodType[] {
+export function childSchemas(schema: z.core.$ZodType): z.core.$ZodType[] {
   const { innerType, element, valueType, options, left, right, out } = schema._zod.def as unknown as Record<
     string,
     z.core.$ZodType | undefined

@@ -1,16 +1,17 @@
 import { expect, test } from 'vitest'
 import { z } from 'zod'
-import { file, findSecretMark, marks, partsOf } from './answers.ts'
+import { childSchemas, file, findSecretMark, schemaMarks } from './answers.ts'
 import { api } from './api.ts'
-import { writes } from './writes.ts'
+import { writesWithoutSavedNotice } from './writes.ts'
 
 const soundsSecret = /cost|profit|margin|cogs|stock_value|payable_after/
 
 /** The fields of an answer that sound like cost or profit, and of which nobody has said who may see them. */
 function listUnmarked(schema: z.core.$ZodType, path: string): string[] {
-  if (!(schema instanceof z.ZodObject)) return partsOf(schema).flatMap((part) => listUnmarked(part, path))
+  if (!(schema instanceof z.ZodObject))
+    return childSchemas(schema).flatMap((part) => listUnmarked(part, path))
   return Object.entries(schema.shape).flatMap(([name, field]) => {
-    if (findSecretMark(field) || marks.get(field)?.whyOpen) return []
+    if (findSecretMark(field) || schemaMarks.get(field)?.whyOpen) return []
     return soundsSecret.test(name) ? [`${path} ${name}`] : listUnmarked(field, `${path} ${name}`)
   })
 }
@@ -28,8 +29,8 @@ test('a forgotten cost is found however deep it lies', () => {
 })
 
 test.each([
-  { named: /\/(preview|count|test)$/, listed: writes.asks },
-  { named: /\/(void|undo|delete|reverse)$/, listed: writes.deletes },
+  { named: /\/(preview|count|test)$/, listed: writesWithoutSavedNotice.asks },
+  { named: /\/(void|undo|delete|reverse)$/, listed: writesWithoutSavedNotice.deletes },
 ])('no write that ends in $named is told as saved', ({ named, listed }) => {
   const posts = Object.keys(api).filter((address) => address.startsWith('POST') && named.test(address))
   expect(posts.filter((address) => !(listed as string[]).includes(address))).toEqual([])

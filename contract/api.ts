@@ -1,7 +1,7 @@
 import { itemChangesApi } from './accessories/changes.ts'
 import { itemsApi } from './accessories/items.ts'
 import { variantsApi } from './accessories/variants.ts'
-import type { Address } from './answers.ts'
+import type { RouteContract } from './answers.ts'
 import { bulkApi } from './bulk.ts'
 import { catalogueApi } from './catalogue.ts'
 import { controlApi } from './control.ts'
@@ -133,6 +133,6 @@ export const api = {
   ...bulkApi,
   ...controlApi,
   ...siteApi,
-} satisfies Record<string, Address>
+} satisfies Record<string, RouteContract>
 
 export type Api = typeof api

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { file, money, record, timestamp } from './answers.ts'
+import { file, money, strictObject, timestamp } from './answers.ts'
 import { ExportQuery } from './documents.ts'
 import { queryFlag, stateToken } from './fields.ts'
 
@@ -18,7 +18,7 @@ export type BulkOptions = z.output<typeof BulkOptions>
 const status = z.enum(['ok', 'warn', 'error', 'skip'])
 const counts = z.record(status, z.number())
 
-export const BulkPreviewRow = record({
+export const BulkPreviewRow = strictObject({
   /** The row number in the spreadsheet. */
   row: z.number(),
   /** The tab's name, if several tabs were read. */
@@ -30,7 +30,7 @@ export const BulkPreviewRow = record({
 })
 export type BulkPreviewRow = z.output<typeof BulkPreviewRow>
 
-export const BulkPreview = record({
+export const BulkPreview = strictObject({
   file_name: z.string(),
   /** The tabs that have all required columns. Other tabs are ignored. */
   tabs: z.array(z.string()),
@@ -41,25 +41,29 @@ export const BulkPreview = record({
   /** What the shop will owe its suppliers for the imported purchases. */
   unpaid: money,
   rows: z.array(BulkPreviewRow),
-  columns: z.array(record({ key: z.string(), label: z.string() })),
+  columns: z.array(strictObject({ key: z.string(), label: z.string() })),
   can_import: z.boolean(),
 })
 export type BulkPreview = z.output<typeof BulkPreview>
 
 // biome-ignore format: a list of words
-export const createdNames = [
+export const createdRecordKinds = [
   'devices', 'purchases', 'parties', 'brands', 'models', 'items', 'invoices', 'expenses', 'opening_balances',
 ] as const
-const created = z.record(z.enum(createdNames), z.number())
+const created = z.record(z.enum(createdRecordKinds), z.number())
 
-export const BulkImportResult = record({ created, counts })
+export const BulkImportResult = strictObject({ created, counts })
 export type BulkImportResult = z.output<typeof BulkImportResult>
 
 /** How many rows have been checked or imported. */
-const BulkProgress = record({ step: z.enum(['preview', 'import']), done: z.number(), total: z.number() })
+const BulkProgress = strictObject({
+  step: z.enum(['preview', 'import']),
+  done: z.number(),
+  total: z.number(),
+})
 export type BulkProgress = z.output<typeof BulkProgress>
 
-export const BulkImportRecord = record({
+export const BulkImportRecord = strictObject({
   id: z.string(),
   kind: BulkKind,
   file_name: z.string(),
@@ -76,8 +80,8 @@ export const BulkImportRecord = record({
 export type BulkImportRecord = z.output<typeof BulkImportRecord>
 
 /** `kept`: why some records were not removed, one sentence for each. */
-export const BulkTakenBack = record({ taken_back: z.number(), kept: z.array(z.string()) })
-export type BulkTakenBack = z.output<typeof BulkTakenBack>
+export const BulkUndoResult = strictObject({ taken_back: z.number(), kept: z.array(z.string()) })
+export type BulkUndoResult = z.output<typeof BulkUndoResult>
 
 const query = ExportQuery.pick({ lang: true })
 
@@ -95,5 +99,5 @@ export const bulkApi = {
   },
   'GET /bulk/progress': { answer: BulkProgress.nullable() },
   'GET /bulk/imports': { answer: z.array(BulkImportRecord) },
-  'POST /bulk/imports/:id/undo': { query, answer: BulkTakenBack },
+  'POST /bulk/imports/:id/undo': { query, answer: BulkUndoResult },
 } as const

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { record } from './answers.ts'
+import { strictObject } from './answers.ts'
 import { id, optionalText, text } from './fields.ts'
 import { deviceCategories } from './stock/values.ts'
 
@@ -9,7 +9,7 @@ import { deviceCategories } from './stock/values.ts'
  */
 export type CatalogueKind = 'brands' | 'models' | 'storages' | 'colours'
 
-export const CatalogueRow = record({
+export const CatalogueRow = strictObject({
   id: z.string(),
   name: z.string(),
   is_global: z.boolean(),

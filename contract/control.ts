@@ -1,10 +1,10 @@
 import { z } from 'zod'
-import { record, timestamp } from './answers.ts'
+import { strictObject, timestamp } from './answers.ts'
 import { id, optionalText, password, phone, pin, queryFlag, text } from './fields.ts'
 import { CredentialEvent, Role } from './users/users.ts'
 
 /** A customer of the provider, with all his branches. `id` and `name` are those of his first shop. */
-export const CustomerShop = record({
+export const CustomerShop = strictObject({
   id: z.string(),
   name: z.string(),
   city: z.string().nullable(),
@@ -22,7 +22,7 @@ export const CustomerShop = record({
 export type CustomerShop = z.output<typeof CustomerShop>
 
 /** A request for a new shop, sent from the website. */
-export const ShopRequest = record({
+export const ShopRequest = strictObject({
   id: z.string(),
   shop_name: z.string(),
   city: z.string().nullable(),
@@ -34,7 +34,7 @@ export const ShopRequest = record({
 export type ShopRequest = z.output<typeof ShopRequest>
 
 /** A request from a user who forgot his password. */
-export const PasswordRequest = record({
+export const PasswordRequest = strictObject({
   id: z.string(),
   name: z.string(),
   phone: z.string(),
@@ -46,7 +46,7 @@ export const PasswordRequest = record({
 })
 export type PasswordRequest = z.output<typeof PasswordRequest>
 
-const UsageCounts = record({
+const UsageCounts = strictObject({
   online_now: z.number(),
   active_today: z.number(),
   active_7d: z.number(),
@@ -59,7 +59,7 @@ export type UsageCounts = z.output<typeof UsageCounts>
 const Deployment = z.enum(['cloud', 'local'])
 export type Deployment = z.output<typeof Deployment>
 
-export const UsageShop = record({
+export const UsageShop = strictObject({
   organisation_id: z.string(),
   shop_id: z.string(),
   name: z.string(),
@@ -76,7 +76,7 @@ const q = optionalText(200)
 const OpenOnly = z.object({ open_only: queryFlag })
 /** The user who gets a new password or PIN. Default: the shop's owner. */
 const forUser = { user_id: id.nullish() }
-const Changed = record({ phone: z.string() })
+const Changed = strictObject({ phone: z.string() })
 
 export const controlApi = {
   'GET /admin/shops': { query: z.object({ q, deleted: queryFlag }), answer: z.array(CustomerShop) },
@@ -114,7 +114,7 @@ export const controlApi = {
   'GET /admin/password-requests': { query: OpenOnly, answer: z.array(PasswordRequest) },
   'POST /admin/password-requests/:id/done': {},
 
-  'GET /admin/business/overview': { answer: record({ counts: UsageCounts }) },
+  'GET /admin/business/overview': { answer: strictObject({ counts: UsageCounts }) },
   'GET /admin/business/shops': {
     query: z.object({ q, deployment: Deployment.optional() }),
     answer: z.array(UsageShop),

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, money, record, secret } from './answers.ts'
+import { date, money, secret, strictObject } from './answers.ts'
 import { queryFlag, reason } from './fields.ts'
 
 export const VoidRequest = z.object({ reason })
@@ -38,7 +38,7 @@ const DeleteBlockerCode = z.enum([
   'lab_charge_booked',
 ])
 
-export const DeleteBlocker = record({
+export const DeleteBlocker = strictObject({
   code: DeleteBlockerCode,
   /** The name of the unit. */
   phone: z.string().nullish(),
@@ -52,7 +52,7 @@ export const DeleteBlocker = record({
 export type DeleteBlocker = z.output<typeof DeleteBlocker>
 
 /** The reasons why a record can't be deleted. Screens show them before the user confirms. */
-export const DeleteCheck = record({
+export const DeleteCheck = strictObject({
   ok: z.boolean(),
   blockers: z.array(DeleteBlocker),
 })
@@ -61,7 +61,7 @@ export const DeleteCheck = record({
 export const EditCheckQuery = z.object({ to_edit: queryFlag })
 
 /** What a return, an edit or a deletion would change, computed without saving anything. */
-export const ChangePreview = record({
+export const ChangePreview = strictObject({
   /** `false`: the change is not possible, and `blockers` says why. */
   ok: z.boolean().optional(),
   blockers: z.array(DeleteBlocker).optional(),
@@ -74,14 +74,14 @@ export const ChangePreview = record({
   /** The preview is about a return that will be deleted. */
   undo: z.boolean().optional(),
   replaces: z.boolean().optional(),
-  original: record({
+  original: strictObject({
     no: z.string().optional(),
     bill_no: z.string().optional(),
     bill_date: date.nullish(),
     party_name: z.string().nullish(),
     items: z
       .array(
-        record({
+        strictObject({
           label: z.string(),
           imei: z.string().nullish(),
           sold_for: money.nullish(),
@@ -93,7 +93,7 @@ export const ChangePreview = record({
   /** The affected units, with their status before and after. */
   devices: z
     .array(
-      record({
+      strictObject({
         device_id: z.string(),
         label: z.string(),
         imei: z.string().nullish(),
@@ -105,18 +105,20 @@ export const ChangePreview = record({
   /** The number of units that come into stock. Negative: they leave it. */
   stock_count: z.number().optional(),
   /** How much money each account gains or, if negative, loses. */
-  cash: z.array(record({ change: money, account: z.string() })).optional(),
+  cash: z.array(strictObject({ change: money, account: z.string() })).optional(),
   /** The part of the price that isn't paid back for returned goods. */
   kept: money.optional(),
   /** Positive: the party owes the shop. */
-  khata: z.array(record({ party_id: z.string(), name: z.string(), before: money, after: money })).optional(),
+  khata: z
+    .array(strictObject({ party_id: z.string(), name: z.string(), before: money, after: money }))
+    .optional(),
   // The following fields are only sent to users who may see the profit.
   profit: secret(money),
   stock_value: secret(money),
   sales_change: secret(money),
   cogs_reversed: secret(money),
   retained_income: secret(money),
-  journal: secret(z.array(record({ account: z.string(), debit: money, credit: money }))),
+  journal: secret(z.array(strictObject({ account: z.string(), debit: money, credit: money }))),
   balanced: secret(z.boolean()),
 })
 export type ChangePreview = z.output<typeof ChangePreview>

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { file, record } from './answers.ts'
+import { file, strictObject } from './answers.ts'
 import { day, id, isPeriodInOrder } from './fields.ts'
 import { maxStickers, stickerSizes } from './stock/lists.ts'
 
@@ -45,7 +45,7 @@ export const StickerQuery = z.object({
 })
 
 /** `configured`: the assistant can answer questions. `used_today`: how many of today's requests (`limit`) were already used. */
-export const AiStatus = record({
+export const AiStatus = strictObject({
   configured: z.boolean(),
   reads_photos: z.boolean(),
   used_today: z.number(),
@@ -53,9 +53,9 @@ export const AiStatus = record({
 })
 
 /** The values that were read from a photo. Dates are `DD.MM.YYYY`. `null`: not readable. */
-const ImeiReading = record({ imei1: z.string(), imei2: z.string() })
+const ImeiReading = strictObject({ imei1: z.string(), imei2: z.string() })
 const read = z.string().nullable()
-const CnicReading = record({
+const CnicReading = strictObject({
   cnic: read,
   name: read,
   father_name: read,
@@ -72,7 +72,7 @@ export interface PhotoReadings {
 export const documentsApi = {
   'GET /documents/fonts.css': { answer: file },
   'GET /documents/fonts/:name': { answer: file },
-  'POST /files': { answer: record({ path: z.string() }) },
+  'POST /files': { answer: strictObject({ path: z.string() }) },
   'GET /files/*': { answer: file },
   'GET /plan/backup': { answer: file },
   'GET /ai/status': { answer: AiStatus },

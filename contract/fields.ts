@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { shopDay } from './days.ts'
-import { minFixReasonLength, minReasonLength } from './reasons.ts'
+import { minCorrectionReasonLength, minReasonLength } from './reasons.ts'
 import { maxPinLength, minPasswordLength, minPinLength } from './users/secrets.ts'
 
 /** Building blocks for the request schemas of all subjects. Each error message is a key of the server's validation texts. */
@@ -68,7 +68,7 @@ export const phone = z.string().regex(/^(03\d{9}|\+(?!92)[1-9]\d{6,14})$/, 'phon
 export const pin = z.string().regex(new RegExp(`^\\d{${minPinLength},${maxPinLength}}$`), 'pin')
 export const password = z.string().min(minPasswordLength).max(200)
 export const reason = text(2000, minReasonLength)
-export const fixReason = text(300, minFixReasonLength)
+export const correctionReason = text(300, minCorrectionReasonLength)
 
 /**
  * Makes all fields of a schema optional, for an edit: missing fields keep their values. Don't use `.partial()`, which would set

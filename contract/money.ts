@@ -27,8 +27,8 @@ export const remainingRupees = (amount: Rupees, taken: Rupees): Rupees =>
  * Rounds an amount to whole rupees, because nobody has paisa in cash: up for money that the shop takes, down for money that it
  * gives back.
  */
-export const rupeesToTake = (amount: Rupees): Rupees => Math.ceil(toRupees(toPaisa(amount)))
-export const rupeesToGive = (amount: Rupees): Rupees => Math.floor(toRupees(toPaisa(amount)))
+export const roundUpRupees = (amount: Rupees): Rupees => Math.ceil(toRupees(toPaisa(amount)))
+export const roundDownRupees = (amount: Rupees): Rupees => Math.floor(toRupees(toPaisa(amount)))
 
 /** Splits an amount in proportion to the weights, or evenly if all weights are 0. The last part gets the rounding difference. */
 export function splitByWeight(amount: Paisa, weights: number[]): Paisa[] {

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { file, money, record, timestamp } from './answers.ts'
+import { file, money, strictObject, timestamp } from './answers.ts'
 import { VoidRequest } from './corrections.ts'
 import { ExportQuery, PeriodExportQuery } from './documents.ts'
 import {
@@ -14,11 +14,11 @@ import {
 } from './fields.ts'
 import { entryTypes, partyKinds } from './ledger/books.ts'
 import { sumOf } from './money.ts'
-import { phoneForApi } from './typed/phones.ts'
+import { normalizePhone } from './typed/phones.ts'
 
 export type PartyKind = (typeof partyKinds)[number]
 
-export const Party = record({
+export const Party = strictObject({
   id: z.string(),
   name: z.string(),
   name_ur: z.string().nullable(),
@@ -39,7 +39,7 @@ export const Party = record({
 export type Party = z.output<typeof Party>
 
 /** Saves every phone number in the same format. Otherwise one person could get two khatas. */
-const number = optionalText(30).transform((typed) => typed && phoneForApi(typed))
+const number = optionalText(30).transform((typed) => typed && normalizePhone(typed))
 
 export const PartyRequest = z.object({
   name: text(120, 2),
@@ -77,7 +77,7 @@ export interface PartyFilter {
 }
 
 /** One row of a khata, oldest first. */
-export const StatementEntry = record({
+export const StatementEntry = strictObject({
   entry_id: z.string(),
   at: timestamp,
   /** A description of the row in each language. */
@@ -96,13 +96,13 @@ export const StatementEntry = record({
 })
 export type StatementEntry = z.output<typeof StatementEntry>
 
-export const Statement = record({
+export const Statement = strictObject({
   rows: z.array(StatementEntry),
 })
 export type Statement = z.output<typeof Statement>
 
 /** An old balance from the paper khata. */
-export const OpeningBalanceEntry = record({
+export const OpeningBalanceEntry = strictObject({
   group_id: z.string(),
   party_owes: z.boolean(),
   amount: money,
@@ -160,7 +160,7 @@ export const partiesApi = {
   'GET /ledger/parties/:id/opening-balances': { answer: z.array(OpeningBalanceEntry) },
   'POST /ledger/parties/:id/opening-balance': {
     body: OpeningBalanceRequest,
-    answer: record({ group_id: z.string() }),
+    answer: strictObject({ group_id: z.string() }),
   },
   'POST /ledger/opening-balances/:id/undo': { body: VoidRequest },
 } as const

@@ -20,7 +20,7 @@ const silent = /[ءـ\u064b-\u065f\u0670\u200b-\u200f\u202a-\u202e\u2066-\u2069'
 const between = /[\s.,()+/،۔\u2010-\u2015-]+/g
 
 /** Normalizes a text for comparison. The database function `folded` does the same. */
-export const folded = (text: string) =>
+export const normalizeText = (text: string) =>
   foldDigits(text.toLowerCase())
     .replace(silent, '')
     .replace(between, ' ')
@@ -37,7 +37,7 @@ export const searchWords = (typed: string) =>
   typed
     .replace(/(^|\D)(?:\+|00)92[\s(-]*0?[\s)-]*(?=3)/, '$1')
     .split(/\s+/)
-    .map(folded)
+    .map(normalizeText)
     .filter(Boolean)
     .join('\n')
     // Join the groups of a number, such as "0300 1234567", but not the 2 and the phone number in "Ali 2 0301".
@@ -60,7 +60,7 @@ const latin = new Map(
  * hardly writes them. The database function `sounds` does the same.
  */
 export const soundOf = (name: string) =>
-  ` ${folded(name)} `
+  ` ${normalizeText(name)} `
     .replace(/sh/g, 'S')
     .replace(/ch/g, 'C')
     .replace(/ph/g, 'f')
@@ -88,7 +88,7 @@ export const goodsSearchSound = (word: string) =>
   /[\u0600-\u06ff]/.test(word) ? searchSound(word) : undefined
 
 /** Whether to search for a typed text in towns and streets, too. One or two letters would match almost every address. */
-export const canNamePlace = (typed: string) => folded(typed).length > 2
+export const canMatchPlace = (typed: string) => normalizeText(typed).length > 2
 
 interface Named {
   name: string
@@ -100,14 +100,14 @@ export const soundsLike = ({ name, name_ur }: Named, typed: string) =>
 
 /** Whether every typed word is a whole word of the name: "Asif" matches Asif Ali, but not Asifa. */
 export function matchesName({ name, name_ur }: Named, typed: string) {
-  const his = folded(`${name} ${name_ur ?? ''}`).split(' ')
-  return folded(typed)
+  const his = normalizeText(`${name} ${name_ur ?? ''}`).split(' ')
+  return normalizeText(typed)
     .split(' ')
     .every((word) => his.includes(word))
 }
 
 /*
- * Goods are searched in one text per row: the name, a tab and the other details, normalized by `goodsText`. A blank marks a
+ * Goods are searched in one text per row: the name, a tab and the other details, normalized by `normalizeGoodsText`. A blank marks a
  * number, a new line marks an amount of memory (GB, TB), and # marks a fixed value such as the condition. Fixed values are in
  * capitals, so that a search for "one" doesn't find every "#PHONE".
  */
@@ -115,8 +115,8 @@ export function matchesName({ name, name_ur }: Named, typed: string) {
 /**
  * Normalizes a name of goods: blanks and hyphens between letters are removed. The database function `goods_text` does the same.
  */
-export const goodsText = (name: string) =>
-  ` ${folded(name.replace(/(\d),(?=\d{3})/g, '$1').replace(/\+(?!\d)/g, 'plus'))}`
+export const normalizeGoodsText = (name: string) =>
+  ` ${normalizeText(name.replace(/(\d),(?=\d{3})/g, '$1').replace(/\+(?!\d)/g, 'plus'))}`
     // Mark a size such as "5 GB" before the blanks are removed. Otherwise "5G battery" would look like 5 GB.
     .replace(/(\d) ?([gt]b)/g, '$1\n$2')
     .replace(/ (?!\d)/g, '')
@@ -161,14 +161,14 @@ const otherNames = {
   faulty: 'kharab خراب',
 }
 const thingsByName = Object.entries(otherNames).flatMap(([thing, names]) =>
-  folded(names)
+  normalizeText(names)
     .split(' ')
     .map((name) => ({ name, thing, one: singular(name) })),
 )
 
 /** Finds what another word for goods means: "adapter" and چارجر both mean a charger. */
 export function findSynonyms(name: string) {
-  const asked = singular(folded(name))
+  const asked = singular(normalizeText(name))
   return thingsByName.filter(({ one }) => one === asked).map(({ thing }) => thing)
 }
 
@@ -211,8 +211,8 @@ export function goodsWords(typed: string): GoodsWord[] {
   const parts = joinNumbers(typed)
     .replace(/(?:(?:battery|بیٹری)\s*)?(\d+)\s*%/g, '$1%')
     .split(/[\s/,،]+|\+(?=\d)/)
-  for (const part of parts.filter(folded)) {
-    const pair = folded(words.at(-1) + part)
+  for (const part of parts.filter(normalizeText)) {
+    const pair = normalizeText(words.at(-1) + part)
     if (words.length && thingsByName.some(({ name }) => name === pair)) words.push(words.pop() + part)
     else words.push(part)
   }
@@ -220,7 +220,7 @@ export function goodsWords(typed: string): GoodsWord[] {
 }
 
 function goodsWord(typed: string): GoodsWord {
-  const text = goodsText(typed)
+  const text = normalizeGoodsText(typed)
   const code = text.replace(/\s/g, '')
   if (/\d/.test(code)) {
     const texts = [text]
@@ -238,7 +238,7 @@ function goodsWord(typed: string): GoodsWord {
     name === typed || (typed.length > 3 && name.startsWith(typed))
   const names = [one, ...thingsByName.filter(({ name }) => begins(name, one)).map(({ thing }) => thing)]
   const marked = marks.filter((mark) => names.some((name) => begins(mark, name)))
-  const texts = [...names.map(goodsText), ...marked.map((mark) => `#${mark.toUpperCase()}`)]
+  const texts = [...names.map(normalizeGoodsText), ...marked.map((mark) => `#${mark.toUpperCase()}`)]
   return { typed, texts: [...new Set(texts)], codes: [] }
 }
 
@@ -269,7 +269,7 @@ export function rankMatch(typed: GoodsWord[], { words, codes = '', people = '' }
   const isHeld = (word: GoodsWord) =>
     word.texts.some((one) => words.includes(one)) ||
     word.codes.some((one) => codes.includes(one)) ||
-    ` ${folded(people)}`.includes(` ${folded(word.typed)}`)
+    ` ${normalizeText(people)}`.includes(` ${normalizeText(word.typed)}`)
   return typed.every(isHeld) ? 1 : 0
 }
 
@@ -283,7 +283,7 @@ export function sortNameMatchesFirst<Row extends Findable>(rows: Row[], typed: s
 /** Moves the names that end with the typed text to the top: a search for "iphone 13" shows the 13 before the 13 Pro. */
 export function sortFullMatchesFirst<Row extends Name>(rows: Row[], typed: string): Row[] {
   const last = goodsWords(typed).at(-1)
-  const isWhole = ({ name }: Row) => !!last?.texts.some((text) => goodsText(name).endsWith(text))
+  const isWhole = ({ name }: Row) => !!last?.texts.some((text) => normalizeGoodsText(name).endsWith(text))
   return [...rows.filter(isWhole), ...rows.filter((row) => !isWhole(row))]
 }
 
@@ -322,7 +322,7 @@ const soundsOfGoods = (words: string) =>
     .split(' ')
 
 /** Returns a function that finds the words that sound like a given word, the most similar in length first. */
-export function soundsAlike(written: string[]): (word: string) => string[] {
+export function createSoundalikeFinder(written: string[]): (word: string) => string[] {
   // Convert all words in one call, which is faster: there are thousands.
   const sounds = soundsOfGoods(written.join(' '))
   return (word) => {
@@ -341,12 +341,12 @@ export function correctSpelling(typed: string, names: Name[]): string | undefine
   const known = new Map<string, string>()
   for (const { name } of thingsByName) known.set(name, name)
   for (const { name, name_ur } of [...names, { name: Object.keys(otherNames).join(' ') }] as Name[]) {
-    for (const word of folded(name).split(' ')) if (word && !/\d/.test(word)) known.set(word, word)
-    if (name_ur) known.set(folded(name_ur).replaceAll(' ', ''), folded(name))
+    for (const word of normalizeText(name).split(' ')) if (word && !/\d/.test(word)) known.set(word, word)
+    if (name_ur) known.set(normalizeText(name_ur).replaceAll(' ', ''), normalizeText(name))
   }
-  const alike = soundsAlike([...known.keys()])
+  const alike = createSoundalikeFinder([...known.keys()])
   const findName = (word: string) => known.get(word) ?? known.get(alike(word)[0] ?? '')
-  const words = folded(typed).split(' ')
+  const words = normalizeText(typed).split(' ')
   const named: string[] = []
   while (words.length) {
     const [word = '', next] = words.splice(0, 2)
@@ -355,5 +355,5 @@ export function correctSpelling(typed: string, names: Name[]): string | undefine
     if (next && !both) words.unshift(next)
     named.push(both || (findName(word) ?? word))
   }
-  return named.join(' ') === folded(typed) ? undefined : named.join(' ')
+  return named.join(' ') === normalizeText(typed) ? undefined : named.join(' ')
 }

@@ -1,7 +1,7 @@
 import type { Api } from './api.ts'
 
 /** Writes after which the client doesn't announce "saved". After those in `deletes`, it announces "deleted" instead. */
-export const writes = {
+export const writesWithoutSavedNotice = {
   /**
    * Writes that change no record, such as previews. Uploading a file is one of them, because the file belongs to no record yet.
    */

@@ -5,7 +5,7 @@ import { beforeAll, expect, inject, test } from 'vitest'
 import { controlScreens, listScreens, publicScreens, shopScreens, signInScreens } from '../client/screens.ts'
 import type { TextKey } from '../client/texts/index.ts'
 import { landingPaths } from '../contract/site/pages.ts'
-import { partLongWord } from '../contract/words/urdu.ts'
+import { splitLongWord } from '../contract/words/urdu.ts'
 import { fillShop } from '../scripts/demo/fill-shop.ts'
 import type { Staff } from '../scripts/demo/staff.ts'
 import { buildApp } from '../server/app.ts'
@@ -130,7 +130,7 @@ async function listen({ page }: Visit, route: string) {
   const screen = twins[route] ?? route
   if (!titles.has(title)) titles.set(title, screen)
   // The home screen greets.
-  const isNamed = route === '/' || (heading && partLongWord(title).includes(heading))
+  const isNamed = route === '/' || (heading && splitLongWord(title).includes(heading))
   if (titles.get(title) === screen && isNamed && !isLost) return []
   return [`${route}: "${title}" over "${heading}"${isLost ? ', the focus nowhere' : ''}`]
 }

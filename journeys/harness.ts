@@ -8,7 +8,7 @@ import { type Browser, chromium, type Page, type Request } from 'playwright-core
 import { afterAll, afterEach, expect, inject } from 'vitest'
 import type { Language } from '../client/foundation/text/dictionary.ts'
 import type { TextKey } from '../client/texts/index.ts'
-import { partLongWord } from '../contract/words/urdu.ts'
+import { splitLongWord } from '../contract/words/urdu.ts'
 import { checkA11yOnEachScreen, findA11yProblems } from './accessibility.ts'
 
 /*
@@ -157,7 +157,7 @@ export async function openPage(
   page.on('requestfailed', (request) => open.delete(request))
   await checkA11yOnEachScreen(page, (found) => faults.push(...found))
   await page.goto(server.address + path)
-  return { page, server, say: (key) => partLongWord(readText(key, language)) }
+  return { page, server, say: (key) => splitLongWord(readText(key, language)) }
 }
 
 /** Waits until a page is complete: no request is running, and no spinner or placeholder is shown. */

@@ -4,7 +4,7 @@ import { mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { buildApp } from '../server/app.ts'
 import { type Database, sql } from '../server/core/database/database.ts'
-import { cannotWrite, lockFolder } from '../server/core/database/folder-lock.ts'
+import { lockFolder, unwritableFolderRefusal } from '../server/core/database/folder-lock.ts'
 import { openDatabase } from '../server/core/database/open-database.ts'
 import { describeFailure, readEnvironment, StartRefusal } from '../server/core/environment.ts'
 import { fillShop } from './demo/fill-shop.ts'
@@ -14,7 +14,7 @@ async function start() {
   const environment = readEnvironment(process.env)
   const { DATA_DIR } = environment
   await mkdir(DATA_DIR, { recursive: true, mode: 0o700 }).catch((error) => {
-    throw cannotWrite(DATA_DIR, error)
+    throw unwritableFolderRefusal(DATA_DIR, error)
   })
   await lockFolder(DATA_DIR)
   await refuseUsedFolder(DATA_DIR)

@@ -3,13 +3,13 @@
  * otherwise open his shop with a one-time code.
  */
 import { z } from 'zod'
-import { changeOwnersNumber, changeShopsNumber, listShopsWith } from '../server/users/login-number.ts'
+import { changeOwnersNumber, changeShopsNumber, listShopsWithNumber } from '../server/users/login-number.ts'
 import { prompt, promptPhone, runOnDatabase } from './prompts.ts'
 
 await runOnDatabase(async (database) => {
   const from = await promptPhone('The number with which the owner logs in now: ')
   const to = await promptPhone('His new number: ')
-  const shops = await database.transaction((tx) => listShopsWith(tx, from))
+  const shops = await database.transaction((tx) => listShopsWithNumber(tx, from))
   const names = shops.map(({ name }) => name).join(', ')
   const isChanged =
     names &&

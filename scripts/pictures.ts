@@ -5,7 +5,7 @@
 import { chromium } from 'playwright-core'
 import { buildClient } from './build-client.ts'
 import { findOrInstall } from './machine.ts'
-import { drawMarks } from './pictures/marks.ts'
+import { drawBrandImages } from './pictures/marks.ts'
 import { takeScreenshots } from './pictures/screenshots.ts'
 import { openDemoShop } from './pictures/shop.ts'
 import { recordVideo } from './pictures/video.ts'
@@ -24,7 +24,7 @@ const browser = await chromium.launch({
 })
 try {
   await takeScreenshots(browser, shop, (name) => isWanted(name) || isWanted('screenshots'))
-  if (isWanted('marks')) await drawMarks(browser)
+  if (isWanted('marks')) await drawBrandImages(browser)
   // Record the video last, because a phone is sold in it.
   if (isWanted('video')) await recordVideo(browser, shop)
 } finally {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { z } from 'zod'
-import type { Address } from '../contract/answers.ts'
+import type { RouteContract } from '../contract/answers.ts'
 import { api } from '../contract/api.ts'
 import { stateTokenFields } from '../contract/state-tokens.ts'
 import { listEndpoints } from './app.ts'
@@ -59,7 +59,7 @@ test('whoever changes a saved record has seen it as it is, or names what he chan
   const changes = Object.keys(api).filter((address) => /^(PUT|PATCH) |\/replace$/.test(address))
   expect(changes.filter((address) => !(address in stateTokenFields)).sort()).toEqual(named.sort())
   for (const [address, field] of Object.entries(stateTokenFields)) {
-    const { body, query }: Address = api[address as keyof typeof api]
+    const { body, query }: RouteContract = api[address as keyof typeof api]
     const takes = [body, query].some(
       (schema) =>
         schema &&

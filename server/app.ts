@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import multipart from '@fastify/multipart'
 import Fastify, { type FastifyInstance } from 'fastify'
 import { accessoryRoutes } from './accessories/routes.ts'
-import { dateLateEntry } from './books/days.ts'
+import { findLateWriteTimestamp } from './books/days.ts'
 import { bulkRoutes } from './bulk/routes.ts'
 import { loadBuiltInCatalogue } from './catalogue/built-in-catalogue.ts'
 import { catalogue } from './catalogue/catalogue.ts'
@@ -20,7 +20,7 @@ import { registerSecurity } from './core/http/security-headers.ts'
 import { createJobRunner, type JobRunner, type JobWorker } from './core/jobs.ts'
 import { createMachineCheck } from './core/machine.ts'
 import { createVaultKey } from './core/vault.ts'
-import { recountStale } from './money/recount.ts'
+import { recountStaleKhatas } from './money/recount.ts'
 import { moneyRoutes } from './money/routes.ts'
 import { parties } from './parties/parties.ts'
 import { repairRoutes } from './repairs/routes.ts'
@@ -29,10 +29,10 @@ import { nightReport, nightReportWorker } from './reports/night-report.ts'
 import { reportRoutes } from './reports/routes.ts'
 import { rescheduleJobs } from './settings/daily.ts'
 import { settingsRoutes } from './settings/routes.ts'
-import { declareChannels, messageWorkers } from './settings/sending.ts'
+import { createMessageWorkers, declareChannels } from './settings/sending.ts'
 import { serveSite } from './site/files.ts'
 import { siteRoutes } from './site/routes.ts'
-import { clearPictures } from './stock/id-check/pictures.ts'
+import { deleteUnusedPictures } from './stock/id-check/pictures.ts'
 import { stockRoutes } from './stock/routes.ts'
 import { remindersWorker } from './trade/daily-reminders.ts'
 import { saleReceipts } from './trade/paper/receipt.ts'
@@ -69,7 +69,7 @@ export async function buildApp(database: Database, environment: Environment): Pr
   await serveSite(server, database, environment)
   await server.register(multipart)
   await loadBuiltInCatalogue(database)
-  await recountStale(database)
+  await recountStaleKhatas(database)
   await createVaultKey(environment.DATA_DIR)
   const files = createFileStore(join(environment.DATA_DIR, 'files'))
   const checkMachine = await createMachineCheck(database, environment)
@@ -83,7 +83,7 @@ export async function buildApp(database: Database, environment: Environment): Pr
     files,
     identify,
     findStaff,
-    dateLateEntry,
+    findLateWriteTimestamp,
     checksAnswers: environment.CHECK_ANSWERS,
   }
   await tend()
@@ -100,7 +100,7 @@ export async function buildApp(database: Database, environment: Environment): Pr
     jobs.start()
     tending = setInterval(() => tend().catch((error) => server.log.warn(error)), 4 * 60_000)
     endClearing = scheduleDailyCleanup(async () => {
-      await clearPictures(database, files)
+      await deleteUnusedPictures(database, files)
       await deleteOldAnswers(database)
     })
   })
@@ -114,7 +114,7 @@ export async function buildApp(database: Database, environment: Environment): Pr
 
 const jobWorkers = (environment: Environment): Record<string, JobWorker> => ({
   fbr: fbrWorker(environment),
-  ...messageWorkers(environment),
+  ...createMessageWorkers(environment),
   night_report: nightReportWorker,
   khata_reminders: remindersWorker,
 })

@@ -41,11 +41,11 @@ export async function serveClient(
 }
 
 /** The path at which the provider can place an Android app. */
-export const androidApp = ({ DATA_DIR }: Pick<Environment, 'DATA_DIR'>) => join(DATA_DIR, 'app.apk')
+export const androidAppPath = ({ DATA_DIR }: Pick<Environment, 'DATA_DIR'>) => join(DATA_DIR, 'app.apk')
 
 export function serveAndroidApp(server: FastifyInstance, environment: Pick<Environment, 'DATA_DIR'>) {
   server.get('/app.apk', (_, reply) => {
-    const app = statSync(androidApp(environment), { throwIfNoEntry: false })
+    const app = statSync(androidAppPath(environment), { throwIfNoEntry: false })
     if (!app?.isFile()) return reply.callNotFound()
     return reply
       .type('application/vnd.android.package-archive')
@@ -54,7 +54,7 @@ export function serveAndroidApp(server: FastifyInstance, environment: Pick<Envir
         'content-disposition': 'attachment; filename="veltora.apk"',
         'cache-control': 'no-cache',
       })
-      .send(createReadStream(androidApp(environment)))
+      .send(createReadStream(androidAppPath(environment)))
   })
 }
 

@@ -27,16 +27,16 @@ import {
   WithHelp,
 } from '../foundation/kit/index.ts'
 import { useBarcodeScan } from '../foundation/scan/index.ts'
-import { emptyListAction } from '../foundation/shell/jobs.ts'
+import { emptyListAction } from '../foundation/shell/mainScreens.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
-import { FoundElsewhere, FoundPeople } from '../stock/list/FoundElsewhere.tsx'
+import { MatchingPeople, OtherMatches } from '../stock/list/OtherMatches.tsx'
 import { StockKindChips } from '../stock/list/StockKindChips.tsx'
 import { ItemForm } from './form/ItemForm.tsx'
 import { FigureOverMoney, ItemName, itemFacts, LowStockBadge } from './ItemLines.tsx'
 import { PendingBoxItems } from './PendingBoxItems.tsx'
 import {
   availableQty,
-  gradeLabel,
+  itemGradeLabel,
   itemKindLabel,
   itemTitle,
   useDeleteItem,
@@ -147,11 +147,11 @@ function ItemList({ params, category, onEveryKind }: ListProps) {
           )}
         </Column>
         <Column>
-          {tab !== 'pending' && q && <FoundPeople q={q} />}
+          {tab !== 'pending' && q && <MatchingPeople q={q} />}
           {tab === 'pending' ? (
             <PendingBoxItems />
           ) : q && items.data?.length === 0 ? (
-            <FoundElsewhere q={q} not="items" />
+            <OtherMatches q={q} not="items" />
           ) : (
             <VirtualRows
               rows={items.data}
@@ -213,7 +213,7 @@ function ItemFilters({ value, onChange, category, onEveryKind }: FilterProps) {
           </>
         )}
         {brand && <FilterChip text={{ en: brand }} onRemove={() => onChange({ brand: '' })} />}
-        {grade && <FilterChip text={gradeLabel(grade)} onRemove={() => onChange({ grade: '' })} />}
+        {grade && <FilterChip text={itemGradeLabel(grade)} onRemove={() => onChange({ grade: '' })} />}
         {out && <FilterChip text="acc.outOfStock" onRemove={() => onChange({ out: false })} />}
         {category && <FilterChip text={itemKindLabel(category)} onRemove={onEveryKind} />}
       </div>
@@ -236,7 +236,7 @@ function ItemFilters({ value, onChange, category, onEveryKind }: FilterProps) {
               { value: '', text: 'acc.allGrades' },
               ...grades
                 .filter((one) => one !== 'unspecified')
-                .map((one) => ({ value: one, text: gradeLabel(one) })),
+                .map((one) => ({ value: one, text: itemGradeLabel(one) })),
             ]}
             value={grade}
             onChange={(tapped) => onChange({ grade: tapped === grade ? '' : tapped })}
@@ -263,7 +263,8 @@ const ItemListRow = memo(
         whole
         title={
           <>
-            <ItemName item={item} /> {item.grade !== 'unspecified' && <Badge text={gradeLabel(item.grade)} />}
+            <ItemName item={item} />{' '}
+            {item.grade !== 'unspecified' && <Badge text={itemGradeLabel(item.grade)} />}
           </>
         }
         sub={

@@ -13,18 +13,18 @@ import {
   EmptyNote,
   Facts,
   ListRow,
+  LoadMoreOnScroll,
   LoadState,
   MoneyAmount,
-  MoreRows,
   SearchBox,
   Section,
   Tabs,
   Text,
 } from '../foundation/kit/index.ts'
 import { useBarcodeScan } from '../foundation/scan/index.ts'
-import { emptyListAction } from '../foundation/shell/jobs.ts'
+import { emptyListAction } from '../foundation/shell/mainScreens.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
-import { type BoughtInfo, ItemForm } from './form/ItemForm.tsx'
+import { ItemForm, type TypedPurchase } from './form/ItemForm.tsx'
 import { ItemLibraryHits, useLibraryHits } from './form/NameHints.tsx'
 import { ItemName, itemFacts } from './ItemLines.tsx'
 import { allItemsPath, availableQty, itemKindLabel, searchItems, useItemKinds } from './record.ts'
@@ -54,7 +54,7 @@ export function ItemPicker({ mode, pastZero = false, code, onPick }: Props) {
   const inLibrary = useLibraryHits(isBuying ? search : '')
   useBarcodeScan(setSearch)
 
-  function takeMade(first: AccessoryItem, made = [first], typed?: BoughtInfo) {
+  function takeMade(first: AccessoryItem, made = [first], typed?: TypedPurchase) {
     const bought = made.filter(({ id }) => Number(typed?.qty[id]) > 0)
     if (made.length > 1 && !bought.length) {
       setMaking(undefined)
@@ -128,7 +128,7 @@ export function ItemPicker({ mode, pastZero = false, code, onPick }: Props) {
         <ItemRows rows={rows.slice(0, shown)} mode={mode} pastZero={pastZero} onPick={onPick} />
       )}
       {rows && rows.length > shown && (
-        <MoreRows more={{ load: () => setShown(shown + rowsAtOnce), isBusy: false, error: null }} />
+        <LoadMoreOnScroll more={{ load: () => setShown(shown + rowsAtOnce), isBusy: false, error: null }} />
       )}
     </div>
   )
@@ -169,7 +169,7 @@ function ItemRows({ rows, mode, pastZero, onPick }: RowsProps) {
 }
 
 /** Shows accessories that match the search when no phone does. */
-export function FoundItems({ q, ...rest }: { q: string } & Pick<RowsProps, 'pastZero' | 'onPick'>) {
+export function MatchingItems({ q, ...rest }: { q: string } & Pick<RowsProps, 'pastZero' | 'onPick'>) {
   const { data: rows, error, refetch, isFetching } = usePickedFrom('sell', useDebouncedText(q), '')
   // While the search is still running, show a loading state instead of "nothing found".
   if (!rows || (!rows.length && isFetching)) return <LoadState error={error} retry={refetch} />

@@ -6,10 +6,10 @@ import { AccessoryItem, ItemRow } from '../../contract/accessories/items.ts'
 import { PendingBoxItem } from '../../contract/stock/from-items.ts'
 import { aRecord } from '../testing/blank.ts'
 import { aParty } from '../testing/records.ts'
-import { openScreen, tap, type } from '../testing/screen.tsx'
+import { openScreen, tap, typeText } from '../testing/screen.tsx'
 import { dropConnection, mockServer, refusal } from '../testing/server.ts'
 import { AccessoriesPage } from './AccessoriesPage.tsx'
-import { type ItemValues, itemFormValues, itemPayload } from './form/values.ts'
+import { type ItemFormValues, itemFormValues, itemPayload } from './form/values.ts'
 import { ItemPicker } from './ItemPicker.tsx'
 import { AccessoryDetailPage } from './item/AccessoryDetailPage.tsx'
 import { ItemVariantsPanel } from './item/ItemVariantsPanel.tsx'
@@ -21,7 +21,7 @@ const field = (name: string) => screen.getByRole('textbox', { name })
 const anItem = (more: Partial<AccessoryItem> = {}) =>
   aRecord(AccessoryItem, { id: 'i1', name: 'Cable', category: 'cable', ...more })
 
-test.each<[Partial<ItemValues>, object]>([
+test.each<[Partial<ItemFormValues>, object]>([
   [{ box: '12', carton: '0' }, { pack_units: { box: 12 } }],
   [
     { tax_inclusive: true, markup_pct: '40', brand: '  ' },
@@ -75,12 +75,12 @@ test.each([
   const onPick = vi.fn()
   await openScreen(<ItemPicker mode="buy" onPick={onPick} />)
   await tap(button(/New item/))
-  type(field('Name'), 'Cable')
+  typeText(field('Name'), 'Cable')
   for (const colour of colours) await tap(button(colour))
-  type(field('Add your own'), ' black ')
+  typeText(field('Add your own'), ' black ')
   fireEvent.keyDown(field('Add your own'), { key: 'Enter' })
-  for (const [colour, qty] of Object.entries(typed)) type(field(`Bought · ${colour}`), qty)
-  type(field('Cost of one piece'), '120')
+  for (const [colour, qty] of Object.entries(typed)) typeText(field(`Bought · ${colour}`), qty)
+  typeText(field('Cost of one piece'), '120')
   await tap(button('Save and add'))
 
   expect(made.mock.calls[0]![0].body).toMatchObject({
@@ -163,7 +163,7 @@ test('only an adjustment that still stands can be undone, and by no salesman', a
   })
   const page = await openItem('owner')
   await tap(screen.getByTestId('row-delete'))
-  type(within(screen.getByRole('dialog')).getByRole('textbox'), 'Miscounted')
+  typeText(within(screen.getByRole('dialog')).getByRole('textbox'), 'Miscounted')
   await tap(within(screen.getByRole('dialog')).getAllByRole('button').at(-1)!)
   expect(requests.find(({ method }) => method === 'POST')).toMatchObject({
     params: { movement_id: 'm2' },
@@ -185,11 +185,11 @@ test('pieces are counted off by the sign button, and a lost answer is sent again
   })
   await openItem('owner')
   await tap(button('Adjust stock'))
-  type(field('Change (+/−)'), '2')
-  type(field('Cost each'), '90')
+  typeText(field('Change (+/−)'), '2')
+  typeText(field('Cost each'), '90')
   await tap(button('Plus or minus'))
   for (const reason of ['lost', 'broken']) {
-    type(field('Reason (required)'), reason)
+    typeText(field('Reason (required)'), reason)
     await tap(button('Save'))
   }
   const [first, second] = requests.filter(({ method }) => method === 'POST')
@@ -216,7 +216,7 @@ test('ended reservations hold nothing, and a refused one keeps its sheet', async
   await tap(screen.getAllByRole('button', { name: 'Release' })[1]!)
   await tap(button('Reserve for a customer'))
   await tap(await screen.findByText('Ali'))
-  type(field('How many'), '2')
+  typeText(field('How many'), '2')
   await tap(button('Reserve'))
   within(screen.getByRole('dialog')).getByRole('alert')
   expect(requests.filter(({ method }) => method === 'POST')).toMatchObject([
@@ -237,14 +237,14 @@ test('prices are not raised again by a second tap', async () => {
   await openScreen(<AccessoryReportsPage />)
   await tap(button('Change prices'))
   await tap(button('Minimum sale price'))
-  type(field('Change by %'), '10')
+  typeText(field('Change by %'), '10')
   await tap(button('Confirm'))
   screen.getByText('Prices updated: 12')
   expect(requests.find(({ method }) => method === 'POST')?.body).toEqual({
     ...{ field: 'min_price', pct: 10, amount: null, category: null },
   })
   expect(button('Confirm')).toHaveProperty('disabled', true)
-  type(field('Change by %'), '5')
+  typeText(field('Change by %'), '5')
   expect(button('Confirm')).toHaveProperty('disabled', false)
 })
 

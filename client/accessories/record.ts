@@ -3,7 +3,7 @@ import { defaultItemKinds, hiddenItemKinds } from '../../contract/accessories/va
 import { searchGoods } from '../../contract/search.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
-import { keyOf, nameOf, type TextValue, translator } from '../foundation/text/translator.ts'
+import { buildTextKey, nameOf, type TextValue, translator } from '../foundation/text/translator.ts'
 
 /** Returns the name of an item with its colour or size, because two covers with the same name are different items. */
 export const itemTitle = (
@@ -44,11 +44,11 @@ export const availableQty = ({ qty, fitted }: Pick<ItemRow, 'qty' | 'fitted'>) =
 const labelIn =
   (prefix: string) =>
   (value: string): TextValue =>
-    translator.has(prefix + value) ? keyOf(prefix, value) : { en: value }
+    translator.has(prefix + value) ? buildTextKey(prefix, value) : { en: value }
 
 export const itemKindLabel = labelIn('acc.cat.')
-export const gradeLabel = labelIn('acc.grades.')
-export const unitLabel = labelIn('acc.units.')
+export const itemGradeLabel = labelIn('acc.grades.')
+export const packUnitLabel = labelIn('acc.units.')
 
 export const useItemOptions = () => useShopQuery('/api/v1/accessories/options')
 

@@ -11,7 +11,7 @@ import {
   ErrorNote,
   Facts,
   Form,
-  LinkButton,
+  InlineButton,
   LoadState,
   Notice,
   Section,
@@ -45,7 +45,7 @@ export function ShopSecrets({
                   {pick(`staff.roles.${requester.role}`)}
                 </Facts>
               </p>
-              <LinkButton text="admin.pwForOwner" onClick={() => setRequester(undefined)} />
+              <InlineButton text="admin.pwForOwner" onClick={() => setRequester(undefined)} />
             </Notice>
           )}
           <PasswordCard shop={shop} userId={requester?.user_id} />
@@ -154,7 +154,7 @@ function ShopPinCard({ shopId, userId }: { shopId: string; userId: string | unde
           </Notice>
         )}
       </Form>
-      <LinkButton
+      <InlineButton
         text={showsHistory ? 'cred.hideHistory' : 'cred.history'}
         data-testid="admin-cred-history"
         onClick={() => setShowsHistory(!showsHistory)}

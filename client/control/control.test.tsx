@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { CustomerShop, PasswordRequest, UsageShop } from '../../contract/control.ts'
 import { useSession } from '../foundation/connection/session.ts'
 import { aRecord } from '../testing/blank.ts'
-import { openScreen, tap, type } from '../testing/screen.tsx'
+import { openScreen, tap, typeText } from '../testing/screen.tsx'
 import { mockServer, refusal } from '../testing/server.ts'
 import { AdminPage } from './AdminPage.tsx'
 import { ControlShell } from './ControlShell.tsx'
@@ -66,10 +66,10 @@ test('a password goes to who asked for it, also while the search hides his shop'
     'POST /admin/shops/:id/owner-password': { phone: '03001112223' },
   })
   await openScreen(<AdminPage />)
-  type(screen.getByPlaceholderText('Search'), 'another')
+  typeText(screen.getByPlaceholderText('Search'), 'another')
   await tap(button('Set password'))
   const field = screen.getByLabelText('Password for the owner')
-  type(field, 'new word')
+  typeText(field, 'new word')
   await tap(within(field.closest('form')!).getByRole('button', { name: 'Save' }))
   expect(requests.find(({ method }) => method === 'POST')?.body).toEqual({
     password: 'new word',

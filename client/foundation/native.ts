@@ -52,7 +52,7 @@ function plugin<Name extends keyof Plugins>(name: Name): Plugins[Name] {
 }
 
 /** Saves a file in the phone's Documents folder, where the user can find it. */
-export async function saveInDocuments(file: Blob, name: string): Promise<void> {
+export async function saveToDocumentsFolder(file: Blob, name: string): Promise<void> {
   const data = await toBase64(file)
   await plugin('Filesystem').writeFile({
     path: `Veltora/${fileName(name)}`,

@@ -89,22 +89,22 @@ export function PeriodPicker({ value, onChange, size = 'md', weekText }: Props) 
         ))}
         <HelpButton term="common.period" />
       </ChipLine>
-      {datesOpen && <PeriodEnds value={value} onChange={onChange} />}
+      {datesOpen && <PeriodDateFields value={value} onChange={onChange} />}
     </div>
   )
 }
 
 /** The first and the last day, as two fields. */
-export const PeriodEnds = ({ value, onChange }: Pick<Props, 'value' | 'onChange'>) => (
+export const PeriodDateFields = ({ value, onChange }: Pick<Props, 'value' | 'onChange'>) => (
   <div dir="ltr" className="flex items-center gap-2 text-muted">
-    <PeriodEnd
+    <PeriodDateField
       label="from"
       value={value.from}
       max={value.to}
       onPick={(from) => onChange(clampRange(from, value.to))}
     />
     →
-    <PeriodEnd
+    <PeriodDateField
       label="to"
       value={value.to}
       min={value.from}
@@ -125,7 +125,7 @@ interface EndProps {
 const earliest = '2000-01-01'
 
 /** A date field whose value is applied immediately, without a form. */
-export function PeriodEnd({ label, value, min = earliest, max, onPick }: EndProps) {
+export function PeriodDateField({ label, value, min = earliest, max, onPick }: EndProps) {
   // Wait a second before applying a date outside the limits, because the user may still be typing: on the way to the 15th, the
   // field contains the 1st.
   const [typed, setTyped] = useState<Day>()

@@ -9,7 +9,7 @@ import type { ReactElement } from 'react'
 export type HelpTerm = Terms<Topics>
 
 /** The ends of all terms that start with a prefix. For `report.tab.`, these are `profit`, `top` and so on. */
-export type HelpUnder<Prefix extends string, Term = HelpTerm> = Term extends `${Prefix}${infer Name}` ? Name : never
+export type HelpTermSuffix<Prefix extends string, Term = HelpTerm> = Term extends `${Prefix}${infer Name}` ? Name : never
 
 /** The `help` property of fields and pages: a term for a "?" button, or an element to show instead. */
 export type Help = HelpTerm | ReactElement | null | false | undefined

@@ -13,9 +13,9 @@ import {
   BottomSheet,
   Column,
   Columns,
+  InlineButton,
   KeyValueRow,
-  LinkButton,
-  LoadPage,
+  LoadStatePage,
   PageHeader,
   SquareButton,
 } from '../foundation/kit/index.ts'
@@ -47,7 +47,7 @@ export function PartyDetailPage() {
   useOldBalancesQuery(id)
   const units = usePartyUnitsQuery(id)
   const entries = useRef<HTMLDivElement>(null)
-  if (!party) return <LoadPage title="party.title" error={error} retry={refetch} />
+  if (!party) return <LoadStatePage title="party.title" error={error} retry={refetch} />
   // Hide the sections below len-den until its data has arrived. Otherwise they would move under the user's finger.
   const unplaced = lending.isLoading ? 'invisible' : ''
   // Hide the payment buttons until everything above them has loaded. Otherwise they would move under the user's finger.
@@ -93,7 +93,7 @@ function WayToEntries({ partyId, onGo }: { partyId: string; onGo: () => void }) 
   if (!data?.rows.length) return null
   return (
     <div className="-my-1 @3xl:hidden">
-      <LinkButton text={{ en: `${pick('party.statement')} (${data.rows.length})` }} onClick={onGo} />
+      <InlineButton text={{ en: `${pick('party.statement')} (${data.rows.length})` }} onClick={onGo} />
     </div>
   )
 }

@@ -14,7 +14,7 @@ import {
   ErrorNote,
   earlyTapMs,
   Form,
-  OnOff,
+  OnOffField,
   PhoneField,
   Text,
   TextField,
@@ -113,7 +113,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], typed = {}, onDo
         {...field('phone')}
       />
       <KindChoice value={fields.kinds} onChange={(kinds) => set({ kinds })} />
-      <OnOff
+      <OnOffField
         box
         text="party.moreDetails"
         hint="party.moreDetailsHint"
@@ -128,7 +128,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], typed = {}, onDo
           <TextField label="party.city" help="party.city" maxLength={80} {...field('city')} />
           <TextField label="party.address" help="common.address" maxLength={300} {...field('address')} />
           <TextField label="common.notes" help="common.notes" maxLength={2000} {...field('notes')} />
-          <OnOff
+          <OnOffField
             text="party.wholesale"
             hint="party.wholesaleHint"
             help="party.wholesale"
@@ -182,7 +182,7 @@ function SamePhone({ phone, onChoose }: { phone: string; onChoose: (party: Party
   return <SavedBefore title="party.alreadySaved" people={owners.slice(0, 3)} onChoose={onChoose} />
 }
 
-/** Searches for parties whose name sounds like the typed one. `isAnswered` is false until their names are known. */
+/** Searches for parties whose name sounds like the typed one. `hasLockChecks` is false until their names are known. */
 function useNamesakes(typed: string) {
   const name = typed.trim()
   const q = useDebouncedText(name)

@@ -10,8 +10,8 @@ import {
   ChipButton,
   FieldLabel,
   LoadingRows,
+  LoadMoreOnScroll,
   LoadState,
-  MoreRows,
   PartyBalance,
   SearchBox,
   SquareButton,
@@ -156,7 +156,7 @@ function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, 
             ))}
           </CardList>
           {parties!.length > rows && (
-            <MoreRows
+            <LoadMoreOnScroll
               more={{ load: () => setShown({ q, rows: rows + 3 * rowsAtOnce }), isBusy: false, error: null }}
             />
           )}

@@ -3,7 +3,7 @@ import {
   foldDigits,
   formatCnic,
   isValidPhone,
-  phoneForApi,
+  normalizePhone,
   withForeignPlus,
 } from '../foundation/format/index.ts'
 
@@ -43,7 +43,7 @@ export function newPartyFromSearch(search: string): NewParty {
     ...(cnic && { cnic: formatCnic(cnic) }),
     ...(phone &&
       (isValidPhone(phone)
-        ? { phone: phoneForApi(phone) }
+        ? { phone: normalizePhone(phone) }
         : digitsOnly(phone) && { notWhole: phone.trim() })),
   }
 }

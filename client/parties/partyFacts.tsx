@@ -21,7 +21,7 @@ export const partyFacts = ({ phone, cnic, city, address }: Known) => {
 }
 
 /** Shows a party's name, with the details that distinguish him from others of the same name. */
-export const NamedParty = ({ party }: { party: Pick<Party, 'name'> & Known }) => (
+export const PartyNameWithDetails = ({ party }: { party: Pick<Party, 'name'> & Known }) => (
   <span data-testid="named-party" className="block">
     <bdi className="font-semibold text-ink">{party.name}</bdi>
     <span className="block font-normal text-muted">{partyFacts(party)}</span>

@@ -10,7 +10,7 @@ import { queryCache } from '../foundation/connection/queryCache.ts'
 import { aRecord } from '../testing/blank.ts'
 import { mockPictures } from '../testing/pictures.ts'
 import { aParty } from '../testing/records.ts'
-import { Address, openScreen, tap, type } from '../testing/screen.tsx'
+import { CurrentUrl, openScreen, tap, typeText } from '../testing/screen.tsx'
 import { type MockAnswers, type MockRequest, mockServer, refusal } from '../testing/server.ts'
 import { CnicPhotoReader } from './cnic/CnicPhotoReader.tsx'
 import { PartiesPage } from './PartiesPage.tsx'
@@ -60,14 +60,14 @@ const show = (screen: React.ReactNode, at = '/', role: Role = 'owner') =>
         <Route path="/parties/:id" element={<PartyDetailPage />} />
         <Route path="/" element={screen} />
       </Routes>
-      <Address />
+      <CurrentUrl />
     </>,
     role,
     at,
   )
 const open = (at: string, role?: Role) => show(null, at, role)
 const press = (name: string | RegExp) => tap(screen.getAllByRole('button', { name }).at(-1)!)
-const write = (label: RegExp, value: string) => type(screen.getByLabelText(label), value)
+const write = (label: RegExp, value: string) => typeText(screen.getByLabelText(label), value)
 const asked = (method: string) => requests.filter((request) => request.method === method)
 const lists = () => asked('GET').flatMap(({ path }) => path.match(/parties(\?.*)?$/)?.[1] ?? [])
 
@@ -318,8 +318,8 @@ test('a payment is corrected where the owner sees it; one that is undone is not'
   await open('/parties/ali')
   await screen.findByText('PAY-2')
   await tap(screen.getByRole('button', { name: /^Edit PAY-1/ }))
-  type(await screen.findByTestId('pedit-amount'), '500')
-  type(screen.getByTestId('pedit-reason'), 'a 0 too many')
+  typeText(await screen.findByTestId('pedit-amount'), '500')
+  typeText(screen.getByTestId('pedit-reason'), 'a 0 too many')
   await tap(screen.getByTestId('pedit-save'))
   expect(asked('PUT')).toMatchObject([{ path: '/api/v1/payments/pay1', body: { amount: 500 } }])
   expect(screen.queryByRole('button', { name: /^Edit PAY-2/ })).toBeNull()

@@ -43,28 +43,28 @@ export function NewRepairPage() {
   const [form, setForm] = useState(newRepairForm)
   const field: Field = (name) => ({
     value: form[name],
-    onChange: (value) => setForm((typed) => ({ ...typed, [name]: value })),
+    onChange: (value) => setForm((current) => ({ ...current, [name]: value })),
   })
   const readyBy = field('readyBy')
   const today = useToday()
-  const { saveNewRepair, made, ...write } = useSaveNewRepair(unitId, faults.data)
-  const wanted = {
+  const { saveNewRepair, savedRepair, ...write } = useSaveNewRepair(unitId, faults.data)
+  const missingFields = {
     'repair.customer': !unitId && !form.customer,
     'counter.phoneName': !unitId && !form.phoneName.trim(),
     'counter.whatProblem': !form.faults.length && !form.faultText.trim(),
-    'rwho.title': !form.who,
-    'rwho.labName': form.who === 'lab' && !form.lab,
+    'rwho.title': !form.repairer,
+    'rwho.labName': form.repairer === 'lab' && !form.lab,
   }
-  const missing = Object.entries(wanted).find(([, isWanted]) => isWanted)?.[0]
+  const missingField = Object.entries(missingFields).find(([, isMissing]) => isMissing)?.[0]
   // If the repair is saved but sending the phone to the lab has failed, the user can only change the lab and try again.
-  const ofTheJob = { disabled: Boolean(made), className: 'min-w-0 space-y-4' }
+  const repairFieldset = { disabled: Boolean(savedRepair), className: 'min-w-0 space-y-4' }
   return (
     <div className="space-y-4">
       <PageHeader title="counter.rTitleNew" help="repair.new" />
       <Form onSubmit={() => saveNewRepair(form)}>
         <Columns>
           <Column>
-            <fieldset {...ofTheJob}>
+            <fieldset {...repairFieldset}>
               {unitId ? (
                 <Notice tone="repair" title="repair.ownStock">
                   <b className="block text-lg">
@@ -101,8 +101,8 @@ export function NewRepairPage() {
             </fieldset>
           </Column>
           <Column>
-            <Repairer field={field} />
-            <fieldset {...ofTheJob}>
+            <RepairerChoice field={field} />
+            <fieldset {...repairFieldset}>
               <div className="grid grid-cols-2 items-end gap-3">
                 <AmountField
                   compact
@@ -138,15 +138,17 @@ export function NewRepairPage() {
               />
               {!unitId && <MoreDetails field={field} />}
             </fieldset>
-            {made && write.error && <Notice title={withValues('repair.savedNotSent', { no: made.no })} />}
+            {savedRepair && write.error && (
+              <Notice title={withValues('repair.savedNotSent', { no: savedRepair.no })} />
+            )}
             <SaveButton
               write={write}
               text={unitId ? 'rwho.send' : 'counter.saveAndPrint'}
               icon={unitId ? <Wrench size={20} /> : <Printer size={20} />}
-              missing={missing}
+              missing={missingField}
               disabled={Boolean(unitId) && !unit.data}
             />
-            {!form.who && <Text text="rwho.pick" size="sm" tone="muted" align="center" />}
+            {!form.repairer && <Text text="rwho.pick" size="sm" tone="muted" align="center" />}
           </Column>
         </Columns>
       </Form>
@@ -154,11 +156,11 @@ export function NewRepairPage() {
   )
 }
 
-function Repairer({ field }: { field: Field }) {
+function RepairerChoice({ field }: { field: Field }) {
   const { pick } = useUiLanguage()
   const technicians = useShopQuery('/api/v1/repairs/technicians')
-  const who = field('who')
-  const back = field('labBack')
+  const repairer = field('repairer')
+  const expectedBack = field('labBack')
   return (
     <>
       <ChoiceCards
@@ -169,10 +171,10 @@ function Repairer({ field }: { field: Field }) {
           { value: 'shop', text: 'rwho.shop', hint: 'rwho.shopHint', icon: <Wrench size={20} /> },
           { value: 'lab', text: 'rwho.lab', hint: 'rwho.labHint', icon: <Microscope size={20} /> },
         ]}
-        value={who.value}
-        onChange={(chosen: 'shop' | 'lab') => who.onChange(chosen)}
+        value={repairer.value}
+        onChange={(chosen: 'shop' | 'lab') => repairer.onChange(chosen)}
       />
-      {who.value === 'shop' && (
+      {repairer.value === 'shop' && (
         <LabelledSelect
           label="rwho.tech"
           none="rwho.anyTech"
@@ -180,10 +182,10 @@ function Repairer({ field }: { field: Field }) {
           {...field('technician')}
         />
       )}
-      {who.value === 'shop' && technicians.error && (
+      {repairer.value === 'shop' && technicians.error && (
         <LoadState error={technicians.error} retry={technicians.refetch} />
       )}
-      {who.value === 'lab' && (
+      {repairer.value === 'lab' && (
         <div className="card space-y-3 p-3">
           <PartyPicker kind="technician" label="rwho.labName" {...field('lab')} />
           <TextField
@@ -194,7 +196,11 @@ function Repairer({ field }: { field: Field }) {
           />
           <div className="grid grid-cols-2 items-end gap-3">
             <AmountField compact label="rwho.labQuote" {...field('labQuote')} />
-            <DateField label="rwho.labBack" value={resolveDay(back.value)} onChange={back.onChange} />
+            <DateField
+              label="rwho.labBack"
+              value={resolveDay(expectedBack.value)}
+              onChange={expectedBack.onChange}
+            />
           </div>
         </div>
       )}

@@ -2,11 +2,11 @@ import { Microscope, Plus } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { RepairRow } from '../../contract/repairs/jobs.ts'
-import { amountOfJob, stageOf } from '../../contract/repairs/values.ts'
+import { repairAmount, stageOf } from '../../contract/repairs/values.ts'
 import { usePaginatedList } from '../foundation/connection/paginatedLists.ts'
 import { queryString, useShopQuery } from '../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../foundation/connection/session.ts'
-import { BillActions } from '../foundation/corrections/index.ts'
+import { DocumentActions } from '../foundation/corrections/index.ts'
 import { useDebouncedText } from '../foundation/debouncedText.ts'
 import { ExportButtons } from '../foundation/documents/index.ts'
 import { useHistoryState } from '../foundation/historyState.ts'
@@ -16,9 +16,9 @@ import {
   Column,
   Columns,
   Facts,
+  LabelledByContext,
   ListRow,
   PageHeader,
-  RowName,
   SearchBox,
   SegmentedChoice,
   SquareButton,
@@ -33,7 +33,7 @@ import { isChangeable, LtrText, PromisedDay, RepairStatusChip, WholeNumber } fro
 
 const isReady = ({ status }: RepairRow) => stageOf(status) === 'ready'
 /** Returns the position in the list. Phones whose owners must be called come first. */
-const placeOf = (job: RepairRow) => (isReady(job) ? 0 : job.unfixed ? 1 : 2)
+const sortRank = (repair: RepairRow) => (isReady(repair) ? 0 : repair.unfixed ? 1 : 2)
 
 /** Lists the open repairs. Those that are ready come first, so that the shop calls their customers. */
 export function RepairsPage() {
@@ -42,14 +42,14 @@ export function RepairsPage() {
   const [openOnly, setOpenOnly] = useHistoryState('open', true)
   const [search, setSearch] = useHistoryState('q', '')
   const q = useDebouncedText(search.trim())
-  const { rows, isSettled, ...list } = useJobs(openOnly, q)
-  const takeOnly = useOnlyMatch({
+  const { rows, isSettled, ...list } = useRepairs(openOnly, q)
+  const openSingleMatch = useOnlyMatch({
     typed: search,
     rows,
     isSettled: isSettled && q === search.trim(),
     onTake: ({ id }) => navigate(`/repairs/${id}`),
   })
-  const takeIn = () => navigate('/repairs/new')
+  const openNewRepair = () => navigate('/repairs/new')
   return (
     <div className="space-y-4">
       <PageHeader
@@ -60,7 +60,7 @@ export function RepairsPage() {
             icon={<Plus size={20} />}
             text="counter.rTitleNew"
             tone="bg-ink text-white"
-            onClick={takeIn}
+            onClick={openNewRepair}
           />
         }
       />
@@ -74,7 +74,7 @@ export function RepairsPage() {
               size="md"
               icon={<Plus size={20} />}
               text="counter.rTitleNew"
-              onClick={takeIn}
+              onClick={openNewRepair}
             />
             <WithHelp help="rlab.labs">
               <Button
@@ -91,7 +91,7 @@ export function RepairsPage() {
           {mayManage && <RepairReportsCard />}
         </Column>
         <Column>
-          {rows?.some((job) => isReady(job) && job.party_name) && (
+          {rows?.some((repair) => isReady(repair) && repair.party_name) && (
             <Text text="counter.readyCall" tone="emerald-deep" bold />
           )}
           <SegmentedChoice
@@ -108,15 +108,15 @@ export function RepairsPage() {
             onChange={setSearch}
             placeholder="repair.searchPlaceholder"
             help="common.search"
-            onTake={takeOnly}
+            onTake={openSingleMatch}
           />
           <VirtualRows
             {...list}
-            rows={rows && [...rows].sort((one, other) => placeOf(one) - placeOf(other))}
+            rows={rows && [...rows].sort((a, b) => sortRank(a) - sortRank(b))}
             empty={search ? 'common.nothingFound' : 'repair.none'}
             keyOf={({ id }) => id}
           >
-            {(job) => <JobRow job={job} mayDelete={mayManage} />}
+            {(repair) => <RepairListRow repair={repair} mayDelete={mayManage} />}
           </VirtualRows>
         </Column>
       </Columns>
@@ -125,32 +125,37 @@ export function RepairsPage() {
 }
 
 /** Loads all open repairs together. The list of all repairs grows for years, so it is paginated. */
-function useJobs(open_only: boolean, q: string) {
+function useRepairs(open_only: boolean, q: string) {
   const path = `/api/v1/repairs${queryString({ open_only: String(open_only), q })}` as const
   const options = { search: q !== '' }
-  const open = useShopQuery(open_only ? path : null, options)
-  const all = usePaginatedList(open_only ? null : path, options)
+  const openRepairs = useShopQuery(open_only ? path : null, options)
+  const allRepairs = usePaginatedList(open_only ? null : path, options)
   return open_only
-    ? { rows: open.data, error: open.error, retry: open.refetch, isSettled: !open.isPlaceholderData }
-    : all
+    ? {
+        rows: openRepairs.data,
+        error: openRepairs.error,
+        retry: openRepairs.refetch,
+        isSettled: !openRepairs.isPlaceholderData,
+      }
+    : allRepairs
 }
 
-function JobRow({ job, mayDelete }: { job: RepairRow; mayDelete: boolean }) {
+function RepairListRow({ repair, mayDelete }: { repair: RepairRow; mayDelete: boolean }) {
   const navigate = useNavigate()
   const { pick } = useUiLanguage()
-  const { id, no, at_lab, promised_at } = job
+  const { id, no, at_lab, promised_at } = repair
   return (
     <ListRow
       whole
-      title={job.device_desc}
-      voided={job.status === 'cancelled'}
+      title={repair.device_desc}
+      voided={repair.status === 'cancelled'}
       sub={
         <>
           <Facts>
-            <bdi>{job.party_name ?? pick('repair.ownStock')}</bdi>
-            {job.party_known_by && <bdi>{job.party_known_by}</bdi>}
+            <bdi>{repair.party_name ?? pick('repair.ownStock')}</bdi>
+            {repair.party_known_by && <bdi>{repair.party_known_by}</bdi>}
             <LtrText>{no}</LtrText>
-            {promised_at && <PromisedDay {...job} />}
+            {promised_at && <PromisedDay {...repair} />}
           </Facts>
           {at_lab && (
             <b className={`block ${at_lab.late ? 'text-payable' : 'text-repair'}`}>
@@ -162,12 +167,14 @@ function JobRow({ job, mayDelete }: { job: RepairRow; mayDelete: boolean }) {
       }
       right={
         <span className="flex flex-col items-end gap-1">
-          <RepairStatusChip {...job} />
-          <WholeNumber value={amountOfJob(job)} />
+          <RepairStatusChip {...repair} />
+          <WholeNumber value={repairAmount(repair)} />
         </span>
       }
       onClick={() => navigate(`/repairs/${id}`)}
-      actions={isChangeable(job) && <BillActions kind="repair" id={id} no={no} canDelete={mayDelete} />}
+      actions={
+        isChangeable(repair) && <DocumentActions kind="repair" id={id} no={no} canDelete={mayDelete} />
+      }
     />
   )
 }
@@ -188,14 +195,14 @@ function RepairReportsCard() {
           <span id={`${file}-words`} className="min-w-0 flex-1">
             <Text text={text} size="sm" />
           </span>
-          <RowName value={`${file}-words`}>
+          <LabelledByContext value={`${file}-words`}>
             <ExportButtons
               compact
               formats={['pdf', 'xlsx']}
               path={`${path}?${rangeQuery(period)}`}
               name={file}
             />
-          </RowName>
+          </LabelledByContext>
         </div>
       ))}
     </Card>

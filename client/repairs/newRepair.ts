@@ -7,7 +7,7 @@ import { useIsMounted } from '../foundation/connection/entries.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { printDocument } from '../foundation/documents/index.ts'
 import { type DayOrOffset, resolveDay } from '../foundation/today.ts'
-import { faultOf } from './record.tsx'
+import { faultFromCode } from './record.tsx'
 
 /** Returns the initial values of the form. Everything that the user types is stored as text. */
 export const newRepairForm = () => ({
@@ -15,7 +15,7 @@ export const newRepairForm = () => ({
   phoneName: '',
   faults: [] as string[],
   faultText: '',
-  who: undefined as 'shop' | 'lab' | undefined,
+  repairer: undefined as 'shop' | 'lab' | undefined,
   technician: '',
   lab: null as Party | null,
   labTask: '',
@@ -29,12 +29,12 @@ export const newRepairForm = () => ({
 })
 export type RepairForm = ReturnType<typeof newRepairForm>
 
-function jobRequest(form: RepairForm, unit: string | null): NewRepair {
+function repairRequest(form: RepairForm, unitId: string | null): NewRepair {
   const { customer, imei, faultText, technician } = form
   const readyBy = resolveDay(form.readyBy)
   return {
-    ...(unit
-      ? { device_id: unit }
+    ...(unitId
+      ? { device_id: unitId }
       : {
           party_id: customer!.id,
           device_desc: form.phoneName,
@@ -42,34 +42,34 @@ function jobRequest(form: RepairForm, unit: string | null): NewRepair {
           ...(imei && { imei }),
         }),
     fault_codes: form.faults,
-    received_accessories: unit ? [] : form.received,
+    received_accessories: unitId ? [] : form.received,
     estimate: Number(form.estimate),
     ...(faultText && { fault_text: faultText }),
     ...(readyBy && { promised_at: readyBy }),
-    ...(form.who === 'shop' && technician && { technician_id: technician }),
+    ...(form.repairer === 'shop' && technician && { technician_id: technician }),
   }
 }
 
 /**
  * Returns the request that sends the phone to a lab. If the user hasn't typed what the lab should do, it gets the list of faults.
  */
-function labRequest(form: RepairForm, known: FaultCode[] | undefined): LabSending {
-  const faults = [...form.faults.map((code) => faultOf(code, known).en), form.faultText.trim()]
-  const problem = form.labTask.trim() || faults.filter(Boolean).join(', ')
-  const back = resolveDay(form.labBack)
+function labRequest(form: RepairForm, faultCodes: FaultCode[] | undefined): LabSending {
+  const faultNames = [...form.faults.map((code) => faultFromCode(code, faultCodes).en), form.faultText.trim()]
+  const problem = form.labTask.trim() || faultNames.filter(Boolean).join(', ')
+  const expectedBack = resolveDay(form.labBack)
   return {
     lab_party_id: form.lab!.id,
     quoted_cost: Number(form.labQuote),
     ...(problem && { problem }),
-    ...(back && { expected_back: back }),
+    ...(expectedBack && { expected_back: expectedBack }),
   }
 }
 
 /**
  * Saves a new repair, sends the phone to its lab and prints the slip. If sending fails, the next try doesn't save the repair
- * again. The returned `made` is the saved repair.
+ * again. The returned `savedRepair` is the saved repair.
  */
-export function useSaveNewRepair(unit: string | null, faults: FaultCode[] | undefined) {
+export function useSaveNewRepair(unitId: string | null, faultCodes: FaultCode[] | undefined) {
   const navigate = useNavigate()
   const isMounted = useIsMounted()
   const create = useShopMutation('POST', () => '/api/v1/repairs', { hasReceipt: true })
@@ -85,14 +85,14 @@ export function useSaveNewRepair(unit: string | null, faults: FaultCode[] | unde
   async function saveNewRepair(form: RepairForm) {
     if (isPending) return
     try {
-      const { id } = create.data ?? (await create.mutateAsync(jobRequest(form, unit)))
-      if (form.who === 'lab') await send.mutateAsync({ id, trip: labRequest(form, faults) })
+      const { id } = create.data ?? (await create.mutateAsync(repairRequest(form, unitId)))
+      if (form.repairer === 'lab') await send.mutateAsync({ id, trip: labRequest(form, faultCodes) })
       // Ignore printing errors. The repair is saved, and the slip can be printed again on its page.
-      if (!unit) printDocument(`/api/v1/repairs/${id}/job-sheet`).catch(() => {})
+      if (!unitId) printDocument(`/api/v1/repairs/${id}/job-sheet`).catch(() => {})
       if (isMounted.current) navigate(`/repairs/${id}`, { replace: true })
     } catch {
       // The form shows the returned `error`.
     }
   }
-  return { saveNewRepair, made: create.data, isPending, error: create.error ?? send.error }
+  return { saveNewRepair, savedRepair: create.data, isPending, error: create.error ?? send.error }
 }

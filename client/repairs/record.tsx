@@ -2,7 +2,7 @@ import { Phone } from 'lucide-react'
 import type { FaultCode, RepairRow } from '../../contract/repairs/jobs.ts'
 import { type RepairStatus, stageOf } from '../../contract/repairs/values.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
-import { formatDate, formatWhole } from '../foundation/format/index.ts'
+import { formatDate, formatUnsigned } from '../foundation/format/index.ts'
 import { Badge, ButtonLink } from '../foundation/kit/index.ts'
 import type { TextValue } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
@@ -12,8 +12,8 @@ import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 export const useFaultCodesQuery = () => useShopQuery('/api/v1/repairs/fault-codes')
 
 /** Returns the names of a fault. If the list doesn't contain the fault, its code is shown. */
-export const faultOf = (code: string, known: FaultCode[] = []): FaultCode =>
-  known.find((fault) => fault.code === code) ?? { code, en: code, ur: code }
+export const faultFromCode = (code: string, faults: FaultCode[] = []): FaultCode =>
+  faults.find((fault) => fault.code === code) ?? { code, en: code, ur: code }
 
 export const statusLabel = (status: RepairStatus): TextValue =>
   status === 'cancelled' ? 'sale.status.void' : `repair.status.${status}`
@@ -45,14 +45,14 @@ export function PromisedDay({ promised_at, overdue }: Pick<RepairRow, 'promised_
   )
 }
 
-export function FaultChips({ faults, typed }: { faults: FaultCode[]; typed: string | null }) {
+export function FaultChips({ faults, faultText }: { faults: FaultCode[]; faultText: string | null }) {
   const { pick, cls } = useUiLanguage()
-  const names = [...faults.map(({ en, ur }) => pick({ en, ur })), ...(typed ? [typed] : [])]
+  const names = [...faults.map(({ en, ur }) => pick({ en, ur })), ...(faultText ? [faultText] : [])]
   return (
     <ul className="flex flex-wrap gap-1.5">
-      {names.map((name, at) => (
+      {names.map((name, index) => (
         <li
-          key={at}
+          key={index}
           className={`min-w-0 rounded-control border border-line bg-surface px-3 py-1 font-semibold break-words text-ink ${cls('sm')}`}
         >
           <bdi>{name}</bdi>
@@ -67,7 +67,7 @@ export function WholeNumber({ value, minus, strong }: { value: number; minus?: b
   return (
     <span dir="ltr" className={`number ${strong ? 'text-xl font-extrabold' : 'text-sm font-semibold'}`}>
       {minus && '− '}
-      {formatWhole(value)}
+      {formatUnsigned(value)}
     </span>
   )
 }

@@ -2,7 +2,7 @@ import { act, fireEvent, screen, within } from '@testing-library/react'
 import { Route, Routes } from 'react-router'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ItemRow } from '../../contract/accessories/items.ts'
-import { PublicRepairStatus, RepairJob, type RepairPart, RepairRow } from '../../contract/repairs/jobs.ts'
+import { PublicRepairStatus, Repair, type RepairPart, RepairRow } from '../../contract/repairs/jobs.ts'
 import { LabTrip } from '../../contract/repairs/labs.ts'
 import type { Role } from '../../contract/users/users.ts'
 import { localDate } from '../foundation/format/index.ts'
@@ -10,7 +10,7 @@ import { installScanListener } from '../foundation/scan/scanner.ts'
 import { aRecord } from '../testing/blank.ts'
 import { aParty } from '../testing/records.ts'
 import { scan } from '../testing/scan.ts'
-import { Address, isDisabled, openScreen, tap, type } from '../testing/screen.tsx'
+import { CurrentUrl, isDisabled, openScreen, tap, typeText } from '../testing/screen.tsx'
 import { dropConnection, type MockAnswers, type MockRequest, mockServer, refusal } from '../testing/server.ts'
 import { RepairStatusPage } from './link/RepairStatusPage.tsx'
 import { NewRepairPage, RepairDetailPage, RepairsPage } from './pages.ts'
@@ -18,8 +18,8 @@ import { NewRepairPage, RepairDetailPage, RepairsPage } from './pages.ts'
 const button = (name: string | RegExp) => screen.getAllByRole('button', { name }).at(-1)!
 const writes = (requests: MockRequest[]) => requests.filter(({ method }) => method !== 'GET')
 
-async function openJob(job: Partial<RepairJob>, answers: MockAnswers = {}, role: Role = 'owner') {
-  const whole = aRecord(RepairJob, { id: 'job', party_id: 'zain', status: 'repaired', ...job })
+async function openJob(job: Partial<Repair>, answers: MockAnswers = {}, role: Role = 'owner') {
+  const whole = aRecord(Repair, { id: 'job', party_id: 'zain', status: 'repaired', ...job })
   const requests = mockServer({
     'GET /repairs/:id': whole,
     'POST /repairs/:id/deliver': undefined,
@@ -31,7 +31,7 @@ async function openJob(job: Partial<RepairJob>, answers: MockAnswers = {}, role:
         <Route path="/repairs/:id" element={<RepairDetailPage />} />
         <Route path="*" element={null} />
       </Routes>
-      <Address />
+      <CurrentUrl />
     </>,
     role,
     '/repairs/job',
@@ -127,19 +127,19 @@ test('when the sending to the lab fails, Save repeats only the sending', async (
   await openScreen(
     <>
       <NewRepairPage />
-      <Address />
+      <CurrentUrl />
     </>,
   )
   await tap(button(/^Ali/))
-  type(screen.getByLabelText(/^Phone name/), 'Oppo A57')
+  typeText(screen.getByLabelText(/^Phone name/), 'Oppo A57')
   await tap(button('Screen'))
-  type(screen.getByLabelText(/^Other problem/), 'fell in tea')
-  type(screen.getByLabelText(/^Likely cost/), '2500')
-  type(screen.getByLabelText(/^Advance/), '400')
+  typeText(screen.getByLabelText(/^Other problem/), 'fell in tea')
+  typeText(screen.getByLabelText(/^Likely cost/), '2500')
+  typeText(screen.getByLabelText(/^Advance/), '400')
   await tap(screen.getByText('Outside lab / technician'))
   expect(isDisabled(button(/^Save and print/))).toBe(true)
   await tap(button(/^Chip Masters/))
-  type(screen.getByLabelText(/^Lab's price/), '900')
+  typeText(screen.getByLabelText(/^Lab's price/), '900')
   await tap(button(/^Save and print/))
   await screen.findByText(/saved as R-000007/)
   await tap(button(/^Save and print/))
@@ -181,7 +181,7 @@ test.each([
   const giveBack = job.party_id === null ? /^Back from repair/ : /^Give back/
   const requests = await openJob(job)
   await tap(button(giveBack))
-  if (typed) type(screen.getByLabelText('Taken now'), typed)
+  if (typed) typeText(screen.getByLabelText('Taken now'), typed)
   within(screen.getByRole('dialog')).getByText(says)
   await tap(button(giveBack))
   expect(writes(requests).map(({ body }) => body)).toMatchObject([{ paid }])
@@ -194,7 +194,7 @@ test('a phone is back from its lab with what the lab charges, and what it was pa
     { 'POST /repairs/:id/lab/:trip_id/back': undefined },
   )
   await tap(button(/^Back from lab/))
-  type(screen.getByLabelText('Paid to the lab now'), '500')
+  typeText(screen.getByLabelText('Paid to the lab now'), '500')
   within(screen.getByRole('dialog')).getByText(/700/)
   await tap(button('Save'))
   expect(writes(requests).map(({ path, body }) => [path, body])).toEqual([
@@ -208,7 +208,7 @@ test('who repairs it can be chosen until it is ready', async () => {
     'PATCH /repairs/:id': undefined,
   }
   const requests = await openJob({ status: 'received' }, answers)
-  type(await screen.findByLabelText('Technician'), 'usman')
+  typeText(await screen.findByLabelText('Technician'), 'usman')
   await vi.waitFor(() =>
     expect(writes(requests)).toMatchObject([
       { address: 'PATCH /repairs/:id', body: { technician_id: 'usman' } },
@@ -238,16 +238,16 @@ test('a bill whose parts are refused makes no phone ready', async () => {
 
   // A price without a name would be lost, and with it what the customer was told.
   await tap(button('+ Part'))
-  type(screen.getAllByLabelText('Price').at(-1)!, '500')
+  typeText(screen.getAllByLabelText('Price').at(-1)!, '500')
   expect([button('Save'), button(/^It is fixed/)].map(isDisabled)).toEqual([true, true])
 })
 
 test('“It is fixed” whose answer was lost is sent again by the same tap', async () => {
-  let status: RepairJob['status'] = 'received'
+  let status: Repair['status'] = 'received'
   const requests = await openJob(
     {},
     {
-      'GET /repairs/:id': () => aRecord(RepairJob, { id: 'job', party_id: 'zain', status }),
+      'GET /repairs/:id': () => aRecord(Repair, { id: 'job', party_id: 'zain', status }),
       'PATCH /repairs/:id'() {
         if (status === 'repaired') return undefined
         status = 'repaired'
@@ -276,9 +276,9 @@ test('what another has changed on the bill meanwhile stays, and a typed name tha
     unit_price: 100 * at,
   })) as [RepairPart, RepairPart, RepairPart]
   const mic = aRecord(ItemRow, { id: 'mic', name: 'Mic', price: 200, qty: 3 })
-  let job: Partial<RepairJob> = { status: 'received', parts: [glass, panel], labour: 500, total: 600 }
+  let job: Partial<Repair> = { status: 'received', parts: [glass, panel], labour: 500, total: 600 }
   const requests = await openJob(job, {
-    'GET /repairs/:id': () => aRecord(RepairJob, { id: 'job', party_id: 'zain', ...job }),
+    'GET /repairs/:id': () => aRecord(Repair, { id: 'job', party_id: 'zain', ...job }),
     'GET /accessories': [mic],
     // The other bench has saved since this one looked at the job.
     'PATCH /repairs/:id': ({ body }: MockRequest) => {
@@ -289,13 +289,13 @@ test('what another has changed on the bill meanwhile stays, and a typed name tha
   })
   await tap(button(/^It is fixed/))
   // Both put another price on the glass. At the other bench the panel is taken off, a flex put on, and the work costs more.
-  type(screen.getAllByLabelText('Price')[0]!, '50')
+  typeText(screen.getAllByLabelText('Price')[0]!, '50')
   await tap(button('+ Part'))
-  type(screen.getAllByLabelText('Part').at(-1)!, 'mic')
+  typeText(screen.getAllByLabelText('Part').at(-1)!, 'mic')
   // It is that item already: tapped below, it stands there no second time.
   await tap(button(/Mic \(3\)/))
   await tap(button('+ Part'))
-  for (const name of ['mic', 'Cleaning']) type(screen.getAllByLabelText('Part').at(-1)!, name)
+  for (const name of ['mic', 'Cleaning']) typeText(screen.getAllByLabelText('Part').at(-1)!, name)
   await tap(button('Save'))
   const typed = [
     { description: 'Mic', accessory_id: 'mic', qty: 1, unit_price: 200 },
@@ -318,7 +318,7 @@ test('parts join a repair’s bill by scan, and a code that is none of them lead
   await openJob({ status: 'received' }, { 'GET /accessories': [panel] })
   await tap(button(/^It is fixed/))
   await tap(button('+ Part'))
-  type(screen.getByLabelText('Part'), 'Cleaning')
+  typeText(screen.getByLabelText('Part'), 'Cleaning')
   for (const code of ['PANEL-01', 'panel-01', 'INV-000007']) await scan(code)
   const held = (label: string) => screen.getAllByLabelText<HTMLInputElement>(label).map(({ value }) => value)
   expect([held('Part'), held('Price')]).toEqual([
@@ -330,7 +330,7 @@ test('parts join a repair’s bill by scan, and a code that is none of them lead
 
 test('where it cannot be read what another has put on the bill, nothing is saved over it', async () => {
   let isBroken = false
-  const job = aRecord(RepairJob, { id: 'job', party_id: 'zain' })
+  const job = aRecord(Repair, { id: 'job', party_id: 'zain' })
   const requests = await openJob(
     {},
     {

@@ -3,7 +3,7 @@ import { afterEach, expect, test } from 'vitest'
 import { topicPaths } from '../../contract/site/pages.ts'
 import { useSession } from '../foundation/connection/session.ts'
 import { switchLanguage } from '../foundation/text/translator.ts'
-import { Address, openScreen, tap, type } from '../testing/screen.tsx'
+import { CurrentUrl, openScreen, tap, typeText } from '../testing/screen.tsx'
 import { mockServer, refusal } from '../testing/server.ts'
 import { FbrGuidePage, PrinterGuidePage } from './guides/pages.ts'
 import { LandingPage } from './landing/LandingPage.tsx'
@@ -66,14 +66,14 @@ test('a request goes as it was typed, and a refused one keeps its fields', async
   await openScreen(<ShopRequestForm />)
   const name = screen.getByLabelText('Your name')
   const send = screen.getByText('Send request').closest('button')!
-  type(screen.getByLabelText('Shop name'), 'Ali Mobiles')
-  type(screen.getByLabelText('Mobile number'), '300 1234567')
-  type(name, '  A')
+  typeText(screen.getByLabelText('Shop name'), 'Ali Mobiles')
+  typeText(screen.getByLabelText('Mobile number'), '300 1234567')
+  typeText(name, '  A')
   fireEvent.blur(name)
   screen.getByText('At least 2 characters')
   expect(send.disabled).toBe(true)
 
-  type(name, ' Ali ')
+  typeText(name, ' Ali ')
   await tap(send)
   await screen.findByRole('alert')
   await tap(send)
@@ -99,7 +99,7 @@ test.each([
   await openScreen(
     <>
       <PrinterGuidePage />
-      <Address />
+      <CurrentUrl />
     </>,
   )
   if (!isSignedIn) act(() => useSession.getState().logout())

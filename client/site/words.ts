@@ -22,7 +22,7 @@ const instead: Record<string, TextKey> = {
 }
 
 /** Returns the function `say`, which returns the text for a key. Unlike `pick`, it accepts keys that are built at run time. */
-export function useSay() {
+export function useTextByKey() {
   const { pick } = useUiLanguage()
   return (key: string) => pick(instead[key] ?? (key as TextKey))
 }
@@ -30,4 +30,4 @@ export function useSay() {
 /** The CSS classes for the root of a page with long texts. Elements inside must set no line height of their own. */
 export const useReadingFontClass = () => (useUiLanguage().ur ? 'urdu leading-[2.15]' : 'leading-[1.55]')
 
-export const countList = (count: number) => Array.from({ length: count }, (_, index) => index + 1)
+export const numbersUpTo = (count: number) => Array.from({ length: count }, (_, index) => index + 1)

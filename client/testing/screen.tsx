@@ -23,7 +23,7 @@ export async function openScreen(screen: ReactNode, role: Role = 'owner', addres
 }
 
 /** Shows the URL to which the screen has navigated. */
-export function Address() {
+export function CurrentUrl() {
   const { pathname, search } = useLocation()
   return <output data-testid="address">{pathname + search}</output>
 }
@@ -45,4 +45,4 @@ export async function tap(element: HTMLElement) {
 /** Whether a button can't be used yet: it is disabled, or a tap only moves to a missing field. */
 export const isDisabled = (button: HTMLElement) => button.matches(':disabled, [aria-disabled=true]')
 
-export const type = (field: HTMLElement, value: string) => fireEvent.change(field, { target: { value } })
+export const typeText = (field: HTMLElement, value: string) => fireEvent.change(field, { target: { value } })

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, vi } from 'vitest'
 // biome-ignore lint/style/noRestrictedImports: for tests only, no screen carries it
 import { z } from 'zod'
-import { type Address, file } from '../../contract/answers.ts'
+import { file, type RouteContract } from '../../contract/answers.ts'
 import { type Api, api } from '../../contract/api.ts'
 import { stateTokenFields } from '../../contract/state-tokens.ts'
 import type { Me } from '../../contract/users/users.ts'
@@ -63,7 +63,7 @@ export function mockServer(
     const reply = typeof given === 'function' ? await given(asked) : given
     if (reply instanceof Refused) return new Response(JSON.stringify(reply.body), { status: reply.status })
 
-    const { answer }: Address = api[asked.address]
+    const { answer }: RouteContract = api[asked.address]
     if (answer === file) return new Response('')
     const text = JSON.stringify(
       reply === undefined && answer ? (usual[asked.address] ?? emptyValueOf(answer)) : reply,

@@ -21,7 +21,7 @@ export const reloadCustomer = (chosen: Party) =>
  * Loads the customer of a draft again when its form opens, because his free money may have changed since he was chosen. Doesn't
  * load him again later: if the entry was saved but the answer was lost, his balance would already include the entry.
  */
-export function useReloadedCustomer(chosen: Party | null, entry: Entry, onLoaded: (party: Party) => void) {
+export function useReloadCustomer(chosen: Party | null, entry: Entry, onLoaded: (party: Party) => void) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the form opens
   useEffect(() => {
     if (!chosen || isBeingSent(entry)) return

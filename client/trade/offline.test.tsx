@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import { ItemPicker } from '../accessories/ItemPicker.tsx'
-import { readRecord, savedAnswersKey } from '../foundation/connection/localStorage.ts'
+import { cachedAnswersKey, readFromLocalStorage } from '../foundation/connection/localStorage.ts'
 import { cachePersister, queryCache } from '../foundation/connection/queryCache.ts'
 import { ExpensesPage } from '../parties/expenses/ExpensesPage.tsx'
 import { PartyPicker } from '../parties/PartyPicker.tsx'
 import { DeviceForm } from '../stock/form/DeviceForm.tsx'
-import { blankDeviceLine } from '../stock/form/line.ts'
+import { newDeviceLine } from '../stock/form/line.ts'
 import { openScreen } from '../testing/screen.tsx'
 import { mockServer } from '../testing/server.ts'
 import { SaleWizard } from './sale/SaleWizard.tsx'
@@ -17,7 +17,7 @@ test('what sales, purchases, payments and expenses are entered with is the last 
     <>
       <SaleWizard />
       <PartyPicker label="party.name" value={null} onChange={ignore} />
-      <DeviceForm initial={{ ...blankDeviceLine(), brand_id: 'brand' }} onSave={ignore} />
+      <DeviceForm initial={{ ...newDeviceLine(), brand_id: 'brand' }} onSave={ignore} />
       <ItemPicker mode="buy" onPick={ignore} />
       <ExpensesPage />
     </>,
@@ -25,7 +25,7 @@ test('what sales, purchases, payments and expenses are entered with is the last 
   // Of what may go the smallest goes last, so behind it stands all that a full device gives up.
   queryCache.setQueryData(['shop', 'smallest'], 0)
   cachePersister.save()
-  const names = readRecord<{ queries: { queryKey: string[] }[] }>(savedAnswersKey)!.queries.map(
+  const names = readFromLocalStorage<{ queries: { queryKey: string[] }[] }>(cachedAnswersKey)!.queries.map(
     (one) => one.queryKey[1],
   )
   expect(names.slice(names.indexOf('smallest') + 1).sort()).toEqual([

@@ -1,6 +1,6 @@
 import { z } from 'zod'
-import { date, money, record, secret, timestamp } from '../answers.ts'
-import { fixReason, maxPieces, maxRupees, optionalText, reason, rupees } from '../fields.ts'
+import { date, money, secret, strictObject, timestamp } from '../answers.ts'
+import { correctionReason, maxPieces, maxRupees, optionalText, reason, rupees } from '../fields.ts'
 import { AccessoryItem, ItemChanges } from './items.ts'
 import { bulkPriceFields, packUnits } from './values.ts'
 
@@ -8,7 +8,7 @@ import { bulkPriceFields, packUnits } from './values.ts'
 
 const word = z.string().nullable()
 
-export const ItemBatch = record({
+export const ItemBatch = strictObject({
   id: z.string(),
   source: z.string(),
   party_name: word,
@@ -23,7 +23,7 @@ export const ItemBatch = record({
 export type ItemBatch = z.output<typeof ItemBatch>
 
 const changedPrice = secret(money.nullable(), ({ field }) => field === 'avg_cost' || field === 'min_price')
-const PriceChange = record({
+const PriceChange = strictObject({
   kind: z.literal('price'),
   at: timestamp,
   field: z.string(),
@@ -33,7 +33,7 @@ const PriceChange = record({
 
 /** All users may see the amount of a sale. The amounts of all other documents are secret, because they reveal costs. */
 const billed = secret(money.nullable(), ({ document_type }) => document_type !== 'invoice')
-const ItemMovement = record({
+const ItemMovement = strictObject({
   kind: z.literal('move'),
   at: timestamp,
   /** `null`: an adjustment that the user can't undo here, for example a transfer to a branch. */
@@ -60,7 +60,7 @@ const AdjustRequest = z.object({
   qty_delta: z.number().int().min(-maxPieces).max(maxPieces),
   /** The cost of one added piece. Default: the average cost. */
   unit_cost: rupees.nullish(),
-  note: fixReason,
+  note: correctionReason,
 })
 
 /** Changes the prices of many items: first by `pct` percent, then by `amount` rupees. Negative values lower them. */
@@ -76,7 +76,7 @@ export const itemChangesApi = {
   'DELETE /accessories/:id': {},
   'POST /accessories/:id/adjust': { body: AdjustRequest, answer: AccessoryItem },
   'POST /accessories/:id/movements/:movement_id/undo': { body: z.object({ reason }), answer: AccessoryItem },
-  'POST /accessories/bulk-price': { body: BulkPriceRequest, answer: record({ updated: z.number() }) },
+  'POST /accessories/bulk-price': { body: BulkPriceRequest, answer: strictObject({ updated: z.number() }) },
   'GET /accessories/:id/batches': { answer: z.array(ItemBatch) },
   'GET /accessories/:id/timeline': { answer: z.array(ItemTimelineEntry) },
 } as const

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, money, noSecret, record, secret } from '../answers.ts'
+import { date, money, noSecret, secret, strictObject } from '../answers.ts'
 import { day, id, optionalFields, optionalText, pieces, queryFlag, rupees, text } from '../fields.ts'
 import { itemGrades, packUnits } from './values.ts'
 
@@ -7,7 +7,7 @@ const word = z.string().nullable()
 const packSizes = z.record(z.enum(packUnits), z.number())
 
 /** Each colour or size of a product is an item of its own. */
-export const ItemRow = record({
+export const ItemRow = strictObject({
   id: z.string(),
   name: z.string(),
   name_ur: word,
@@ -27,7 +27,7 @@ export const ItemRow = record({
   price: money,
   avg_cost: secret(money),
   /** The item's own pack sizes. */
-  pack_units: record({ box: z.number().optional(), carton: z.number().optional() }).nullable(),
+  pack_units: strictObject({ box: z.number().optional(), carton: z.number().optional() }).nullable(),
   /** The pack sizes that apply: the item's own, otherwise the shop's. */
   units: packSizes,
   /** The fields with which a device can scan and sell the item offline. `codes`: the codes that suppliers use for the item. */
@@ -61,7 +61,7 @@ export const AccessoryItem = ItemRow.extend({
   connector: word,
   wattage: word,
   description: word,
-  supplier_skus: z.array(record({ party_id: word, party_name: word, sku: z.string() })),
+  supplier_skus: z.array(strictObject({ party_id: word, party_name: word, sku: z.string() })),
   profit: secret(money.nullable()),
   margin_pct: secret(z.number().nullable()),
   stock_value: secret(money),
@@ -138,7 +138,7 @@ const ItemFilter = z.object({
   for_repair: optionalText(300),
 })
 
-export const ItemOptions = record({
+export const ItemOptions = strictObject({
   brands: z.array(z.string()),
   grades: z.array(z.string()),
   locations: z.array(z.string()),
@@ -147,7 +147,7 @@ export const ItemOptions = record({
 })
 export type ItemOptions = z.output<typeof ItemOptions>
 
-export const ItemSalePrice = record({
+export const ItemSalePrice = strictObject({
   price: money,
   tier: z.enum(['retail', 'wholesale', 'promo']),
   min_price: noSecret(money.nullable(), 'the sale warns whoever goes under it'),

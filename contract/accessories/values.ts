@@ -31,10 +31,11 @@ export const packUnits = ['piece', 'dozen', 'box', 'carton'] as const
 export type PackUnit = (typeof packUnits)[number]
 
 /** What the variants of a product differ in. */
-export const variantWays = ['color', 'size', 'other'] as const
-export type VariantWay = (typeof variantWays)[number]
+export const variantAttributes = ['color', 'size', 'other'] as const
+export type VariantAttribute = (typeof variantAttributes)[number]
 
 /** A piece of these kinds can be turned into a unit, which has a history of its own. */
-export const isUnitKind = (kind: string): kind is 'watch' | 'tablet' => kind === 'watch' || kind === 'tablet'
+export const canBecomeUnit = (kind: string): kind is 'watch' | 'tablet' =>
+  kind === 'watch' || kind === 'tablet'
 
 export const bulkPriceFields = ['price', 'wholesale_price', 'min_price'] as const

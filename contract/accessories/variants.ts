@@ -1,12 +1,12 @@
 import { z } from 'zod'
-import { money, record } from '../answers.ts'
+import { money, strictObject } from '../answers.ts'
 import { optionalText, pieces, text } from '../fields.ts'
 import { AccessoryItem, NewItemRequest } from './items.ts'
-import { variantWays } from './values.ts'
+import { variantAttributes } from './values.ts'
 
 const word = z.string().nullable()
 
-export const ItemVariant = record({
+export const ItemVariant = strictObject({
   id: z.string(),
   variant: word,
   sku: z.string(),
@@ -16,7 +16,7 @@ export const ItemVariant = record({
 export type ItemVariant = z.output<typeof ItemVariant>
 
 export const VariantsRequest = z.object({
-  variant_by: z.enum(variantWays),
+  variant_by: z.enum(variantAttributes),
   variants: z
     .array(z.object({ label: text(60), opening_qty: pieces.default(0) }))
     .min(1)
@@ -24,11 +24,11 @@ export const VariantsRequest = z.object({
 })
 
 /** A product of the built-in library. Picking one fills in the item form. */
-export const LibraryItem = record({
+export const LibraryItem = strictObject({
   name: z.string(),
   kind: z.string(),
   brand: word,
-  variant_by: z.enum(variantWays),
+  variant_by: z.enum(variantAttributes),
   variants: z.array(z.string()),
   details: z.partialRecord(z.enum(['connector', 'wattage', 'capacity', 'size', 'compatible']), z.string()),
   /** The shop already has an item of this name. */
@@ -36,7 +36,7 @@ export const LibraryItem = record({
 })
 export type LibraryItem = z.output<typeof LibraryItem>
 
-export const SimilarItem = record({
+export const SimilarItem = strictObject({
   id: z.string(),
   name: z.string(),
   brand: word,

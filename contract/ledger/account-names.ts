@@ -2,7 +2,7 @@ import type { SecurityEvent } from '../reports/audit-staff.ts'
 import type { CashAccountKind } from './accounts.ts'
 
 /** The names of the money accounts that the server opens. The shop can rename them. */
-export const givenNames: Record<CashAccountKind, { en: string; ur: string }> = {
+export const defaultAccountNames: Record<CashAccountKind, { en: string; ur: string }> = {
   cash: { en: 'Cash (galla)', ur: 'گلہ' },
   bank: { en: 'Bank', ur: 'بینک' },
   easypaisa: { en: 'Easypaisa', ur: 'ایزی پیسہ' },
@@ -11,12 +11,12 @@ export const givenNames: Record<CashAccountKind, { en: string; ur: string }> = {
   remittance: { en: 'Money on its way from abroad', ur: 'باہر سے آنے والی رقم' },
 }
 
-const inUrdu = new Map(Object.values(givenNames).map(({ en, ur }) => [en, ur]))
+const inUrdu = new Map(Object.values(defaultAccountNames).map(({ en, ur }) => [en, ur]))
 
 /**
  * Translates the name of an account, or of a transfer such as "Cash (galla) → Bank". Names that the shop typed stay unchanged.
  */
-export function accountName(text: string) {
+export function translateAccountName(text: string) {
   const names = text.split(' → ').map((name) => inUrdu.get(name) ?? name)
   // Urdu is read from right to left, so the arrow is reversed. The marks around the names keep this order for Latin names, too.
   const ur =
@@ -27,16 +27,16 @@ export function accountName(text: string) {
 /**
  * Translates the name in an activity entry if it is an account's name. Other names stay unchanged: a customer can be called Bank.
  */
-export const loggedName = ({ action, entity }: { action: string; entity: string }, ref: string) =>
+export const translateLoggedName = ({ action, entity }: { action: string; entity: string }, ref: string) =>
   entity === 'cash_account' || (entity === 'ledger_group' && action === 'create')
-    ? accountName(ref)
+    ? translateAccountName(ref)
     : { en: ref, ur: ref }
 
 /**
  * Returns the name in a row of the owner's security list, in English and Urdu. Only the names of money accounts are translated.
  */
-export function concernedName({ kind, label, link, logged }: SecurityEvent) {
-  if (logged) return loggedName(logged, label)
+export function translateSecurityLabel({ kind, label, link, logged }: SecurityEvent) {
+  if (logged) return translateLoggedName(logged, label)
   const isOfAccounts = !link && ['transfer', 'opening_balance', 'reversal'].includes(kind)
-  return isOfAccounts ? accountName(label) : { en: label, ur: label }
+  return isOfAccounts ? translateAccountName(label) : { en: label, ur: label }
 }

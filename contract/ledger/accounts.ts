@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { money, record, timestamp } from '../answers.ts'
+import { money, strictObject, timestamp } from '../answers.ts'
 import { VoidRequest } from '../corrections.ts'
 import { id, optionalText, PaginationQuery, rupees, rupeesAboveZero, text } from '../fields.ts'
 import { cashAccountKinds, openedAccountKinds } from './books.ts'
@@ -7,7 +7,7 @@ import { cashAccountKinds, openedAccountKinds } from './books.ts'
 export const CashAccountKind = z.enum(cashAccountKinds)
 export type CashAccountKind = z.output<typeof CashAccountKind>
 
-export const CashAccount = record({
+export const CashAccount = strictObject({
   id: z.string(),
   name: z.string(),
   name_ur: z.string().nullable(),
@@ -31,7 +31,7 @@ export type CashAccountRequest = z.input<typeof CashAccountRequest>
 
 const CashAccountChanges = z.object({ name: text(80), opening_balance: rupees }).partial()
 
-export const BookRow = record({
+export const BookRow = strictObject({
   entry_id: z.string(),
   memo: z.string().nullable(),
   memo_ur: z.string().nullable(),
@@ -44,7 +44,7 @@ export const BookRow = record({
 export type BookRow = z.output<typeof BookRow>
 
 /** The entries of one account, newest first. */
-export const AccountBook = record({
+export const AccountBook = strictObject({
   rows: z.array(BookRow),
 })
 export type AccountBook = z.output<typeof AccountBook>
@@ -60,7 +60,7 @@ export type TransferRequest = z.input<typeof TransferRequest>
 const TransferFilter = z.object({ limit: z.coerce.number().int().min(1).max(200).default(20) })
 
 /** Money that moved between two accounts of the shop. It is neither income nor expense. */
-export const AccountTransfer = record({
+export const AccountTransfer = strictObject({
   id: z.string(),
   from_name: z.string(),
   from_name_ur: z.string().nullable(),
@@ -81,6 +81,6 @@ export const accountsApi = {
   'DELETE /ledger/accounts/:id': {},
   'GET /ledger/accounts/:id/book': { query: PaginationQuery, answer: AccountBook },
   'GET /ledger/transfers': { query: TransferFilter, answer: z.array(AccountTransfer) },
-  'POST /ledger/transfers': { body: TransferRequest, answer: record({ id: z.string() }) },
+  'POST /ledger/transfers': { body: TransferRequest, answer: strictObject({ id: z.string() }) },
   'POST /ledger/groups/:id/reverse': { body: VoidRequest },
 } as const

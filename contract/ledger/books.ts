@@ -30,7 +30,7 @@ export type DocumentType = Exclude<EntryType, `${string}_void`>
  * Why money came into an account. If a document is reversed, its money moves back with the prefix `reversal_of_` before the
  * reason.
  */
-export const reasonsIn = [
+export const moneyInReasons = [
   'sales_now',
   'udhaar_received',
   'repairs',
@@ -40,7 +40,7 @@ export const reasonsIn = [
   'opening',
   'other_in',
 ] as const
-export const reasonsOut = [
+export const moneyOutReasons = [
   'stock_now',
   'refunds',
   'expenses',
@@ -50,7 +50,7 @@ export const reasonsOut = [
   'repair_parts',
   'other_out',
 ] as const
-export type MoneyReason = (typeof reasonsIn | typeof reasonsOut)[number]
+export type MoneyReason = (typeof moneyInReasons | typeof moneyOutReasons)[number]
 
 /** Why a khata changed. */
 export type KhataMovement =
@@ -71,10 +71,10 @@ export const partyKinds = ['customer', 'supplier', 'shop', 'technician'] as cons
 /** The kinds of accounts that reports add up as bank money. */
 export const bankKinds = ['bank', 'easypaisa', 'jazzcash'] as const
 /** Accounts for money that is still on its way: uncleared cheques, and money sent from abroad. Users can't open such accounts. */
-export const onItsWayKinds = ['cheque', 'remittance'] as const
+export const inTransitKinds = ['cheque', 'remittance'] as const
 /** The accounts that a shop can open. */
 export const openedAccountKinds = ['cash', ...bankKinds] as const
-export const cashAccountKinds = [...openedAccountKinds, ...onItsWayKinds] as const
+export const cashAccountKinds = [...openedAccountKinds, ...inTransitKinds] as const
 
 export const remittanceStatuses = ['pending', 'received', 'settled'] as const
 

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, file, money, record } from '../answers.ts'
+import { date, file, money, strictObject } from '../answers.ts'
 import { DeleteCheck, VoidRequest } from '../corrections.ts'
 import { PeriodExportQuery } from '../documents.ts'
 import {
@@ -13,7 +13,7 @@ import {
   text,
 } from '../fields.ts'
 
-export const ExpenseCategory = record({
+export const ExpenseCategory = strictObject({
   id: z.string(),
   /** The category's key in the profit and loss report. */
   key: z.string(),
@@ -31,7 +31,7 @@ export const nonExpenseCategories = ['owner_drawing', 'tax_payable'] as const
 export const isNonExpense = (categoryKey: string): categoryKey is (typeof nonExpenseCategories)[number] =>
   nonExpenseCategories.some((key) => key === categoryKey)
 
-export const Expense = record({
+export const Expense = strictObject({
   id: z.string(),
   no: z.string(),
   category_id: z.string(),
@@ -77,9 +77,9 @@ export type ExpenseCorrection = z.input<typeof ExpenseCorrection>
 
 const CategoryChanges = z.object({ name: text(80) })
 
-const CashDifference = record({ amount: money, since: date })
+const CashDifference = strictObject({ amount: money, since: date })
 
-const Drawer = record({
+const Drawer = strictObject({
   opening: money,
   cash_in: money,
   cash_out: money,

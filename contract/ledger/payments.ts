@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, file, money, record, successor, timestamp } from '../answers.ts'
+import { date, file, money, strictObject, successor, timestamp } from '../answers.ts'
 import { DeleteCheck, VoidRequest } from '../corrections.ts'
 import { PrintQuery } from '../documents.ts'
 import {
@@ -73,11 +73,11 @@ export const PaymentRequest = z.object({
 })
 export type PaymentRequest = z.input<typeof PaymentRequest>
 
-export const PaymentResult = record({
+export const PaymentResult = strictObject({
   id: z.string(),
   no: z.string(),
   amount: money,
-  allocations: z.array(record({ document_id: z.string(), document_no: z.string(), amount: money })),
+  allocations: z.array(strictObject({ document_id: z.string(), document_no: z.string(), amount: money })),
   /** What the payment's allocations left over. It stays on the khata as an advance. */
   unallocated: money,
   party_balance_after: money,
@@ -97,7 +97,7 @@ export type PaymentCorrection = z.input<typeof PaymentCorrection>
 
 const DueDateRequest = z.object({ due_date: day.nullable() })
 
-export const Payment = record({
+export const Payment = strictObject({
   id: z.string(),
   no: z.string(),
   party_id: z.string(),
@@ -119,7 +119,7 @@ export const Payment = record({
 })
 export type Payment = z.output<typeof Payment>
 
-export const LendingEntry = record({
+export const LendingEntry = strictObject({
   id: z.string(),
   no: z.string(),
   date,
@@ -135,7 +135,7 @@ export const LendingEntry = record({
 })
 export type LendingEntry = z.output<typeof LendingEntry>
 
-export const LendingDue = record({
+export const LendingDue = strictObject({
   status: z.enum(['late', 'today', 'later']),
   due_date: date,
   days_late: z.number(),
@@ -144,7 +144,7 @@ export const LendingDue = record({
 })
 export type LendingDue = z.output<typeof LendingDue>
 
-export const LendingSummary = record({
+export const LendingSummary = strictObject({
   /** The open len-den. Positive: the party owes the shop. */
   lending: money,
   lent: money,
@@ -152,13 +152,13 @@ export const LendingSummary = record({
   /** The part of the khata that isn't len-den: bills, payments and old balances. */
   bills: money,
   /** Free money that could pay open bills. `in`: the party paid it. `out`: the shop paid it. */
-  settle: record({ in: record({ amount: money }), out: record({ amount: money }) }),
+  settle: strictObject({ in: strictObject({ amount: money }), out: strictObject({ amount: money }) }),
   due: LendingDue.nullable(),
   entries: z.array(LendingEntry),
 })
 export type LendingSummary = z.output<typeof LendingSummary>
 
-export const SettleResult = record({
+export const SettleResult = strictObject({
   total: money,
 })
 export type SettleResult = z.output<typeof SettleResult>

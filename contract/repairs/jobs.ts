@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, file, money, record, timestamp } from '../answers.ts'
+import { date, file, money, strictObject, timestamp } from '../answers.ts'
 import { DeleteCheck, VoidRequest } from '../corrections.ts'
 import { PeriodExportQuery, PrintQuery, StickerQuery } from '../documents.ts'
 import {
@@ -21,10 +21,10 @@ import { receivedItems, repairStatuses } from './values.ts'
 const word = z.string().nullable()
 const status = z.enum(repairStatuses)
 
-export const FaultCode = record({ code: z.string(), en: z.string(), ur: z.string() })
+export const FaultCode = strictObject({ code: z.string(), en: z.string(), ur: z.string() })
 export type FaultCode = z.output<typeof FaultCode>
 
-export const RepairRow = record({
+export const RepairRow = strictObject({
   id: z.string(),
   no: z.string(),
   status,
@@ -44,7 +44,7 @@ export const RepairRow = record({
 })
 export type RepairRow = z.output<typeof RepairRow>
 
-export const RepairPart = record({
+export const RepairPart = strictObject({
   description: z.string(),
   accessory_id: word,
   qty: z.number(),
@@ -52,7 +52,7 @@ export const RepairPart = record({
 })
 export type RepairPart = z.output<typeof RepairPart>
 
-export const RepairJob = RepairRow.extend({
+export const Repair = RepairRow.extend({
   day: date,
   party_id: word,
   party_phone: word,
@@ -99,10 +99,16 @@ export const RepairJob = RepairRow.extend({
   public_url: word,
   /** Oldest first. `unfixed`: the repair was given up, and the phone waits for its owner. */
   status_log: z.array(
-    record({ to_status: status, unfixed: z.boolean(), note: word, at: timestamp, user_name: z.string() }),
+    strictObject({
+      to_status: status,
+      unfixed: z.boolean(),
+      note: word,
+      at: timestamp,
+      user_name: z.string(),
+    }),
   ),
 })
-export type RepairJob = z.output<typeof RepairJob>
+export type Repair = z.output<typeof Repair>
 
 /** A new repair of a customer's phone or, with `device_id`, of one of the shop's own units. */
 export const NewRepair = z.object({
@@ -128,7 +134,7 @@ const PartRequest = z.object({
 })
 
 /** The page for everybody who has the repair's link. It contains nothing about the customer, the lab or the shop's costs. */
-export const PublicRepairStatus = record({
+export const PublicRepairStatus = strictObject({
   shop: PublicBill.shape.shop,
   currency: CurrencySettings,
   status,
@@ -139,7 +145,7 @@ export const PublicRepairStatus = record({
   no: z.string(),
   at_workshop: z.boolean(),
   closed: z.boolean(),
-  steps: z.array(record({ status, at: date.nullable() })),
+  steps: z.array(strictObject({ status, at: date.nullable() })),
   faults: z.array(FaultCode),
   fault_text: word,
   promised_at: date.nullable(),
@@ -156,7 +162,7 @@ export const PublicRepairStatus = record({
   to_khata: money,
   warranty_days: z.number().nullable(),
   /** The first and last day of the warranty, once the phone was given back. */
-  warranty: record({ from: date, until: date }).nullable(),
+  warranty: strictObject({ from: date, until: date }).nullable(),
 })
 export type PublicRepairStatus = z.output<typeof PublicRepairStatus>
 
@@ -167,10 +173,10 @@ export const repairsApi = {
     answer: z.array(RepairRow),
   },
   'GET /repairs/fault-codes': { answer: z.array(FaultCode) },
-  'GET /repairs/technicians': { answer: z.array(record({ id: z.string(), name: z.string() })) },
+  'GET /repairs/technicians': { answer: z.array(strictObject({ id: z.string(), name: z.string() })) },
   'GET /repairs/report': { query: PeriodExportQuery, answer: file },
-  'GET /repairs/:id': { answer: RepairJob },
-  'POST /repairs': { body: NewRepair, answer: record({ id: z.string(), no: z.string() }) },
+  'GET /repairs/:id': { answer: Repair },
+  'POST /repairs': { body: NewRepair, answer: strictObject({ id: z.string(), no: z.string() }) },
   /** With `parts_token`, the server refuses the write if somebody else has changed the parts meanwhile. */
   'PUT /repairs/:id/parts': {
     query: z.object({ parts_token: z.string().optional() }),

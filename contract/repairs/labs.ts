@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, file, money, noSecret, record } from '../answers.ts'
+import { date, file, money, noSecret, strictObject } from '../answers.ts'
 import { VoidRequest } from '../corrections.ts'
 import { PeriodExportQuery } from '../documents.ts'
 import { day, id, optionalText, rupees } from '../fields.ts'
@@ -8,7 +8,7 @@ const word = z.string().nullable()
 const labPrice = noSecret(money, 'Whoever carries a phone to a lab agrees its price and pays it.')
 const Outcome = z.enum(['fixed', 'not_fixed'])
 
-export const LabTrip = record({
+export const LabTrip = strictObject({
   id: z.string(),
   lab_party_id: z.string(),
   lab_name: z.string(),
@@ -28,7 +28,7 @@ export const LabTrip = record({
 export type LabTrip = z.output<typeof LabTrip>
 
 /** A lab, with statistics about its repairs. Cancelled trips to the lab don't count. */
-export const RepairLab = record({
+export const RepairLab = strictObject({
   party_id: z.string(),
   name: z.string(),
   phone: word,
@@ -72,7 +72,7 @@ export const labsApi = {
     answer: file,
   },
   'GET /repairs/labs/:id': { answer: RepairLab.extend({ trips: z.array(TripOfLab) }) },
-  'POST /repairs/:id/lab': { body: LabSending, answer: record({ id: z.string() }) },
+  'POST /repairs/:id/lab': { body: LabSending, answer: strictObject({ id: z.string() }) },
   'POST /repairs/:id/lab/:trip_id/back': {
     body: z.object({
       outcome: Outcome,

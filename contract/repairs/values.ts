@@ -61,7 +61,7 @@ interface Billed {
 /**
  * Returns the bill's total, or the estimate while there is no bill. If the phone could not be repaired, the repair costs nothing.
  */
-export function amountOfJob({ status, unfixed, total, estimate }: Billed) {
+export function repairAmount({ status, unfixed, total, estimate }: Billed) {
   if (unfixed || status === 'returned_unrepaired') return 0
   return total > 0 || status === 'delivered' ? total : estimate
 }

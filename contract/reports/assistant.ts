@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { record } from '../answers.ts'
+import { strictObject } from '../answers.ts'
 
 export const LookUpName = z.enum([
   'hisaab',
@@ -26,7 +26,7 @@ const AssistantQuestion = z.object({
   lang: z.enum(['en', 'roman', 'ur']).default('en'),
 })
 
-export const AssistantAnswer = record({ answer: z.string(), tools: z.array(LookUpName) })
+export const AssistantAnswer = strictObject({ answer: z.string(), tools: z.array(LookUpName) })
 export type AssistantAnswer = z.output<typeof AssistantAnswer>
 
 export const assistantApi = {

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, money, record, secret } from '../answers.ts'
+import { date, money, secret, strictObject } from '../answers.ts'
 import { AuditQuery } from './periods.ts'
 
 const count = z.number()
@@ -20,12 +20,12 @@ const amount = secret(money.nullable(), ({ kind }) =>
 )
 
 /** The documents dated in the period. A payment counts only if it was entered alone, not together with a bill. */
-export const AuditInvoices = record({
-  totals: record({ documents: count, voided: count }),
-  by_kind: z.array(record({ kind: AuditDocKind, count, amount, voided: count })),
+export const AuditInvoices = strictObject({
+  totals: strictObject({ documents: count, voided: count }),
+  by_kind: z.array(strictObject({ kind: AuditDocKind, count, amount, voided: count })),
   /** Sales by their present status, including voided ones. */
   by_status: z.array(
-    record({
+    strictObject({
       status: z.enum(['open', 'partially_paid', 'paid', 'returned', 'void']),
       count,
       amount: money,
@@ -34,7 +34,7 @@ export const AuditInvoices = record({
   ),
   /** `voids`: how many of this user's documents were deleted, by himself or by somebody else. */
   by_user: z.array(
-    record({
+    strictObject({
       user_name: z.string(),
       sales: count,
       sales_amount: money,
@@ -45,7 +45,7 @@ export const AuditInvoices = record({
   ),
   /** Newest first. `bill_id` is only for returns: the bill of the returned goods. */
   voided: z.array(
-    record({
+    strictObject({
       kind: AuditDocKind,
       id: z.string(),
       bill_id: text,

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, money, record, secret } from '../answers.ts'
+import { date, money, secret, strictObject } from '../answers.ts'
 import { CashAccountKind } from '../ledger/accounts.ts'
 import { remittanceStatuses } from '../ledger/books.ts'
 import { Direction, PaymentMethod } from '../ledger/payments.ts'
@@ -11,7 +11,7 @@ const text = z.string().nullable()
 const notes = z.array(z.string())
 const hidden = secret(money.nullable())
 
-const Statement = record({
+const Statement = strictObject({
   gross_sales: money,
   discounts: money,
   sales_returns: money,
@@ -29,10 +29,10 @@ const Statement = record({
   owner_drawing: hidden,
 })
 
-export const AuditPnl = record({
+export const AuditPnl = strictObject({
   current: Statement,
   previous: Statement,
-  series: z.array(record({ bucket: date, net_sales: money, net_profit: hidden })),
+  series: z.array(strictObject({ bucket: date, net_sales: money, net_profit: hidden })),
   granularity: Granularity,
   notes,
 })
@@ -41,7 +41,7 @@ export type AuditPnl = z.output<typeof AuditPnl>
 const byReason = z.record(z.string(), money)
 
 /** In the totals, a transfer between the shop's own accounts counts as money in and as money out. */
-export const AuditCash = record({
+export const AuditCash = strictObject({
   opening: money,
   in_total: money,
   out_total: money,
@@ -53,7 +53,7 @@ export const AuditCash = record({
   as_of: money,
   current: money,
   accounts: z.array(
-    record({
+    strictObject({
       cash_account_id: z.string(),
       name: z.string(),
       name_ur: text,
@@ -68,16 +68,16 @@ export const AuditCash = record({
       out: byReason,
     }),
   ),
-  by_kind: z.array(record({ kind: CashAccountKind, in: money, out: money, closing: money })),
+  by_kind: z.array(strictObject({ kind: CashAccountKind, in: money, out: money, closing: money })),
   /** The payments by method, without those that were entered together with a bill. */
-  payments_by_method: z.array(record({ method: PaymentMethod, in: money, out: money, count })),
+  payments_by_method: z.array(strictObject({ method: PaymentMethod, in: money, out: money, count })),
   notes,
 })
 export type AuditCash = z.output<typeof AuditCash>
 
-export const AuditInternational = record({
+export const AuditInternational = strictObject({
   rows: z.array(
-    record({
+    strictObject({
       document_type: z.enum(['sale', 'purchase', 'payment']),
       document_id: z.string(),
       document_no: z.string(),
@@ -99,7 +99,7 @@ export const AuditInternational = record({
   ),
   /** Money received from abroad, minus money sent abroad. */
   by_currency: z.array(
-    record({
+    strictObject({
       currency: z.string(),
       foreign_amount: z.number(),
       pkr_amount: money,
@@ -113,18 +113,20 @@ export const AuditInternational = record({
 export type AuditInternational = z.output<typeof AuditInternational>
 
 /** `total`, `count` and `series` leave out the owner's drawings and the sales tax that was paid to the government. */
-export const AuditExpenses = record({
+export const AuditExpenses = strictObject({
   total: money,
   previous_total: money,
   count,
   owner_drawing: money,
   tax_paid: money,
-  series: z.array(record({ bucket: date, amount: money })),
+  series: z.array(strictObject({ bucket: date, amount: money })),
   granularity: Granularity,
-  by_category: z.array(record({ key: z.string(), name: z.string(), name_ur: text, count, amount: money })),
-  previous_by_category: z.array(record({ key: z.string(), amount: money })),
+  by_category: z.array(
+    strictObject({ key: z.string(), name: z.string(), name_ur: text, count, amount: money }),
+  ),
+  previous_by_category: z.array(strictObject({ key: z.string(), amount: money })),
   largest: z.array(
-    record({
+    strictObject({
       id: z.string(),
       category_name: z.string(),
       category_name_ur: text,
@@ -136,20 +138,20 @@ export const AuditExpenses = record({
       amount: money,
     }),
   ),
-  by_user: z.array(record({ user_name: text, amount: money, count })),
-  by_account: z.array(record({ name: z.string(), kind: CashAccountKind, amount: money })),
+  by_user: z.array(strictObject({ user_name: text, amount: money, count })),
+  by_account: z.array(strictObject({ name: z.string(), kind: CashAccountKind, amount: money })),
   notes,
 })
 export type AuditExpenses = z.output<typeof AuditExpenses>
 
-export const AuditTax = record({
+export const AuditTax = strictObject({
   invoices: count,
   taxed_invoices: count,
   taxable_sales: money,
   tax_on_invoices: money,
   tax_net_of_returns: money,
   rows: z.array(
-    record({
+    strictObject({
       invoice_id: z.string(),
       party_name: text,
       no: z.string(),

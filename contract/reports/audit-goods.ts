@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, money, record, secret, timestamp } from '../answers.ts'
+import { date, money, secret, strictObject, timestamp } from '../answers.ts'
 import { deviceConditions, deviceStatuses, ptaStatuses, verificationStatuses } from '../stock/values.ts'
 import { AsOfQuery, AuditQuery, Granularity } from './periods.ts'
 
@@ -11,13 +11,13 @@ const marginPct = secret(z.number().nullable())
 const Check = z.enum(verificationStatuses)
 const unit = { device_id: z.string(), label: z.string(), imei1: z.string() }
 
-const Dimension = z.array(record({ key: z.string(), count, cost, asking: money }))
+const Dimension = z.array(strictObject({ key: z.string(), count, cost, asking: money }))
 const FiveUnits = z.array(
-  record({ ...unit, days: count, cost, asking: money.nullable(), margin: cost, margin_pct: marginPct }),
+  strictObject({ ...unit, days: count, cost, asking: money.nullable(), margin: cost, margin_pct: marginPct }),
 )
 
 /** The units on the shelf, today or at the end of a past day. */
-export const AuditInventory = record({
+export const AuditInventory = strictObject({
   count,
   unpriced: count,
   cost_value: cost,
@@ -29,9 +29,9 @@ export const AuditInventory = record({
   by_pta: Dimension,
   by_verification: Dimension,
   by_category: Dimension,
-  by_brand: z.array(record({ brand: z.string(), count, asking: money })),
+  by_brand: z.array(strictObject({ brand: z.string(), count, asking: money })),
   /** Units that weren't bought from a supplier are in one row without a party, for example trade-ins and old stock. */
-  by_supplier: z.array(record({ party_id: text, name: text, count, cost })),
+  by_supplier: z.array(strictObject({ party_id: text, name: text, count, cost })),
   /** All units that the shop ever had, by their present status. `written_off`: lost units. */
   status_counts: z.partialRecord(z.enum([...deviceStatuses, 'written_off']), count),
   // Secret as a whole, because the order alone reveals which units cost the most.
@@ -60,14 +60,14 @@ export type AuditAlertKind = z.output<typeof AuditAlertKind>
 const agedUnit = { ...unit, days: count, cost, margin_pct: marginPct, supplier: text }
 
 /** The age of today's stock, whatever the period. */
-export const AuditAgeing = record({
+export const AuditAgeing = strictObject({
   band_edges: z.array(count),
-  bands: z.array(record({ band: StockAgeBand, count, cost, asking: money })),
+  bands: z.array(strictObject({ band: StockAgeBand, count, cost, asking: money })),
   /** Most serious first. `times`: how often customers returned the unit. Only alerts about returns fill it in. */
-  alerts: z.array(record({ kind: AuditAlertKind, ...agedUnit, times: count })),
+  alerts: z.array(strictObject({ kind: AuditAlertKind, ...agedUnit, times: count })),
   /** Oldest first. */
   rows: z.array(
-    record({
+    strictObject({
       ...agedUnit,
       band: StockAgeBand,
       condition: z.enum(deviceConditions),
@@ -82,14 +82,14 @@ export type AuditAgeing = z.output<typeof AuditAgeing>
 
 const ByCheck = z.partialRecord(Check, count)
 
-export const AuditVerification = record({
+export const AuditVerification = strictObject({
   in_stock: ByCheck,
   all_devices: ByCheck,
   checks_in_period: ByCheck,
   bypasses: count,
   /** The users who skipped ID checks. `share`: in percent of the units that the user bought. */
   by_user: z.array(
-    record({
+    strictObject({
       user_name: z.string(),
       bypasses: count,
       flagged_bypassed: count,
@@ -99,7 +99,7 @@ export const AuditVerification = record({
     }),
   ),
   rows: z.array(
-    record({
+    strictObject({
       ...unit,
       user_name: z.string(),
       at: timestamp,
@@ -118,16 +118,16 @@ export const ProductClass = z.enum(['top', 'average', 'low'])
 export type ProductClass = z.output<typeof ProductClass>
 
 /** Goods that were sold in the period and not returned, without tax. The lists by brand and type contain only units. */
-export const AuditProducts = record({
+export const AuditProducts = strictObject({
   total_units: count,
   total_revenue: money,
   total_profit: cost,
   classes: z.record(ProductClass, count),
   granularity: Granularity,
-  series: z.array(record({ bucket: date, units: count, bought_units: count, revenue: money })),
-  thresholds: record({ top_share: z.number(), low_units: count }),
+  series: z.array(strictObject({ bucket: date, units: count, bought_units: count, revenue: money })),
+  thresholds: strictObject({ top_share: z.number(), low_units: count }),
   rows: z.array(
-    record({
+    strictObject({
       /** For units, the id of their brand. For items, the name of their type. */
       key: z.string(),
       label: z.string(),

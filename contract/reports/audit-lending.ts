@@ -1,21 +1,21 @@
 import { z } from 'zod'
-import { date, money, record } from '../answers.ts'
+import { date, money, strictObject } from '../answers.ts'
 import { CashAccountKind } from '../ledger/accounts.ts'
 import { Direction } from '../ledger/payments.ts'
 import { AuditQuery, Granularity } from './periods.ts'
 
 const count = z.number()
 const givenAndTaken = { lent: money, borrowed: money }
-const openSide = record({ amount: money, people: count })
+const openSide = strictObject({ amount: money, people: count })
 
-const OpenLending = record({ owed_to_shop: openSide, shop_owes: openSide })
+const OpenLending = strictObject({ owed_to_shop: openSide, shop_owes: openSide })
 export type OpenLending = z.output<typeof OpenLending>
 
 /** Money lent and borrowed without a bill. Open amounts and due dates are those of today. */
 export const AuditLending = OpenLending.extend({
   /** The open len-den at the end of the day `as_of`, if the request has one. */
   as_of: OpenLending.optional(),
-  totals: record({
+  totals: strictObject({
     ...givenAndTaken,
     lent_count: count,
     previous_lent: money,
@@ -25,12 +25,12 @@ export const AuditLending = OpenLending.extend({
     adjusted_on_bills: money,
     voided: count,
   }),
-  series: z.array(record({ bucket: date, ...givenAndTaken })),
+  series: z.array(strictObject({ bucket: date, ...givenAndTaken })),
   granularity: Granularity,
-  by_method: z.array(record({ method: CashAccountKind, ...givenAndTaken })),
+  by_method: z.array(strictObject({ method: CashAccountKind, ...givenAndTaken })),
   /** Len-den with a due date, the longest overdue first. */
   due: z.array(
-    record({
+    strictObject({
       party_id: z.string(),
       name: z.string(),
       status: z.enum(['late', 'today', 'soon', 'later']),
@@ -42,7 +42,7 @@ export const AuditLending = OpenLending.extend({
   ),
   /** The parties that have open len-den, or had any in the period. */
   people: z.array(
-    record({
+    strictObject({
       party_id: z.string(),
       name: z.string(),
       ...givenAndTaken,
@@ -53,7 +53,7 @@ export const AuditLending = OpenLending.extend({
   ),
   /** The newest entries of the period. */
   entries: z.array(
-    record({
+    strictObject({
       id: z.string(),
       party_id: z.string(),
       party_name: z.string(),

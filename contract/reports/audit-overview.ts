@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, money, record, secret } from '../answers.ts'
+import { date, money, secret, strictObject } from '../answers.ts'
 import { CashAccountKind } from '../ledger/accounts.ts'
 import { AuditAlertKind } from './audit-goods.ts'
 import { AuditQuery } from './periods.ts'
@@ -15,31 +15,33 @@ const onFourDays = <Figure extends z.ZodType>(figure: Figure) => ({
 })
 
 /** What all parties together owe the shop, or what the shop owes them. `parties`: their number on the `as_of` day. */
-export const KhataSide = record({ ...onFourDays(money), parties: count })
+export const KhataSide = strictObject({ ...onFourDays(money), parties: count })
 export type KhataSide = z.output<typeof KhataSide>
 
 /**
  * The first page of the audit. A return counts on the day on which it was made, not on the day of its bill (`docs/figures.md`).
  */
-export const AuditOverview = record({
-  period: record({ date_from: date, date_to: date }),
-  sales: record({
+export const AuditOverview = strictObject({
+  period: strictObject({ date_from: date, date_to: date }),
+  sales: strictObject({
     net_sales: money,
     invoices: count,
     phones_sold: count,
     discounts: money,
     sales_returns: money,
   }),
-  profit: secret(record({ net_profit: money, gross_profit: money, cogs: money, operating_expenses: money })),
+  profit: secret(
+    strictObject({ net_profit: money, gross_profit: money, cogs: money, operating_expenses: money }),
+  ),
   /** The same figures for the period before, which has the same number of days. */
-  previous: record({
+  previous: strictObject({
     net_sales: money,
     net_profit: secret(money),
     total_expenses: money,
     inflows: money,
     outflows: money,
   }),
-  attention: record({
+  attention: strictObject({
     verification_pending: count,
     verification_flagged: count,
     alerts_total: count,
@@ -53,9 +55,9 @@ export const AuditOverview = record({
     lending_we_owe_due: count,
     lending_we_owe_amount: money,
   }),
-  purchases: record({ purchases_net: money, sent_back: money, purchases: count, phones_bought: count }),
-  expenses: record({ total: money }),
-  money: record({
+  purchases: strictObject({ purchases_net: money, sent_back: money, purchases: count, phones_bought: count }),
+  expenses: strictObject({ total: money }),
+  money: strictObject({
     /**
      * `inflows` and `outflows` leave out money that moved between the shop's own accounts. `transfers` is the sum of that money.
      */
@@ -64,7 +66,7 @@ export const AuditOverview = record({
     transfers: money,
     ...onFourDays(money),
     accounts: z.array(
-      record({
+      strictObject({
         cash_account_id: z.string(),
         name: z.string(),
         name_ur: z.string().nullable(),
@@ -75,15 +77,15 @@ export const AuditOverview = record({
     /** The balances at the end of the period. */
     by_kind: z.partialRecord(CashAccountKind, money),
   }),
-  stock: record(onFourDays(record({ count, cost_value: secret(money), asking_value: money }))),
-  debt: record({
+  stock: strictObject(onFourDays(strictObject({ count, cost_value: secret(money), asking_value: money }))),
+  debt: strictObject({
     receivable: KhataSide,
     payable: KhataSide,
     received_in_period: money,
     paid_in_period: money,
   }),
   /** `first_day`: the day of the shop's first entry. `null`: it has no entries yet. */
-  coverage: record({ first_day: date.nullable() }),
+  coverage: strictObject({ first_day: date.nullable() }),
 })
 export type AuditOverview = z.output<typeof AuditOverview>
 

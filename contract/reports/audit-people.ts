@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, money, openTo, record, secret } from '../answers.ts'
+import { date, money, revealSecretsIf, secret, strictObject } from '../answers.ts'
 import { KhataSide } from './audit-overview.ts'
 import { AuditQuery } from './periods.ts'
 
@@ -19,17 +19,17 @@ export const AuditPeopleMetric = z.enum([
 export type AuditPeopleMetric = z.output<typeof AuditPeopleMetric>
 
 /** `total`: parties at the end of the period. `new`: added in it. `active`: with a bill in it. */
-const PartyCounts = record({ total: count, new: count, active: count })
+const PartyCounts = strictObject({ total: count, new: count, active: count })
 
-export const AuditRankings = openTo(
-  record({
+export const AuditRankings = revealSecretsIf(
+  strictObject({
     metric: AuditPeopleMetric,
-    counts: record({ customer: PartyCounts, supplier: PartyCounts, shop: PartyCounts }),
+    counts: strictObject({ customer: PartyCounts, supplier: PartyCounts, shop: PartyCounts }),
     /** The number and total of all parties in the ranking, not only of the listed rows. */
     parties: count,
     total: secret(money.nullable()),
     rows: z.array(
-      record({
+      strictObject({
         party_id: z.string(),
         rank: count,
         name: z.string(),
@@ -47,10 +47,10 @@ export const AuditRankings = openTo(
 )
 export type AuditRankings = z.output<typeof AuditRankings>
 
-const Bands = z.array(record({ band: z.string(), amount: money, parties: count }))
+const Bands = z.array(strictObject({ band: z.string(), amount: money, parties: count }))
 
 const Debtors = z.array(
-  record({
+  strictObject({
     party_id: z.string(),
     name: z.string(),
     name_ur: text,
@@ -65,13 +65,13 @@ const Debtors = z.array(
 )
 
 /** `receivable`, `payable` and `movement` belong to the period. Everything else shows the khatas as they are today. */
-export const AuditUdhaar = record({
+export const AuditUdhaar = strictObject({
   receivable: KhataSide,
   payable: secret(KhataSide),
   receivable_overdue: money,
   /** The part of the balances that is len-den. */
-  lending: record({ receivable: money, payable: secret(money) }),
-  movement: record({
+  lending: strictObject({ receivable: money, payable: secret(money) }),
+  movement: strictObject({
     udhaar_given: money,
     received: money,
     sale_returns: money,
@@ -95,7 +95,7 @@ export const AuditUdhaar = record({
    * The phones on unpaid bills, the oldest bill first. Phones that the shop bought are listed only for users who may see costs.
    */
   phones: z.array(
-    record({
+    strictObject({
       /** If the row stands for several phones, `label` says how many. */
       label: z.string(),
       device_id: text,
@@ -112,13 +112,13 @@ export const AuditUdhaar = record({
       side: z.enum(['receivable', 'payable']),
     }),
   ),
-  installments: record({
+  installments: strictObject({
     open: count,
     remaining: money,
     late_plans: count,
     late_amount: money,
     rows: z.array(
-      record({
+      strictObject({
         id: z.string(),
         party_name: z.string(),
         invoice_no: z.string(),

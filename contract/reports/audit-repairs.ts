@@ -1,13 +1,13 @@
 import { z } from 'zod'
-import { date, money, record, secret } from '../answers.ts'
+import { date, money, secret, strictObject } from '../answers.ts'
 import { AuditQuery, Granularity } from './periods.ts'
 
 const count = z.number()
 const hidden = secret(money.nullable())
 
-export const AuditRepairs = record({
+export const AuditRepairs = strictObject({
   /** The first three counts belong to the period, the others show the present. */
-  counts: record({
+  counts: strictObject({
     came: count,
     given: count,
     not_fixed: count,
@@ -20,7 +20,7 @@ export const AuditRepairs = record({
   /**
    * `profit` is `income` minus `parts` and `lab_customer`. The profit and loss report shows the same amount as "Repair profit".
    */
-  money: record({
+  money: strictObject({
     income: money,
     parts: hidden,
     lab_customer: hidden,
@@ -29,10 +29,10 @@ export const AuditRepairs = record({
     lab_waiting: hidden,
     avg_bill: money,
   }),
-  series: z.array(record({ bucket: date, came: count, given: count })),
+  series: z.array(strictObject({ bucket: date, came: count, given: count })),
   granularity: Granularity,
   labs: z.array(
-    record({
+    strictObject({
       party_id: z.string(),
       name: z.string(),
       sent: count,
@@ -45,7 +45,7 @@ export const AuditRepairs = record({
     }),
   ),
   late_at_lab: z.array(
-    record({
+    strictObject({
       id: z.string(),
       job_id: z.string(),
       device_desc: z.string(),
@@ -56,7 +56,7 @@ export const AuditRepairs = record({
     }),
   ),
   late_jobs: z.array(
-    record({
+    strictObject({
       id: z.string(),
       device_desc: z.string(),
       customer: z.string().nullable(),
@@ -64,7 +64,7 @@ export const AuditRepairs = record({
       days_late: count,
     }),
   ),
-  faults: z.array(record({ code: z.string(), en: z.string(), ur: z.string(), count })),
+  faults: z.array(strictObject({ code: z.string(), en: z.string(), ur: z.string(), count })),
 })
 export type AuditRepairs = z.output<typeof AuditRepairs>
 

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { money, record, secret, timestamp } from '../answers.ts'
+import { money, secret, strictObject, timestamp } from '../answers.ts'
 import { AuditQuery } from './periods.ts'
 
 const count = z.number()
@@ -31,10 +31,10 @@ export type SecurityKind = z.output<typeof SecurityKind>
 const KindCounts = z.partialRecord(SecurityKind, count)
 
 /** How many entries of each kind one user has. `flags`: the kinds of which he has too many. */
-const SecurityCounts = record({ flags: z.array(SecurityKind), kinds: KindCounts })
+const SecurityCounts = strictObject({ flags: z.array(SecurityKind), kinds: KindCounts })
 export type SecurityCounts = z.output<typeof SecurityCounts>
 
-export const SecurityEvent = record({
+export const SecurityEvent = strictObject({
   kind: SecurityKind,
   /** The unit, bill or person that the entry is about. */
   label: z.string(),
@@ -48,16 +48,16 @@ export const SecurityEvent = record({
   approved_by: z.string().nullable(),
   /** Negative: the shop lost this amount. */
   amount: money.nullable(),
-  link: record({
+  link: strictObject({
     type: z.enum(['device', 'invoice', 'purchase', 'party', 'payment', 'expense', 'repair']),
     id: z.string(),
   }).nullable(),
   /** The action and entity, if the entry comes from the activity log. */
-  logged: record({ action: z.string(), entity: z.string() }).nullable(),
+  logged: strictObject({ action: z.string(), entity: z.string() }).nullable(),
 })
 export type SecurityEvent = z.output<typeof SecurityEvent>
 
-export const AuditSecurity = record({
+export const AuditSecurity = strictObject({
   total: count,
   kinds: z.array(SecurityKind),
   counts: KindCounts,
@@ -70,10 +70,10 @@ export const AuditSecurity = record({
 export type AuditSecurity = z.output<typeof AuditSecurity>
 
 /** What one user entered in the period, without deleted records. Fields such as `sales` are missing if he entered none. */
-export const AuditStaffRow = record({
+export const AuditStaffRow = strictObject({
   user_id: z.string(),
   user_name: z.string(),
-  sales: record({
+  sales: strictObject({
     billed: money,
     bills: count,
     discount: money,
@@ -81,15 +81,15 @@ export const AuditStaffRow = record({
     on_credit: money,
     returns: count,
   }).optional(),
-  purchases: secret(record({ bills: count, total: money })),
-  payments: record({ in_count: count, out_count: count }).optional(),
-  expenses: record({ count, amount: money }).optional(),
+  purchases: secret(strictObject({ bills: count, total: money })),
+  payments: strictObject({ in_count: count, out_count: count }).optional(),
+  expenses: strictObject({ count, amount: money }).optional(),
   security: SecurityCounts.optional(),
 })
 export type AuditStaffRow = z.output<typeof AuditStaffRow>
 
-export const AuditStaff = record({
-  totals: record({ sales_billed: money, people: count, discount: money }),
+export const AuditStaff = strictObject({
+  totals: strictObject({ sales_billed: money, people: count, discount: money }),
   /** Whether the user may see the security list. Only the owner may. */
   security_shown: z.boolean(),
   rows: z.array(AuditStaffRow),

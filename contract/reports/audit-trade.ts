@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, money, record, secret } from '../answers.ts'
+import { date, money, secret, strictObject } from '../answers.ts'
 import { id, optionalText } from '../fields.ts'
 import { AuditQuery, Granularity } from './periods.ts'
 
@@ -21,7 +21,7 @@ export type TradeFilters = Partial<z.output<typeof TradeFilters>>
 const count = z.number()
 const text = z.string().nullable()
 const profit = secret(money.nullable())
-const byStatus = z.array(record({ status: AuditPayStatus, count, amount: money, due: money }))
+const byStatus = z.array(strictObject({ status: AuditPayStatus, count, amount: money, due: money }))
 const bill = {
   id: z.string(),
   no: z.string(),
@@ -44,8 +44,8 @@ const paid = {
 }
 
 /** `billed` includes returned goods, `profit` doesn't. */
-export const AuditSales = record({
-  totals: record({
+export const AuditSales = strictObject({
+  totals: strictObject({
     ...paid,
     billed: money,
     units: count,
@@ -58,10 +58,10 @@ export const AuditSales = record({
     avg_bill: money,
   }),
   by_status: byStatus,
-  series: z.array(record({ bucket: date, billed: money, on_credit: money })),
+  series: z.array(strictObject({ bucket: date, billed: money, on_credit: money })),
   granularity: Granularity,
   by_user: z.array(
-    record({
+    strictObject({
       user_id: text,
       user_name: text,
       bills: count,
@@ -72,15 +72,15 @@ export const AuditSales = record({
       billed: money,
     }),
   ),
-  by_party: z.array(record({ party_id: text, name: text, bills: count, due: money, billed: money })),
+  by_party: z.array(strictObject({ party_id: text, name: text, bills: count, due: money, billed: money })),
   rows_total: count,
   /** The newest bills. */
-  rows: z.array(record({ ...bill, due: money, billed: money })),
+  rows: z.array(strictObject({ ...bill, due: money, billed: money })),
 })
 export type AuditSales = z.output<typeof AuditSales>
 
-export const AuditPurchases = record({
-  totals: record({
+export const AuditPurchases = strictObject({
+  totals: strictObject({
     ...paid,
     /** What the shop paid to customers whose old phone was worth more than the new one. `at_counter` includes this money. */
     to_exchangers: money,
@@ -92,14 +92,16 @@ export const AuditPurchases = record({
     returns_amount: money,
   }),
   by_status: byStatus,
-  series: z.array(record({ bucket: date, total: money, phones: count })),
+  series: z.array(strictObject({ bucket: date, total: money, phones: count })),
   granularity: Granularity,
   by_party: z.array(
-    record({ party_id: text, name: text, bills: count, phones: count, owed: money, total: money }),
+    strictObject({ party_id: text, name: text, bills: count, phones: count, owed: money, total: money }),
   ),
-  by_user: z.array(record({ user_id: text, user_name: text, bills: count, phones: count, total: money })),
+  by_user: z.array(
+    strictObject({ user_id: text, user_name: text, bills: count, phones: count, total: money }),
+  ),
   rows_total: count,
-  rows: z.array(record({ ...bill, supplier_invoice_no: text, owed: money, total: money })),
+  rows: z.array(strictObject({ ...bill, supplier_invoice_no: text, owed: money, total: money })),
 })
 export type AuditPurchases = z.output<typeof AuditPurchases>
 

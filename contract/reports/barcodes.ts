@@ -1,22 +1,22 @@
 import { z } from 'zod'
-import { record } from '../answers.ts'
+import { strictObject } from '../answers.ts'
 import { text } from '../fields.ts'
 
 const BarcodeQuestion = z.object({ code: text(500) })
 
 /** The record that a scanned code belongs to. Only the field of its kind is filled in. */
-export const BarcodeLookup = record({
+export const BarcodeLookup = strictObject({
   kind: z.enum(['device', 'item', 'repair', 'sale', 'none']),
   code: z.string(),
   /** What the code matched, in a few words, for example "IMEI 2". */
   matched: z.string(),
-  device: record({
+  device: strictObject({
     id: z.string(),
     brand_name: z.string(),
     model_name: z.string(),
     imei1: z.string(),
   }).nullable(),
-  item: record({
+  item: strictObject({
     id: z.string(),
     name: z.string(),
     name_ur: z.string().nullable(),
@@ -26,9 +26,9 @@ export const BarcodeLookup = record({
     qty: z.number(),
     price: z.number(),
   }).nullable(),
-  repair: record({ id: z.string() }).nullable(),
+  repair: strictObject({ id: z.string() }).nullable(),
   /** The bill, if the code is on its receipt. */
-  sale: record({ id: z.string(), no: z.string() }).nullable(),
+  sale: strictObject({ id: z.string(), no: z.string() }).nullable(),
   /** Whether the unit or item can be sold now. */
   sellable: z.boolean(),
   /** The status of a unit that can't be sold. `written_off`: it was lost. */

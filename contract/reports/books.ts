@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, file, money, record } from '../answers.ts'
+import { date, file, money, strictObject } from '../answers.ts'
 import { accountKinds, entryTypes } from '../ledger/books.ts'
 import { AsOfQuery, PeriodQuery } from './periods.ts'
 import { ReportExportQuery } from './tabs.ts'
@@ -11,10 +11,10 @@ import { ReportExportQuery } from './tabs.ts'
 const named = { key: z.string(), name: z.string().optional(), name_ur: z.string().nullish() }
 
 /** `count`: the number of parties, for `receivable` and `payable`. */
-export const BookLine = record({ ...named, amount: money, count: z.number().optional() })
+export const BookLine = strictObject({ ...named, amount: money, count: z.number().optional() })
 export type BookLine = z.output<typeof BookLine>
 
-export const BalanceSheet = record({
+export const BalanceSheet = strictObject({
   assets: z.array(BookLine),
   total_assets: money,
   liabilities: z.array(BookLine),
@@ -26,8 +26,8 @@ export const BalanceSheet = record({
 export type BalanceSheet = z.output<typeof BalanceSheet>
 
 /** The balance of each account is either in `debit` or in `credit`. */
-export const TrialBalance = record({
-  rows: z.array(record({ ...named, debit: money, credit: money })),
+export const TrialBalance = strictObject({
+  rows: z.array(strictObject({ ...named, debit: money, credit: money })),
   debit: money,
   credit: money,
   balanced: z.boolean(),
@@ -35,10 +35,10 @@ export const TrialBalance = record({
 export type TrialBalance = z.output<typeof TrialBalance>
 
 /** `balance` is positive for income that was earned, and for liabilities that are owed. */
-export const LedgerAccount = record({ ...named, kind: z.enum(accountKinds), balance: money })
+export const LedgerAccount = strictObject({ ...named, kind: z.enum(accountKinds), balance: money })
 export type LedgerAccount = z.output<typeof LedgerAccount>
 
-export const LedgerRow = record({
+export const LedgerRow = strictObject({
   type: z.enum(entryTypes),
   no: z.string().nullable(),
   date,
@@ -53,8 +53,8 @@ export const LedgerRow = record({
 export type LedgerRow = z.output<typeof LedgerRow>
 
 /** The sums and `count` cover the whole period. `rows` contains only its oldest entries. */
-export const LedgerPage = record({
-  account: record(named),
+export const LedgerPage = strictObject({
+  account: strictObject(named),
   opening: money,
   debit: money,
   credit: money,

@@ -1,9 +1,9 @@
 import { z } from 'zod'
-import { record, secret } from '../answers.ts'
+import { secret, strictObject } from '../answers.ts'
 import { AuditQuery } from './periods.ts'
 
 /** Compares two figures that must be equal. Some checks compare rupees, others compare counts. */
-export const BooksCheck = record({
+export const BooksCheck = strictObject({
   key: z.enum(['cash', 'groups_balanced', 'party_balances', 'stock_units', 'allocations', 'account_kinds']),
   ok: z.boolean(),
   /** The two figures that must be equal. `null` for users who may not see the shop's money. */
@@ -18,7 +18,7 @@ export const BooksCheck = record({
 })
 export type BooksCheck = z.output<typeof BooksCheck>
 
-export const BooksChecks = record({ ok: z.boolean(), checks: z.array(BooksCheck) })
+export const BooksChecks = strictObject({ ok: z.boolean(), checks: z.array(BooksCheck) })
 export type BooksChecks = z.output<typeof BooksChecks>
 
 export const booksChecksApi = {

@@ -1,8 +1,8 @@
 import { z } from 'zod'
-import { date, money, noSecret, record, secret } from '../answers.ts'
+import { date, money, noSecret, secret, strictObject } from '../answers.ts'
 
 /** The figures of the home screen. They show the present. */
-export const DashboardFigures = record({
+export const DashboardFigures = strictObject({
   /** The value of the units on the shelf, or in a shop without units the value of its items. */
   stock_value_cost: secret(money.nullable()),
   stock_value_asking: noSecret(money, 'asking prices stand on the stickers'),
@@ -23,7 +23,7 @@ export const DashboardFigures = record({
   returns_month: z.number(),
   returns_today: z.number(),
   /** Oldest first, today last. */
-  sales_7d: z.array(record({ date, total: money })),
+  sales_7d: z.array(strictObject({ date, total: money })),
   /** Units on the shelf whose ID check is incomplete or flagged. */
   pending_verification: z.number(),
   repairs_open: z.number(),
@@ -42,7 +42,7 @@ export const DashboardFigures = record({
 })
 export type DashboardFigures = z.output<typeof DashboardFigures>
 
-const Trend = record({
+const Trend = strictObject({
   sales: money,
   purchases: secret(money.nullable()),
   profit: secret(money.nullable()),
@@ -51,7 +51,7 @@ const Trend = record({
   to_give: money,
 })
 
-export const TrendSeries = record({
+export const TrendSeries = strictObject({
   /** Oldest first, today last. */
   rows: z.array(Trend.extend({ date })),
   /** The sums of all days. `to_get` and `to_give` are no sums: they are the khata totals on the last day. */

@@ -1,11 +1,11 @@
 import { z } from 'zod'
-import { file, money, record, secret } from '../answers.ts'
+import { file, money, secret, strictObject } from '../answers.ts'
 import { ExportQuery } from '../documents.ts'
 import { cashAccountKinds } from '../ledger/books.ts'
 import { PeriodQuery } from './periods.ts'
 
 /** A line of a bill. Equal lines are one row, for example fifty phones of one model at one price. */
-export const DayItem = record({
+export const DayItem = strictObject({
   invoice_id: z.string(),
   name: z.string(),
   qty: z.number(),
@@ -21,7 +21,7 @@ export const DayItem = record({
 export type DayItem = z.output<typeof DayItem>
 
 /** The hisaab of a day or period. Salesmen and technicians always get today's. */
-export const DayReport = record({
+export const DayReport = strictObject({
   phones_sold: z.number(),
   /** The bills of the period, minus everything that was returned from them until now. */
   sales_total: money,
@@ -31,7 +31,7 @@ export const DayReport = record({
   exchanged: money,
   /** A transfer between the shop's own accounts counts as money in and as money out. */
   money_in: money,
-  came_in: record({
+  came_in: strictObject({
     sales: money,
     udhaar_back: money,
     repairs: money,
@@ -40,7 +40,7 @@ export const DayReport = record({
     other: money,
   }),
   money_out: money,
-  went_out: record({
+  went_out: strictObject({
     stock: money,
     returns: money,
     expenses: money,
@@ -51,7 +51,7 @@ export const DayReport = record({
   }),
   cash_net: money,
   /** The money that was paid with the bills, by method. */
-  received: record({
+  received: strictObject({
     cash: money,
     easypaisa: money,
     jazzcash: money,

@@ -1,12 +1,12 @@
 import { z } from 'zod'
-import { date, money, record } from '../answers.ts'
+import { date, money, strictObject } from '../answers.ts'
 import { day, isPeriodInOrder, optionalText } from '../fields.ts'
 import { invoiceGroups } from './values.ts'
 
 /** `open`: a repair that isn't finished. */
 const state = z.enum(['paid', 'due', 'open', 'returned', 'void'])
 
-export const InvoiceRow = record({
+export const InvoiceRow = strictObject({
   id: z.string(),
   kind: z.enum(['sale', 'purchase', 'sale_return', 'purchase_return', 'repair']),
   no: z.string(),
@@ -36,6 +36,6 @@ export const invoicesApi = {
       })
       .refine(isPeriodInOrder, 'period'),
     /** The sums include all matching documents, even if `rows` doesn't contain all of them. */
-    answer: record({ rows: z.array(InvoiceRow), to_get: money, to_give: money }),
+    answer: strictObject({ rows: z.array(InvoiceRow), to_get: money, to_give: money }),
   },
 } as const

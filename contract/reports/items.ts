@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, money, record, secret } from '../answers.ts'
+import { date, money, secret, strictObject } from '../answers.ts'
 import { day } from '../fields.ts'
 
 const word = z.string().nullable()
@@ -7,15 +7,15 @@ const cost = secret(money.nullable())
 const item = { id: z.string(), name: z.string(), sku: z.string(), qty: z.number() }
 
 /** The items to order, grouped by the supplier from whom each was last bought. */
-export const ItemsLow = record({
+export const ItemsLow = strictObject({
   count: z.number(),
   groups: z.array(
-    record({
+    strictObject({
       party_id: word,
       party_name: word,
       estimated_cost: cost,
       lines: z.array(
-        record({ ...item, reorder_level: z.number(), suggest_qty: z.number(), last_cost: cost }),
+        strictObject({ ...item, reorder_level: z.number(), suggest_qty: z.number(), last_cost: cost }),
       ),
     }),
   ),
@@ -23,27 +23,29 @@ export const ItemsLow = record({
 export type ItemsLow = z.output<typeof ItemsLow>
 
 const worth = { items: z.number(), units: z.number(), cost, retail: money }
-export const ItemsValue = record({
+export const ItemsValue = strictObject({
   ...worth,
   expected_profit: cost,
-  by_category: z.array(record({ category: z.string(), ...worth })),
+  by_category: z.array(strictObject({ category: z.string(), ...worth })),
 })
 export type ItemsValue = z.output<typeof ItemsValue>
 
-export const ItemMovers = record({
-  fast: z.array(record({ ...item, sold: z.number(), days_of_cover: z.number().nullable(), profit: cost })),
-  slow: z.array(record({ ...item, sold: z.number() })),
+export const ItemMovers = strictObject({
+  fast: z.array(
+    strictObject({ ...item, sold: z.number(), days_of_cover: z.number().nullable(), profit: cost }),
+  ),
+  slow: z.array(strictObject({ ...item, sold: z.number() })),
 })
 export type ItemMovers = z.output<typeof ItemMovers>
 
 /** The profit on one category or brand. Items without a brand have an empty `key`. */
-export const ItemProfit = record({ key: z.string(), units: z.number(), revenue: money, profit: cost })
+export const ItemProfit = strictObject({ key: z.string(), units: z.number(), revenue: money, profit: cost })
 export type ItemProfit = z.output<typeof ItemProfit>
 
-export const DeadItem = record({ ...item, last_sold: date.nullable(), value: cost })
+export const DeadItem = strictObject({ ...item, last_sold: date.nullable(), value: cost })
 export type DeadItem = z.output<typeof DeadItem>
 
-export const ItemSupplier = record({
+export const ItemSupplier = strictObject({
   party_id: word,
   party_name: word,
   bills: z.number(),

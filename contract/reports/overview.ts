@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, file, money, noSecret, record, secret } from '../answers.ts'
+import { date, file, money, noSecret, secret, strictObject } from '../answers.ts'
 import { PeriodQuery } from './periods.ts'
 import { ShopActivityEntry } from './staff-activity.ts'
 import { ReportExportQuery, TopSeller } from './tabs.ts'
@@ -8,7 +8,7 @@ const count = z.number()
 const hidden = secret(money.nullable())
 
 /** All walk-in customers together are one row without id and name. `count`: the number of payments. */
-export const OverviewPerson = record({
+export const OverviewPerson = strictObject({
   party_id: z.string().nullable(),
   name: z.string().nullable(),
   phone: z.string().nullable(),
@@ -21,13 +21,13 @@ const people = z.array(OverviewPerson)
 const returned = { count, phones: count }
 
 /** The most important figures on one screen. Salesmen and technicians get only today's, without costs. */
-export const BusinessOverview = record({
+export const BusinessOverview = strictObject({
   show_cost: noSecret(z.boolean(), 'it only says whether they are there'),
   /**
    * The sales of the period without returned goods: `paid` with money, `exchanged` for another phone, and `credit`, which is
    * still owed.
    */
-  sales: record({
+  sales: strictObject({
     total: money,
     /** The total of the bills without subtracting returns. */
     billed: money,
@@ -41,7 +41,7 @@ export const BusinessOverview = record({
     exchanged: money,
     credit: money,
   }),
-  purchases: record({
+  purchases: strictObject({
     total: hidden,
     billed: hidden,
     count,
@@ -49,23 +49,23 @@ export const BusinessOverview = record({
     paid: hidden,
     exchanged: hidden,
     credit: hidden,
-    top: z.array(record({ name: z.string(), qty: count, amount: money })),
+    top: z.array(strictObject({ name: z.string(), qty: count, amount: money })),
   }),
-  payments: record({
-    in: record({ total: money, people_count: count, people }),
-    out: record({ total: hidden, people_count: count, people }),
+  payments: strictObject({
+    in: strictObject({ total: money, people_count: count, people }),
+    out: strictObject({ total: hidden, people_count: count, people }),
   }),
   udhaar_given: money,
   udhaar_collected: money,
   expenses: money,
-  returns: record({
-    sale: record({ ...returned, amount: money, refund: money, kept: money }),
-    purchase: record({ ...returned, amount: hidden }),
+  returns: strictObject({
+    sale: strictObject({ ...returned, amount: money, refund: money, kept: money }),
+    purchase: strictObject({ ...returned, amount: hidden }),
   }),
   /** From the first day of the month in which the period ends, until the end of the period. */
-  month: record({ from: date, sales: hidden, expenses: hidden, profit: hidden }),
+  month: strictObject({ from: date, sales: hidden, expenses: hidden, profit: hidden }),
   /** Left out in a shop that never had a repair. */
-  repairs: record({
+  repairs: strictObject({
     came: count,
     customer: count,
     own: count,
@@ -75,9 +75,9 @@ export const BusinessOverview = record({
     income: money,
     profit: hidden,
   }).optional(),
-  people: record({ customers: count, new_customers: count, dealers: count, new_dealers: count }),
+  people: strictObject({ customers: count, new_customers: count, dealers: count, new_dealers: count }),
   /** What is owed now, whatever the period. */
-  dues: record({
+  dues: strictObject({
     to_get: money,
     to_get_count: count,
     to_give: money,
@@ -85,7 +85,7 @@ export const BusinessOverview = record({
     to_get_list: people,
     to_give_list: people,
   }),
-  alerts: record({
+  alerts: strictObject({
     on_hand: count,
     available: count,
     faulty: count,
@@ -100,7 +100,7 @@ export const BusinessOverview = record({
   top_sold: z.array(TopSeller),
   recent: z.array(ShopActivityEntry),
   /** The number of documents since the shop began. */
-  counts: record({ sales: count, purchases: count, returns: count, transfers: count, payments: count }),
+  counts: strictObject({ sales: count, purchases: count, returns: count, transfers: count, payments: count }),
 })
 export type BusinessOverview = z.output<typeof BusinessOverview>
 

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, file, money, record, secret } from '../answers.ts'
+import { date, file, money, secret, strictObject } from '../answers.ts'
 import { ExportQuery } from '../documents.ts'
 import { id, optionalText, PaginationQuery } from '../fields.ts'
 import { AsOfQuery } from './periods.ts'
@@ -21,7 +21,7 @@ const BalancesQuery = z.object({
 })
 
 /** One open amount. A party's khata is the sum of his `get` items minus his `give` items. */
-export const BalanceItem = record({
+export const BalanceItem = strictObject({
   party_id: z.string(),
   party_name: z.string(),
   source: BalanceSource,
@@ -36,24 +36,24 @@ export const BalanceItem = record({
   total: money.nullable(),
   paid: money.nullable(),
   /** `no` is `null` for free money. */
-  payments: z.array(record({ no: word, date, amount: money })),
+  payments: z.array(strictObject({ no: word, date, amount: money })),
 })
 export type BalanceItem = z.output<typeof BalanceItem>
 
-export const BalanceGroup = record({
+export const BalanceGroup = strictObject({
   /** An IMEI, the id of a party, or `unallocated` for bills with several phones. */
   key: z.string(),
   label: z.string(),
   sub: word,
-  parties: z.array(record({ name: z.string() })),
+  parties: z.array(strictObject({ name: z.string() })),
   get: money,
   give: money,
   items: z.array(BalanceItem),
 })
 export type BalanceGroup = z.output<typeof BalanceGroup>
 
-export const OpenBalances = record({
-  totals: record({ get: money, give: money }),
+export const OpenBalances = strictObject({
+  totals: strictObject({ get: money, give: money }),
   groups: z.array(BalanceGroup),
 })
 export type OpenBalances = z.output<typeof OpenBalances>
@@ -62,7 +62,7 @@ const whenBought = secret(money, (row) => row.role === 'bought_from')
 
 const role = z.enum(['bought_from', 'sold_to'])
 
-export const PartyUnitRow = record({
+export const PartyUnitRow = strictObject({
   /** The id of the phone's line on the bill. */
   id: z.string(),
   role,
@@ -87,7 +87,7 @@ export const PartyUnitRow = record({
 export type PartyUnitRow = z.output<typeof PartyUnitRow>
 
 /** How many phones of one model the party bought or sold, and for how much. */
-export const PartyModel = record({
+export const PartyModel = strictObject({
   role,
   brand_id: z.string(),
   brand_name: z.string(),
@@ -102,7 +102,7 @@ export const PartyModel = record({
 })
 export type PartyModel = z.output<typeof PartyModel>
 
-export const PartyUnits = record({
+export const PartyUnits = strictObject({
   models: z.array(PartyModel),
   receivable: money,
   payable: secret(money.nullable()),
@@ -126,7 +126,7 @@ const duePart = secret(money, (due) => due.document_type === 'purchase')
  * What is still owed on a bill for the phones that the user has selected. `device_id` is set if the bill also has other unpaid
  * phones, so that a payment doesn't pay for those.
  */
-export const PartyUnitDue = record({
+export const PartyUnitDue = strictObject({
   document_type: z.enum(['invoice', 'purchase']),
   document_id: z.string(),
   document_no: z.string(),
@@ -137,26 +137,26 @@ export const PartyUnitDue = record({
 })
 export type PartyUnitDue = z.output<typeof PartyUnitDue>
 
-export const JourneyEvent = record({
+export const JourneyEvent = strictObject({
   kind: z.enum(['sale', 'purchase', 'payment_in', 'payment_out', 'sale_return', 'purchase_return']),
   id: z.string(),
   /** Only for a return: the bill of the returned goods. */
   ref_id: word,
   no: z.string(),
   date,
-  devices: z.array(record({ label: z.string() })),
+  devices: z.array(strictObject({ label: z.string() })),
   amount: money,
 })
 export type JourneyEvent = z.output<typeof JourneyEvent>
 
-const returns = record({ count, amount: money })
+const returns = strictObject({ count, amount: money })
 
 /** Everything that the shop and one party did until the end of a day, without deleted documents and returned goods. */
-export const PartyJourney = record({
+export const PartyJourney = strictObject({
   first_transaction: date.nullable(),
   last_transaction: date.nullable(),
-  sold: record({ phones: count, bills: count, value: money, profit: secret(money) }),
-  bought: record({
+  sold: strictObject({ phones: count, bills: count, value: money, profit: secret(money) }),
+  bought: strictObject({
     phones: count,
     bills: count,
     value: secret(money),
@@ -164,7 +164,7 @@ export const PartyJourney = record({
     sourced_profit: secret(money),
     sourced_sold: count,
   }),
-  money: record({
+  money: strictObject({
     received_total: money,
     received_at_counter: money,
     received_later: money,
@@ -173,7 +173,7 @@ export const PartyJourney = record({
     paid_later: money,
     refunded_to_them: money,
   }),
-  returns: record({ sale: returns, purchase: returns }),
+  returns: strictObject({ sale: returns, purchase: returns }),
   balance_as_of: money,
   /** Newest first. */
   timeline: z.array(JourneyEvent),

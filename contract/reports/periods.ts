@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, record } from '../answers.ts'
+import { date, strictObject } from '../answers.ts'
 import { day } from '../fields.ts'
 import { auditPresets } from './values.ts'
 
@@ -25,6 +25,6 @@ export type Granularity = z.output<typeof Granularity>
 export const periodsApi = {
   'GET /shop-audit/period': {
     query: AuditQuery,
-    answer: record({ date_from: date, date_to: date, days: z.number(), as_of: date }),
+    answer: strictObject({ date_from: date, date_to: date, days: z.number(), as_of: date }),
   },
 } as const

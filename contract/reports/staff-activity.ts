@@ -1,12 +1,12 @@
 import { z } from 'zod'
-import { money, record, timestamp } from '../answers.ts'
+import { money, strictObject, timestamp } from '../answers.ts'
 import { PaginationQuery } from '../fields.ts'
 import { AttendanceStatus } from '../users/attendance.ts'
 import { Role } from '../users/users.ts'
 import { PeriodQuery } from './periods.ts'
 
 /** What one user entered in a period, without records that were deleted since. */
-export const StaffActivityRow = record({
+export const StaffActivityRow = strictObject({
   user_id: z.string(),
   user_name: z.string(),
   role: Role,
@@ -28,7 +28,7 @@ export const StaffActivityRow = record({
 export type StaffActivityRow = z.output<typeof StaffActivityRow>
 
 /** One entry of the activity log: the user did `action` to an `entity`. `ref` is the record's number or name. */
-export const ActivityEntry = record({
+export const ActivityEntry = strictObject({
   id: z.string(),
   action: z.string(),
   entity: z.string(),

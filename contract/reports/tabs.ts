@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, file, money, record, secret, timestamp } from '../answers.ts'
+import { date, file, money, secret, strictObject, timestamp } from '../answers.ts'
 import { ExportQuery } from '../documents.ts'
 import { deviceCategories } from '../stock/values.ts'
 import { PeriodQuery } from './periods.ts'
@@ -9,7 +9,7 @@ export const ReportExportQuery = ExportQuery.extend(PeriodQuery.shape)
 
 const count = z.number()
 
-export const ProfitLoss = record({
+export const ProfitLoss = strictObject({
   gross_sales: money,
   discounts: money,
   sales_returns: money,
@@ -36,7 +36,7 @@ export const ProfitLoss = record({
 export type ProfitLoss = z.output<typeof ProfitLoss>
 
 /** Sold goods without returns: units by model, everything else by name. */
-export const TopSeller = record({
+export const TopSeller = strictObject({
   kind: z.enum(['device', 'item']),
   name: z.string(),
   qty: count,
@@ -47,13 +47,13 @@ export const TopSeller = record({
 })
 export type TopSeller = z.output<typeof TopSeller>
 
-export const Forecast = record({
+export const Forecast = strictObject({
   next_7_total: money,
   last_7_days: money,
   previous_7_days: money,
-  next_7_days: z.array(record({ date, expected: money })),
+  next_7_days: z.array(strictObject({ date, expected: money })),
   models: z.array(
-    record({
+    strictObject({
       model_id: z.string(),
       name: z.string(),
       sold_30_days: count,
@@ -66,7 +66,7 @@ export const Forecast = record({
 })
 export type Forecast = z.output<typeof Forecast>
 
-export const AgeBucket = record({
+export const AgeBucket = strictObject({
   bucket: z.enum(['0-15', '16-30', '31-60', '60+']),
   count,
   value: secret(money.nullable()),
@@ -74,9 +74,9 @@ export const AgeBucket = record({
 export type AgeBucket = z.output<typeof AgeBucket>
 
 const worth = { count, cost: secret(money.nullable()), retail: money }
-export const StockByType = record({
+export const StockByType = strictObject({
   types: z.array(
-    record({
+    strictObject({
       category: z.enum(deviceCategories),
       ...worth,
       used: count,
@@ -86,11 +86,11 @@ export const StockByType = record({
       slow_60d: count,
     }),
   ),
-  total: record(worth),
+  total: strictObject(worth),
 })
 export type StockByType = z.output<typeof StockByType>
 
-export const PriceChange = record({
+export const PriceChange = strictObject({
   kind: z.enum(['below_asking', 'asking_changed']),
   /** `checkout`: the price was changed with a sale. */
   source: z.enum(['checkout', 'stock']),
@@ -109,10 +109,10 @@ export const PriceChange = record({
 })
 export type PriceChange = z.output<typeof PriceChange>
 
-export const PriceChanges = record({
+export const PriceChanges = strictObject({
   /** Counts all changes of the period. `rows` contains only the newest ones. */
   by_user: z.array(
-    record({ user_name: z.string(), asking_changed: count, below_asking: count, under_by: money }),
+    strictObject({ user_name: z.string(), asking_changed: count, below_asking: count, under_by: money }),
   ),
   rows: z.array(PriceChange),
 })

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { noSecret, record, secret } from '../answers.ts'
+import { noSecret, secret, strictObject } from '../answers.ts'
 import { maxRupees, phone } from '../fields.ts'
 import { isLandline } from '../typed/phones.ts'
 import {
@@ -168,7 +168,7 @@ export type SettingsChanges = z.input<typeof SettingsChanges>
 const changeable = SettingsChanges.required().shape
 
 /** All settings. The price codes are secret, because they reveal the cost to whoever reads a sticker. */
-const WholeSettings = record({
+const WholeSettings = strictObject({
   ...changeable,
   logo_path: z.string().nullable(),
   label_code_word: secret(changeable.label_code_word),

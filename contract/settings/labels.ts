@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { file, record } from '../answers.ts'
+import { file, strictObject } from '../answers.ts'
 import { PrintQuery } from '../documents.ts'
 import { maxRupees } from '../fields.ts'
 import { PriceCode } from './changes.ts'
@@ -18,19 +18,19 @@ const BarcodeChoices = z.object({
 })
 export type BarcodeChoices = z.output<typeof BarcodeChoices>
 
-export const BarcodeSettings = record({
+export const BarcodeSettings = strictObject({
   ...BarcodeChoices.shape,
   start_number: z.number(),
   /** The number in the latest barcode of the business. */
   seq: z.number(),
   next_value: z.string(),
   next_type: z.string(),
-  types: z.array(record({ key: barcodeType, label: z.string() })),
+  types: z.array(strictObject({ key: barcodeType, label: z.string() })),
 })
 export type BarcodeSettings = z.output<typeof BarcodeSettings>
 
-const PriceCodePreview = record({
-  codes: z.array(record({ amount: z.number(), code: z.string() })),
+const PriceCodePreview = strictObject({
+  codes: z.array(strictObject({ amount: z.number(), code: z.string() })),
   /** Signs that the price code uses both for a digit and for lakh, thousand or hundred. */
   overlap: z.array(z.string()),
 })
@@ -41,7 +41,7 @@ const { lang } = PrintQuery.shape
 export const labelSettingsApi = {
   'GET /barcodes/settings': { answer: BarcodeSettings },
   'PATCH /barcodes/settings': { body: BarcodeChoices },
-  'POST /barcodes/backfill': { answer: record({ devices: z.number(), items: z.number() }) },
+  'POST /barcodes/backfill': { answer: strictObject({ devices: z.number(), items: z.number() }) },
   'GET /barcodes/test-label': { query: z.object({ type: barcodeType.optional(), lang }), answer: file },
   'POST /labels/price-code/preview': {
     body: z.object({

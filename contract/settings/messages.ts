@@ -1,9 +1,9 @@
 import { z } from 'zod'
-import { date, money, record, timestamp } from '../answers.ts'
+import { date, money, strictObject, timestamp } from '../answers.ts'
 import { id, optionalText, PaginationQuery, phone, queryFlag, timeOfDay } from '../fields.ts'
 
 /** A message that the server wrote. If the server can't send it, the user sends it through `link`. */
-export const NotificationMessage = record({
+export const NotificationMessage = strictObject({
   id: z.string(),
   channel: z.enum(['whatsapp', 'email']),
   recipient: z.string(),
@@ -17,7 +17,7 @@ export const NotificationMessage = record({
 export type NotificationMessage = z.output<typeof NotificationMessage>
 
 /** A party that owes the shop. */
-export const ReminderRow = record({
+export const ReminderRow = strictObject({
   party_id: z.string(),
   name: z.string(),
   phone: z.string().nullable(),
@@ -73,7 +73,7 @@ const NotificationSettingsRequest = NotificationSettings.extend({
 })
 
 /** Whether this server can send messages by itself. */
-const NotificationProvider = record({ whatsapp_api: z.boolean(), email: z.boolean() })
+const NotificationProvider = strictObject({ whatsapp_api: z.boolean(), email: z.boolean() })
 
 export const messagesApi = {
   'GET /notifications': {

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { record } from '../answers.ts'
+import { strictObject } from '../answers.ts'
 import { optionalText, phone, text } from '../fields.ts'
 
 export const ShopRequestForm = z.object({
@@ -11,7 +11,7 @@ export const ShopRequestForm = z.object({
 })
 export type ShopRequestForm = z.input<typeof ShopRequestForm>
 
-const PublicInfo = record({
+const PublicInfo = strictObject({
   /** The provider's WhatsApp number. */
   whatsapp: z.string().nullable(),
   /** Whether the server offers `/app.apk`. */

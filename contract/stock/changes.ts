@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { fixReason, optionalFields, optionalText, reason, rupees, text } from '../fields.ts'
+import { correctionReason, optionalFields, optionalText, reason, rupees, text } from '../fields.ts'
 import { Device, DeviceDetails } from './devices.ts'
 
 /** The fields that "Edit details" can change. All others have their own routes, which add an event to the unit's history. */
@@ -54,7 +54,7 @@ const ImeiCorrection = z.object({
   imei1: optionalText(64),
   imei2: optionalText(64),
   clear_imei2: z.boolean().default(false),
-  reason: fixReason,
+  reason: correctionReason,
 })
 
 export const deviceChangesApi = {

@@ -1,18 +1,18 @@
 import { z } from 'zod'
-import { date, money, record, secret } from '../answers.ts'
+import { date, money, secret, strictObject } from '../answers.ts'
 import { id, optionalText } from '../fields.ts'
 import { Device } from './devices.ts'
 import { deviceConditions, lockAnswers, ptaCheckResults } from './values.ts'
 
 /** What a model costs in this shop: the prices of the last six months, and the asking prices of the units on the shelf. */
-export const PriceHint = record({
+export const PriceHint = strictObject({
   /**
    * Which sold phones the prices come from: same storage and condition (`exact`), same condition, or only the same model.
    * `stock`: none was sold, so there are only the asking prices.
    */
   basis: z.enum(['exact', 'condition', 'model', 'stock']),
   samples: z.number(),
-  last: record({ price: money, date, days_to_sell: z.number().nullable() }).nullable(),
+  last: strictObject({ price: money, date, days_to_sell: z.number().nullable() }).nullable(),
   low: money,
   high: money,
   cost_median: secret(money),

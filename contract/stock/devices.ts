@@ -1,9 +1,9 @@
 import { z } from 'zod'
-import { date, money, record, secret, timestamp } from '../answers.ts'
+import { date, money, secret, strictObject, timestamp } from '../answers.ts'
 import { day, id, optionalText, queryFlag, queryList, queryNumber, rupees, text } from '../fields.ts'
 import { entryTypes } from '../ledger/books.ts'
 import {
-  accessoryKinds,
+  boxItemKinds,
   type DeviceStatus,
   deviceCategories,
   deviceConditions,
@@ -22,18 +22,18 @@ const specValue = z.union([z.string().max(200), z.number(), z.boolean(), z.array
 const lockChecks = z.record(z.string().max(20), z.enum(lockAnswers))
 
 /** One thing from a unit's box. `pending_from`: who still owes it, the seller (`vendor`) or the shop. */
-export const DeviceAccessory = record({
+export const BoxItem = strictObject({
   id: z.string(),
-  kind: z.enum(accessoryKinds),
+  kind: z.enum(boxItemKinds),
   label: word,
   came_with: z.boolean(),
   pending_from: z.enum(['none', 'vendor', 'shop']),
   expected_at: date.nullable(),
   given_at_sale: z.boolean(),
 })
-export type DeviceAccessory = z.output<typeof DeviceAccessory>
+export type BoxItem = z.output<typeof BoxItem>
 
-export const Device = record({
+export const Device = strictObject({
   id: z.string(),
   category: z.enum(deviceCategories),
   cellular: z.boolean().nullable(),
@@ -62,7 +62,7 @@ export const Device = record({
   lock_checks: lockChecks.nullable(),
   asking_price: money.nullable(),
   cost_price: secret(money),
-  accessories: z.array(DeviceAccessory),
+  accessories: z.array(BoxItem),
   reserved_party_id: word,
   reserved_party_name: word,
   reserved_until: date.nullable(),
@@ -142,18 +142,18 @@ export const DeviceDetails = z.object({
 export type DeviceDetails = z.input<typeof DeviceDetails>
 
 /** A thing from the box that came with a new unit, or that its seller still owes. */
-export const NewDeviceAccessory = z.object({
-  kind: z.enum(accessoryKinds),
+export const BoxItemRequest = z.object({
+  kind: z.enum(boxItemKinds),
   label: optionalText(60),
   came_with: z.boolean(),
   pending_from: z.enum(['none', 'vendor']).default('none'),
   expected_at: day.nullish(),
 })
-export type NewDeviceAccessory = z.input<typeof NewDeviceAccessory>
+export type BoxItemRequest = z.input<typeof BoxItemRequest>
 
 const pricedUnit = {
   asking_price: orNull(rupees),
-  accessories: z.array(NewDeviceAccessory).max(20).default([]),
+  accessories: z.array(BoxItemRequest).max(20).default([]),
 }
 
 export const DeviceLine = z.object({ device: DeviceDetails, cost: rupees, ...pricedUnit })
@@ -170,7 +170,7 @@ const changed = secret(
 )
 
 /** An event in the history of a unit. If a bill was deleted, the history shows a note instead of its event. */
-export const DeviceHistoryEntry = record({
+export const DeviceHistoryEntry = strictObject({
   seq: z.number(),
   type: z.enum(deviceEventTypes),
   at: timestamp,
@@ -185,7 +185,7 @@ export const DeviceHistoryEntry = record({
   /** Only the amounts that customers paid are visible to all users. */
   amount: secret(money.nullable(), ({ type }) => type !== 'sold' && type !== 'sale_returned'),
   /** Lists every field that an event can have, so that no new field reveals a cost unnoticed. */
-  data: record({
+  data: strictObject({
     field: z.string().optional(),
     from: changed,
     to: changed,
@@ -209,7 +209,7 @@ export const DeviceHistoryEntry = record({
 export type DeviceHistoryEntry = z.output<typeof DeviceHistoryEntry>
 
 /** What the shop knows about an IMEI or serial number. */
-export const ImeiLookup = record({
+export const ImeiLookup = strictObject({
   found: z.boolean(),
   /** Whether the check digit is right. `null`: the number is no IMEI. */
   luhn_ok: z.boolean().nullable(),
@@ -222,7 +222,7 @@ export const ImeiLookup = record({
 export type ImeiLookup = z.output<typeof ImeiLookup>
 
 /** The shop's settings for units, and the values that the unit form suggests. */
-export const DeviceOptions = record({
+export const DeviceOptions = strictObject({
   require_lock_check: z.boolean(),
   grades: z.array(z.string()),
   region_codes: z.array(z.string()),
@@ -271,8 +271,8 @@ export type DeviceFilter = {
 } & { status?: DeviceStatus | 'all' | '' | undefined; limit?: number }
 
 /** The cards of the stock page. Each number is the length of the list that the card opens. */
-export const StockStatus = record({
-  units: record({
+export const StockStatus = strictObject({
+  units: strictObject({
     on_hand: z.number(),
     available: z.number(),
     reserved: z.number(),
@@ -284,7 +284,7 @@ export const StockStatus = record({
     faulty: z.number(),
     locked: z.number(),
   }),
-  items: record({ on_hand: z.number(), low: z.number(), out: z.number(), reserved: z.number() }),
+  items: strictObject({ on_hand: z.number(), low: z.number(), out: z.number(), reserved: z.number() }),
   by_kind: z.record(z.enum(deviceCategories), z.number()),
   /** The value of all units and items in the books, including units on amanat. */
   value_cost: secret(money.nullable()),

@@ -1,13 +1,13 @@
 import { z } from 'zod'
-import { date, record } from '../answers.ts'
+import { date, strictObject } from '../answers.ts'
 import { rupees } from '../fields.ts'
 import { Device, OpeningStockRequest } from './devices.ts'
-import { accessoryKinds } from './values.ts'
+import { boxItemKinds } from './values.ts'
 
 /** A thing from a unit's box that was not handed over yet. */
-export const PendingBoxItem = record({
+export const PendingBoxItem = strictObject({
   item_id: z.string(),
-  kind: z.enum(accessoryKinds),
+  kind: z.enum(boxItemKinds),
   device_label: z.string(),
   /** Who owes the box item. `vendor`: the seller owes it to the shop. `shop`: the shop owes it to the buyer. */
   pending_from: z.enum(['vendor', 'shop']),

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { file, record } from '../answers.ts'
+import { file, strictObject } from '../answers.ts'
 import { PrintQuery } from '../documents.ts'
 import { id, optionalText, stateToken, text } from '../fields.ts'
 import { minOverrideReasonLength } from '../reasons.ts'
@@ -29,7 +29,7 @@ export const VerificationRequest = z.object({
 })
 export type Verification = z.output<typeof VerificationRequest>
 
-export const VerificationResult = record({
+export const VerificationResult = strictObject({
   /** What the ID check has found. Skipping the check doesn't change this result. */
   result: z.enum(['clear', 'flagged', 'pending']),
   missing: z.array(
@@ -45,7 +45,7 @@ export const SavedVerification = VerificationResult.extend({
   /** The seller's khata. `null` in all branches except the one that bought the phone. */
   seller_party_id: word,
   /** The seller's details, from the branch that bought the phone. */
-  seller: record({ name: z.string(), phone: word, cnic: word }).nullable(),
+  seller: strictObject({ name: z.string(), phone: word, cnic: word }).nullable(),
   /** The state token, sent back when the ID check is saved. */
   check_token: z.string(),
   /** The name of the branch that bought the phone, if it is another one. */

@@ -89,5 +89,5 @@ export const maxStickers = 500
 export const priceSortKey = (unit: { asking_price: number | null }) => unit.asking_price || null
 
 /** The categories into which a unit can be changed. */
-export const retypeTargets = ['phone', 'tablet', 'watch'] as const
-export type RetypeTarget = (typeof retypeTargets)[number]
+export const reclassifyTargets = ['phone', 'tablet', 'watch'] as const
+export type ReclassifyTarget = (typeof reclassifyTargets)[number]

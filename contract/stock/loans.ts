@@ -1,11 +1,11 @@
 import { z } from 'zod'
-import { date, record, timestamp } from '../answers.ts'
+import { date, strictObject, timestamp } from '../answers.ts'
 import { VoidRequest } from '../corrections.ts'
 import { day, id, optionalText, rupees, rupeesAboveZero } from '../fields.ts'
 import { loanViews, verificationStatuses } from './values.ts'
 
 /** A unit on amanat. It belongs to the shop until the party buys it. */
-export const Loan = record({
+export const Loan = strictObject({
   id: z.string(),
   device_id: z.string(),
   device_label: z.string(),

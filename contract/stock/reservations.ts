@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, record } from '../answers.ts'
+import { date, strictObject } from '../answers.ts'
 import { day, id, optionalText, pieces } from '../fields.ts'
 
 /** Reserves goods for a customer. He pays nothing yet, and the goods stay in stock. */
@@ -7,7 +7,7 @@ export const Reservation = z.object({ party_id: id, until: day.nullish(), note: 
 export type Reservation = z.input<typeof Reservation>
 
 /** Pieces of an item that are or were reserved. */
-export const ReservationRow = record({
+export const ReservationRow = strictObject({
   id: z.string(),
   status: z.enum(['open', 'released', 'sold']),
   party_name: z.string(),

@@ -1,9 +1,9 @@
 import { z } from 'zod'
-import { file, money, record, timestamp } from '../answers.ts'
+import { file, money, strictObject, timestamp } from '../answers.ts'
 import { ExportQuery, StickerQuery } from '../documents.ts'
 import { id, queryFlag, queryList } from '../fields.ts'
 import { DeviceFilter } from './devices.ts'
-import { retypeTargets, stockColumnKeys } from './lists.ts'
+import { reclassifyTargets, stockColumnKeys } from './lists.ts'
 import { deviceStatuses } from './values.ts'
 
 /* Actions on many units: stickers, lists, stock value, stock count, change of category. */
@@ -20,10 +20,10 @@ const StockExportQuery = DeviceFilter.extend({
 
 const ReclassifyRequest = z.object({
   device_ids: z.array(id).min(1).max(1000),
-  to_category: z.enum(retypeTargets),
+  to_category: z.enum(reclassifyTargets),
 })
 
-export const ReclassifyPreviewRow = record({
+export const ReclassifyPreviewRow = strictObject({
   id: z.string(),
   imei1: z.string(),
   /** Why the category can't be changed. Empty: it can. */
@@ -44,15 +44,15 @@ export type ReclassifyPreviewRow = z.output<typeof ReclassifyPreviewRow>
 const worth = { count: z.number(), value: money }
 
 /** The units in the shop, most valuable first. `basis`: owners and managers see costs, all others asking prices. */
-export const StockWorth = record({
+export const StockWorth = strictObject({
   basis: z.enum(['cost', 'asking']),
   ...worth,
   brands: z.array(
-    record({
+    strictObject({
       brand_id: z.string(),
       name: z.string(),
       ...worth,
-      models: z.array(record({ model_id: z.string(), name: z.string(), ...worth })),
+      models: z.array(strictObject({ model_id: z.string(), name: z.string(), ...worth })),
     }),
   ),
 })
@@ -64,12 +64,12 @@ const requestStatus = z.enum(['pending', 'approved', 'rejected', 'revoked'])
  * Whether the user may print the counting sheet. Salesmen and technicians must ask the owner: `status` is the status of their
  * request.
  */
-export const TallyAccess = record({
+export const TallyAccess = strictObject({
   allowed: z.boolean(),
   status: requestStatus.nullable(),
   /** For the owner: requests of his staff to print the counting sheet, open and approved ones. */
   requests: z.array(
-    record({
+    strictObject({
       id: z.string(),
       name: z.string(),
       status: requestStatus,
@@ -80,14 +80,19 @@ export const TallyAccess = record({
 })
 export type TallyAccess = z.output<typeof TallyAccess>
 
-const CountedUnit = record({ id: z.string(), label: z.string(), imei1: z.string(), barcode: z.string() })
+const CountedUnit = strictObject({
+  id: z.string(),
+  label: z.string(),
+  imei1: z.string(),
+  barcode: z.string(),
+})
 
 /** Compares the scanned codes with the books. Every unit in stock is either in `found_devices` or in `missing`. */
-export const StockCountResult = record({
+export const StockCountResult = strictObject({
   found_devices: z.array(CountedUnit),
   missing: z.array(CountedUnit),
   unexpected: z.array(
-    record({
+    strictObject({
       code: z.string(),
       /** `written_off`: the unit was lost, and is found again. */
       reason: z.enum(['not_found', 'written_off', ...deviceStatuses]),
@@ -97,7 +102,7 @@ export const StockCountResult = record({
   ),
   /** All items in stock with their scanned pieces. Empty if only units were scanned. */
   found_items: z.array(
-    record({
+    strictObject({
       id: z.string(),
       name: z.string(),
       sku: z.string(),

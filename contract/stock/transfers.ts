@@ -1,10 +1,10 @@
 import { z } from 'zod'
-import { money, record, secret, timestamp } from '../answers.ts'
+import { money, secret, strictObject, timestamp } from '../answers.ts'
 import { VoidRequest } from '../corrections.ts'
 import { id, optionalText, PaginationQuery, pieces } from '../fields.ts'
 
 /** Goods that one branch sent to another. The ids are those of the branch that makes the request. */
-export const BranchTransfer = record({
+export const BranchTransfer = strictObject({
   id: z.string(),
   no: z.string(),
   direction: z.enum(['out', 'in']),
@@ -12,7 +12,7 @@ export const BranchTransfer = record({
   at: timestamp,
   note: z.string().nullable(),
   lines: z.array(
-    record({
+    strictObject({
       kind: z.enum(['device', 'item']),
       device_id: z.string().nullable(),
       item_id: z.string().nullable(),
@@ -27,10 +27,10 @@ export const BranchTransfer = record({
 })
 export type BranchTransfer = z.output<typeof BranchTransfer>
 
-const Branch = record({ id: z.string(), name: z.string(), city: z.string().nullable() })
+const Branch = strictObject({ id: z.string(), name: z.string(), city: z.string().nullable() })
 export type Branch = z.output<typeof Branch>
 
-const Made = record({ id: z.string() })
+const Made = strictObject({ id: z.string() })
 
 export const transfersApi = {
   'GET /transfers': { query: PaginationQuery, answer: z.array(BranchTransfer) },

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, file, money, record, secret, timestamp } from '../answers.ts'
+import { date, file, money, secret, strictObject, timestamp } from '../answers.ts'
 import { ExportQuery, PrintQuery } from '../documents.ts'
 import { entryTypes } from '../ledger/books.ts'
 import { PaymentMethod } from '../ledger/payments.ts'
@@ -9,7 +9,7 @@ import { deviceEventTypes } from './values.ts'
 const word = z.string().nullable()
 
 /** The part of a later payment that paid for this unit. */
-const UnitPayment = record({
+const UnitPayment = strictObject({
   payment_id: z.string(),
   no: z.string(),
   date,
@@ -22,7 +22,7 @@ const ofPurchase = ({ doc_type }: { doc_type: string }) => doc_type === 'purchas
 const dealFigure = secret(money.nullable(), ofPurchase)
 
 /** The purchase or sale of one unit. `paid` is the sum of `upfront` and `payments`. */
-export const UnitDealSide = record({
+export const UnitDealSide = strictObject({
   /** `null`: a walk-in customer. */
   party_id: word,
   party_name: word,
@@ -48,10 +48,11 @@ export type UnitDealSide = z.output<typeof UnitDealSide>
 /**
  * Whether an entry is about the sale of the unit. Only these amounts are shown to all users, because the others reveal its cost.
  */
-export const isOfSale = ({ kind }: { kind: string }) => ['sale', 'payment_in', 'return_sale'].includes(kind)
-const entryFigure = secret(money.optional(), (entry) => !isOfSale(entry))
+export const isAboutSale = ({ kind }: { kind: string }) =>
+  ['sale', 'payment_in', 'return_sale'].includes(kind)
+const entryFigure = secret(money.optional(), (entry) => !isAboutSale(entry))
 
-export const UnitTimelineEntry = record({
+export const UnitTimelineEntry = strictObject({
   kind: z.enum(['purchase', 'sale', 'payment_out', 'payment_in', 'return_sale', 'return_purchase', 'event']),
   event: z.enum(deviceEventTypes).optional(),
   no: word,
@@ -78,8 +79,8 @@ export const UnitTimelineEntry = record({
 export type UnitTimelineEntry = z.output<typeof UnitTimelineEntry>
 
 /** Summary, purchase and sale belong to the unit's present round. The timeline shows all rounds. */
-export const UnitMoney = record({
-  summary: record({
+export const UnitMoney = strictObject({
+  summary: strictObject({
     source: z.enum(['purchase', 'opening_stock', 'branch', 'other']),
     asking_price: money.nullable(),
     original_asking: money.nullable(),
@@ -97,7 +98,7 @@ export const UnitMoney = record({
 export type UnitMoney = z.output<typeof UnitMoney>
 
 /** The fields that this user can print on a device sheet, in their printed order. */
-const DeviceSheetOptions = record({ fields: z.array(z.string()), default_fields: z.array(z.string()) })
+const DeviceSheetOptions = strictObject({ fields: z.array(z.string()), default_fields: z.array(z.string()) })
 
 export const unitPageApi = {
   'GET /devices/:id/money': { answer: UnitMoney },

@@ -38,14 +38,14 @@ export type DeviceStatus = (typeof deviceStatuses)[number]
 /** The statuses of units on the shelf, where customers can buy them. */
 export const shelfStatuses = ['in_stock', 'faulty'] as const
 /** The statuses of the units that the stock page counts as "On hand" and "All stock". */
-export const heldStatuses = [...shelfStatuses, 'in_repair', 'with_customer_for_approval'] as const
+export const stockPageStatuses = [...shelfStatuses, 'in_repair', 'with_customer_for_approval'] as const
 /** The statuses of units that belong to the shop, including units on amanat. */
-export const onHandStatuses = [...heldStatuses, 'on_loan'] as const
+export const ownedStatuses = [...stockPageStatuses, 'on_loan'] as const
 /** The statuses of units that have left the shop. A unit with the same IMEI can be added again. */
 export const goneStatuses = ['sold', 'returned_to_supplier', 'transferred'] as const
 
 export const isOnShelf = (status: string) => (shelfStatuses as readonly string[]).includes(status)
-export const isOnHand = (status: string) => (onHandStatuses as readonly string[]).includes(status)
+export const isOwnedByShop = (status: string) => (ownedStatuses as readonly string[]).includes(status)
 /**
  * Whether a unit was written off as lost. Units that were taken apart have the same status, but they also have a `lock_type`,
  * because only locked phones are taken apart.
@@ -100,7 +100,7 @@ export type LockCheck = Record<string, (typeof lockAnswers)[number]>
  * Whether a failed lock check prevents the sale. A phone that was bought as locked can be sold, and so can one that is only
  * locked to a network.
  */
-export const isHeldByLock = (unit: { lock_type: LockType | null; lock_checks: LockCheck | null }) =>
+export const isSaleBlockedByLock = (unit: { lock_type: LockType | null; lock_checks: LockCheck | null }) =>
   !unit.lock_type &&
   Object.entries(unit.lock_checks ?? {}).some(
     ([item, answer]) => answer === 'not_cleared' && item !== 'carrier',
@@ -160,7 +160,7 @@ export const defaultSimTypes = ['physical_esim', 'dual_esim', 'dual_physical', '
 export const warrantyGivers = ['shop', 'supplier', 'brand'] as const
 
 /** The things that can be in a unit's box. */
-export const accessoryKinds = [
+export const boxItemKinds = [
   'box',
   'charger',
   'cable',
@@ -171,7 +171,7 @@ export const accessoryKinds = [
   'strap',
   'other',
 ] as const
-export type AccessoryKind = (typeof accessoryKinds)[number]
+export type BoxItemKind = (typeof boxItemKinds)[number]
 
 /** Whether a unit has an IMEI. All others have a serial number. */
 export function takesImei({
@@ -201,7 +201,7 @@ export const isSerial = (number: string) => /^(?=.*[A-Z\d])[A-Z\d-]{4,24}$/i.tes
 export const serialKey = (serial: string) => serial.replace(/[\s-]/g, '').toUpperCase()
 
 /** Checks the last digit of an IMEI or card number, which detects misread numbers. */
-export function luhnValid(digits: string): boolean {
+export function isLuhnValid(digits: string): boolean {
   const sum = [...digits].reverse().reduce((sum, digit, place) => {
     const value = place % 2 ? Number(digit) * 2 : Number(digit)
     return sum + (value > 9 ? value - 9 : value)

@@ -1,10 +1,10 @@
 import { z } from 'zod'
-import { date, file, money, record } from '../answers.ts'
+import { date, file, money, strictObject } from '../answers.ts'
 import { PeriodExportQuery, PrintQuery } from '../documents.ts'
-import { fixReason, id } from '../fields.ts'
+import { correctionReason, id } from '../fields.ts'
 import { CurrencySettings } from '../users/users.ts'
 
-export const PublicShop = record({
+export const PublicShop = strictObject({
   name: z.string(),
   name_ur: z.string().nullable(),
   city: z.string().nullable(),
@@ -13,11 +13,11 @@ export const PublicShop = record({
 })
 
 const parts = z.array(
-  record({ name: record({ en: z.string(), roman: z.string(), ur: z.string() }), amount: money }),
+  strictObject({ name: strictObject({ en: z.string(), roman: z.string(), ur: z.string() }), amount: money }),
 )
 
 /** The page for everybody who scans the bill's QR code. It contains nothing about the customer, and only the end of each IMEI. */
-export const PublicBill = record({
+export const PublicBill = strictObject({
   shop: PublicShop,
   currency: CurrencySettings,
   no: z.string(),
@@ -26,7 +26,7 @@ export const PublicBill = record({
   date,
   state: z.enum(['paid', 'partial', 'unpaid', 'void', 'returned']),
   lines: z.array(
-    record({
+    strictObject({
       label: z.string(),
       qty: z.number(),
       unit_price: money,
@@ -55,7 +55,7 @@ export const PublicBill = record({
   held: money,
   due: money,
   due_date: date.nullable(),
-  installments: z.array(record({ due_date: date, amount: money, paid: money, left: money })),
+  installments: z.array(strictObject({ due_date: date, amount: money, paid: money, left: money })),
   fbr_invoice_no: z.string().nullable(),
 })
 export type PublicBill = z.output<typeof PublicBill>
@@ -63,6 +63,6 @@ export type PublicBill = z.output<typeof PublicBill>
 export const billsApi = {
   'GET /sales/:id/receipt': { query: PrintQuery, answer: file },
   'GET /exports/sales': { query: PeriodExportQuery, answer: file },
-  'POST /sales/:id/customer': { body: z.object({ party_id: id, reason: fixReason }) },
+  'POST /sales/:id/customer': { body: z.object({ party_id: id, reason: correctionReason }) },
   'GET /public/bill/:token': { answer: PublicBill },
 } as const

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { money, record } from '../answers.ts'
+import { money, strictObject } from '../answers.ts'
 import { DeleteCheck, VoidRequest } from '../corrections.ts'
 import { id, rupees } from '../fields.ts'
 import { PaymentDetails } from '../ledger/payments.ts'
@@ -19,7 +19,7 @@ const ExchangeRequest = z.object({
   payment: PaymentDetails.nullish(),
 })
 
-export const SavedExchange = record({
+export const SavedExchange = strictObject({
   id: z.string(),
   no: z.string(),
   invoice_id: z.string(),

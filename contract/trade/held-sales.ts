@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { money, record, secret, timestamp } from '../answers.ts'
+import { money, secret, strictObject, timestamp } from '../answers.ts'
 import { optionalText, rupees } from '../fields.ts'
 
 /** The maximum length of a cart as JSON: enough for some hundred phones. */
@@ -14,7 +14,7 @@ const SaleCart = z.looseObject({
 })
 
 /** A parked cart. It doesn't reserve its goods, so others can sell them meanwhile. */
-export const HeldSale = record({
+export const HeldSale = strictObject({
   id: z.string(),
   label: z.string().nullable(),
   total: money,

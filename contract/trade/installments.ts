@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, money, record } from '../answers.ts'
+import { date, money, strictObject } from '../answers.ts'
 import { VoidRequest } from '../corrections.ts'
 import { optionalText, rupeesAboveZero } from '../fields.ts'
 import { PaymentDetails } from '../ledger/payments.ts'
@@ -8,7 +8,7 @@ import { installmentViews } from './values.ts'
 
 const word = z.string().nullable()
 
-export const InstallmentRow = record({
+export const InstallmentRow = strictObject({
   id: z.string(),
   party_name: z.string(),
   /** The party's phone number or city. Screens show it, because several parties can have the same name. */
@@ -41,7 +41,7 @@ export const InstallmentPlan = InstallmentRow.extend({
   advance: money,
   due_day: z.number(),
   schedule: z.array(
-    record({
+    strictObject({
       seq: z.number(),
       due_date: date,
       amount: money,
@@ -64,7 +64,7 @@ export const installmentsApi = {
   'GET /installments/:id': { answer: InstallmentPlan },
   'POST /installments/:id/collect': {
     body: z.object({ amount: rupeesAboveZero, payment: PaymentDetails.nullish() }),
-    answer: record({ payment_no: z.string() }),
+    answer: strictObject({ payment_no: z.string() }),
   },
   'POST /installments/:id/remind': { answer: NotificationMessage },
   'POST /installments/:id/cancel': { body: VoidRequest },

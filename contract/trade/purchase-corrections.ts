@@ -1,6 +1,6 @@
 import { z } from 'zod'
-import { money, record } from '../answers.ts'
-import { day, fixReason, id, reason, rupees, stateToken, text } from '../fields.ts'
+import { money, strictObject } from '../answers.ts'
+import { correctionReason, day, id, reason, rupees, stateToken, text } from '../fields.ts'
 import { PaymentDetails } from '../ledger/payments.ts'
 import { Purchase, PurchaseRequest } from './purchases.ts'
 
@@ -16,7 +16,7 @@ export const PurchaseReplacement = PurchaseRequest.extend({
 })
 export type PurchaseReplacement = z.input<typeof PurchaseReplacement>
 
-export const PurchasePaidInfo = record({
+export const PurchasePaidInfo = strictObject({
   paid_at_purchase: money,
   /** The highest amount to which `paid_at_purchase` can be corrected. The purchase is then fully paid. */
   max_at_purchase: money,
@@ -29,16 +29,21 @@ const PaidCorrection = z.object({
   /** How the additional amount was paid. Default: cash. */
   payment: PaymentDetails.nullish(),
   due_date: day.nullish(),
-  reason: fixReason,
+  reason: correctionReason,
 })
 
 export const purchaseCorrectionsApi = {
   'POST /purchases/:id/replace': { body: PurchaseReplacement, answer: Purchase },
-  'POST /purchases/:id/party': { body: z.object({ party_id: id, reason: fixReason }) },
+  'POST /purchases/:id/party': { body: z.object({ party_id: id, reason: correctionReason }) },
   'GET /purchases/:id/paid': { answer: PurchasePaidInfo },
   'POST /purchases/:id/paid': { body: PaidCorrection },
   /** Corrects the price of one unit. `mode`: the difference was `paid` with the bill, or is owed on the `khata`. */
   'POST /purchases/cost': {
-    body: z.object({ device_id: id, cost: rupees, mode: z.enum(['paid', 'khata']), reason: fixReason }),
+    body: z.object({
+      device_id: id,
+      cost: rupees,
+      mode: z.enum(['paid', 'khata']),
+      reason: correctionReason,
+    }),
   },
 } as const

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { packUnits } from '../accessories/values.ts'
-import { date, file, money, openTo, record, secret, successor, timestamp } from '../answers.ts'
+import { date, file, money, revealSecretsIf, secret, strictObject, successor, timestamp } from '../answers.ts'
 import { DeleteCheck, EditCheckQuery, VoidRequest } from '../corrections.ts'
 import { PeriodExportQuery } from '../documents.ts'
 import { day, earliestDay, id, optionalText, PaginationQuery, pieces, rupees, text } from '../fields.ts'
@@ -51,7 +51,7 @@ export const PurchaseRequest = z.object({
 })
 export type PurchaseRequest = z.input<typeof PurchaseRequest>
 
-export const PurchaseLine = record({
+export const PurchaseLine = strictObject({
   id: z.string(),
   device_id: word,
   accessory_id: word,
@@ -73,7 +73,7 @@ export const PurchaseLine = record({
 })
 export type PurchaseLine = z.output<typeof PurchaseLine>
 
-export const PurchaseRow = record({
+export const PurchaseRow = strictObject({
   id: z.string(),
   no: z.string(),
   date,
@@ -85,12 +85,12 @@ export const PurchaseRow = record({
   balance_due: money,
   exchange_id: word,
   /** The number of bought goods by category. `null`: everything except units. */
-  goods: z.array(record({ category: z.enum(deviceCategories).nullable(), count: z.number() })),
+  goods: z.array(strictObject({ category: z.enum(deviceCategories).nullable(), count: z.number() })),
 })
 export type PurchaseRow = z.output<typeof PurchaseRow>
 
 /** A salesman sees the prices of a purchase only if he entered it himself. */
-export const Purchase = openTo(
+export const Purchase = revealSecretsIf(
   PurchaseRow.extend({
     /** The state token, sent back with an edit. */
     bill_token: z.string(),

@@ -1,7 +1,7 @@
 import { z } from 'zod'
-import { date, money, noSecret, record, secret } from '../answers.ts'
+import { date, money, noSecret, secret, strictObject } from '../answers.ts'
 import { ChangePreview, DeleteCheck, VoidRequest } from '../corrections.ts'
-import { fixReason, id, optionalText, rupees, stateToken } from '../fields.ts'
+import { correctionReason, id, optionalText, rupees, stateToken } from '../fields.ts'
 import { AuditQuery, PeriodQuery } from '../reports/periods.ts'
 import { deviceStatuses } from '../stock/values.ts'
 import { returnReasons } from './values.ts'
@@ -54,10 +54,10 @@ export const PurchaseReturnRequest = z.object({
 })
 export type PurchaseReturnRequest = z.input<typeof PurchaseReturnRequest>
 
-const Replacement = z.object({ reason: fixReason, sale: SaleReturnRequest, preview_token: stateToken })
+const Replacement = z.object({ reason: correctionReason, sale: SaleReturnRequest, preview_token: stateToken })
 
 /** Goods that a customer may bring back: a sold unit or, without `device_id`, a whole bill. */
-export const SoldGoods = record({
+export const SoldGoods = strictObject({
   bill_id: z.string(),
   no: z.string(),
   date,
@@ -72,7 +72,7 @@ export const SoldGoods = record({
 })
 export type SoldGoods = z.output<typeof SoldGoods>
 
-export const SavedReturn = record({
+export const SavedReturn = strictObject({
   id: z.string(),
   no: z.string(),
   refund_amount: money,
@@ -87,7 +87,7 @@ export type ReturnKind = z.output<typeof ReturnKind>
 /** The amounts of returns to a seller are secret, because they reveal costs. */
 const amountOfKind = secret(money, ({ kind }) => kind === 'purchase')
 
-export const ReturnRecord = record({
+export const ReturnRecord = strictObject({
   id: z.string(),
   kind: ReturnKind,
   status: z.enum(['posted', 'voided']),
@@ -100,7 +100,7 @@ export const ReturnRecord = record({
   document_id: z.string(),
   /** What would still be owed on the bill without this return. The form that corrects the return uses it. */
   due_without: amountOfKind,
-  lines: z.array(record({ invoice_line_id: z.string() })),
+  lines: z.array(strictObject({ invoice_line_id: z.string() })),
   party_id: word,
   party_name: word,
   party_phone: word,
@@ -112,9 +112,9 @@ export const ReturnRecord = record({
   item_condition: ItemCondition.nullable(),
   replaces_no: word,
   /** The sale, if the customer bought another phone instead. */
-  another_bill: record({ id: z.string(), no: z.string(), total: money }).nullable(),
+  another_bill: strictObject({ id: z.string(), no: z.string(), total: money }).nullable(),
   items: z.array(
-    record({
+    strictObject({
       kind: ReturnKind,
       label: z.string(),
       imei: word,
@@ -122,7 +122,7 @@ export const ReturnRecord = record({
       price: amountOfKind,
       cost: secret(money.nullable()),
       status_now: z.enum(deviceStatuses).nullable(),
-      sold_again: record({ price: money, date, profit: secret(money.nullable()) }).nullable(),
+      sold_again: strictObject({ price: money, date, profit: secret(money.nullable()) }).nullable(),
     }),
   ),
   amount: amountOfKind,
@@ -140,8 +140,8 @@ export type ReturnRecord = z.output<typeof ReturnRecord>
 function sideOf(kind: ReturnKind) {
   const amount = secret(money, () => kind === 'purchase')
   const count = z.number()
-  return record({
-    totals: record({
+  return strictObject({
+    totals: strictObject({
       count,
       phones: count,
       amount,
@@ -159,12 +159,12 @@ function sideOf(kind: ReturnKind) {
       rate_pct: z.number().nullable(),
     }),
     rows: z.array(ReturnRecord),
-    by_reason: z.array(record({ key: ReturnReason.nullable(), count, amount })),
-    by_user: z.array(record({ key: z.string(), name: z.string(), count, amount })),
+    by_reason: z.array(strictObject({ key: ReturnReason.nullable(), count, amount })),
+    by_user: z.array(strictObject({ key: z.string(), name: z.string(), count, amount })),
   })
 }
 
-export const ReturnsReport = record({
+export const ReturnsReport = strictObject({
   show_cost: noSecret(z.boolean(), 'says only whether the reader may see cost'),
   sale: sideOf('sale'),
   purchase: sideOf('purchase'),

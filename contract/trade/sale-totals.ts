@@ -16,7 +16,7 @@ import type { Sale, SaleLine } from './sales.ts'
  * Uses rupees instead of paisa, because the rounding of the tax is defined in rupees.
  */
 
-export interface SaleSums {
+export interface SaleTotalsInput {
   units: { device_id?: string; price: Rupees; category?: DeviceCategory | null | undefined }[]
   /** Everything except units. An item can have its own tax rate, and `tax_inclusive` says whether its price includes that tax. */
   misc: {
@@ -69,12 +69,12 @@ export interface SaleTotals {
 }
 
 /** The price of a line minus its share of the discount. It must not be below the lowest price that the owner allows. */
-export const judgedPaisa = ({ amount, discount }: Pick<LineTotals, 'amount' | 'discount'>): Paisa =>
+export const discountedPaisa = ({ amount, discount }: Pick<LineTotals, 'amount' | 'discount'>): Paisa =>
   toPaisa(amount) - toPaisa(discount)
 
-export const roundTax = (amount: number) => Math.round((amount + Number.EPSILON) * 100) / 100
+export const roundToTwoDecimals = (amount: number) => Math.round((amount + Number.EPSILON) * 100) / 100
 
-export function saleTotals(sale: SaleSums, shop: Partial<TaxSettings> = {}): SaleTotals {
+export function saleTotals(sale: SaleTotalsInput, shop: Partial<TaxSettings> = {}): SaleTotals {
   const taxed = listTaxedLines(sale, shop)
   const gross = sumOf(taxed, (line) => line.amount)
   const discount = Math.min(Math.max(0, sale.discount), gross)
@@ -82,15 +82,18 @@ export function saleTotals(sale: SaleSums, shop: Partial<TaxSettings> = {}): Sal
   const nets = taxed.map((line, index) => line.amount - shares[index]!)
   const taxes = taxed.every((line) => line.rate === sale.tax_rate && !line.inclusive)
     ? // One rate for all: the tax is that of the whole bill, and the lines only share it.
-      splitByWeight(toPaisa(roundTax((roundTax(gross - discount) * sale.tax_rate) / 100)), nets).map(toRupees)
+      splitByWeight(
+        toPaisa(roundToTwoDecimals((roundToTwoDecimals(gross - discount) * sale.tax_rate) / 100)),
+        nets,
+      ).map(toRupees)
     : taxed.map(({ rate, inclusive }, index) =>
-        roundTax((nets[index]! * rate) / (inclusive ? 100 + rate : 100)),
+        roundToTwoDecimals((nets[index]! * rate) / (inclusive ? 100 + rate : 100)),
       )
   const lines = taxed.map((line, index) => ({
     ...line,
     discount: shares[index]!,
     tax: taxes[index]!,
-    net_total: roundTax(nets[index]! + (line.inclusive ? 0 : taxes[index]!)),
+    net_total: roundToTwoDecimals(nets[index]! + (line.inclusive ? 0 : taxes[index]!)),
   }))
   return keepSums(sale.edited, sumUpLines(lines))
 }
@@ -104,8 +107,8 @@ function keepSums(edited: EditedSale | undefined, totals: SaleTotals): SaleTotal
     unitsFirst.map(({ line_total: amount, tax_rate: rate, tax_inclusive: inclusive, ...line }) => ({
       ...{ amount, rate, inclusive, discount: line.discount, net_total: line.net_total },
       tax: inclusive
-        ? roundTax(((amount - line.discount) * rate) / (100 + rate))
-        : roundTax(line.net_total - amount + line.discount),
+        ? roundToTwoDecimals(((amount - line.discount) * rate) / (100 + rate))
+        : roundToTwoDecimals(line.net_total - amount + line.discount),
     })),
   )
   const amountsOf = ({ lines, discount }: SaleTotals) =>
@@ -114,10 +117,10 @@ function keepSums(edited: EditedSale | undefined, totals: SaleTotals): SaleTotal
 }
 
 export const sumUpLines = (lines: LineTotals[]): SaleTotals => ({
-  subtotal: roundTax(sumOf(lines, (line) => line.amount)),
-  discount: roundTax(sumOf(lines, (line) => line.discount)),
-  tax: roundTax(sumOf(lines, (line) => line.tax)),
-  total: roundTax(sumOf(lines, (line) => line.net_total)),
+  subtotal: roundToTwoDecimals(sumOf(lines, (line) => line.amount)),
+  discount: roundToTwoDecimals(sumOf(lines, (line) => line.discount)),
+  tax: roundToTwoDecimals(sumOf(lines, (line) => line.tax)),
+  total: roundToTwoDecimals(sumOf(lines, (line) => line.net_total)),
   lines,
 })
 
@@ -125,7 +128,7 @@ export const sumUpLines = (lines: LineTotals[]): SaleTotals => ({
 export const isTaxOnTop = ({ subtotal, discount, tax, total }: Omit<SaleTotals, 'lines'>) =>
   toPaisa(subtotal) - toPaisa(discount) + toPaisa(tax) === toPaisa(total)
 
-function listTaxedLines(sale: SaleSums, shop: Partial<TaxSettings>): TaxedLine[] {
+function listTaxedLines(sale: SaleTotalsInput, shop: Partial<TaxSettings>): TaxedLine[] {
   const { units, misc, tax_rate } = sale
   const pricesHoldTax = Boolean(shop.tax_enabled && shop.tax_inclusive)
   const taxed = (line: Goods, amount: Rupees, today: Tax): TaxedLine => {
@@ -140,7 +143,7 @@ function listTaxedLines(sale: SaleSums, shop: Partial<TaxSettings>): TaxedLine[]
       }),
     ),
     ...misc.map((line) =>
-      taxed(line, roundTax(line.qty * line.unit_price), {
+      taxed(line, roundToTwoDecimals(line.qty * line.unit_price), {
         rate: line.tax_rate ?? tax_rate,
         inclusive: line.tax_rate == null ? pricesHoldTax : Boolean(line.tax_inclusive),
       }),
@@ -151,7 +154,7 @@ function listTaxedLines(sale: SaleSums, shop: Partial<TaxSettings>): TaxedLine[]
 const noTax: Tax = { rate: 0, inclusive: false }
 
 /** Finds the tax with which a line of the edited bill was sold. Today's tax settings apply only to new lines. */
-function findSoldTax({ misc, tax_rate, edited }: SaleSums, line: Goods): Tax | undefined {
+function findSoldTax({ misc, tax_rate, edited }: SaleTotalsInput, line: Goods): Tax | undefined {
   if (!edited) return
   // The same item can be on several lines with different taxes. Match these lines by their order.
   const alike: Goods[] = misc.filter((other) => isSame(other, line))
@@ -195,7 +198,9 @@ function shareDiscount(discount: Rupees, lines: TaxedLine[], gross: Rupees): Rup
       toPaisa(discount),
       lines.map(({ amount }) => toPaisa(amount)),
     ).map(toRupees)
-  const shares = lines.map((line) => roundTax((discount * line.amount) / gross))
-  const rest = roundTax(discount - sumOf(shares, (share) => share))
-  return shares.map((share, index) => (index === shares.length - 1 ? roundTax(share + rest) : share))
+  const shares = lines.map((line) => roundToTwoDecimals((discount * line.amount) / gross))
+  const rest = roundToTwoDecimals(discount - sumOf(shares, (share) => share))
+  return shares.map((share, index) =>
+    index === shares.length - 1 ? roundToTwoDecimals(share + rest) : share,
+  )
 }

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, money, record, secret, successor, timestamp } from '../answers.ts'
+import { date, money, secret, strictObject, successor, timestamp } from '../answers.ts'
 import { DeleteCheck, EditCheckQuery, VoidRequest } from '../corrections.ts'
 import {
   day,
@@ -14,11 +14,11 @@ import {
   text,
 } from '../fields.ts'
 import { PaymentDetails } from '../ledger/payments.ts'
-import { accessoryKinds } from '../stock/values.ts'
+import { boxItemKinds } from '../stock/values.ts'
 import { installmentMonths, saleStatuses } from './values.ts'
 
 const word = z.string().nullable()
-const accessoryKind = z.enum(accessoryKinds)
+const accessoryKind = z.enum(boxItemKinds)
 
 export const SaleDeviceLine = z.object({
   device_id: id,
@@ -85,7 +85,7 @@ export const SaleRequest = z.object({
 })
 export type SaleRequest = z.input<typeof SaleRequest>
 
-export const SaleLine = record({
+export const SaleLine = strictObject({
   id: z.string(),
   device_id: word,
   accessory_id: word,
@@ -105,12 +105,12 @@ export const SaleLine = record({
   profit: secret(money.nullable()),
   warranty_days: z.number(),
   accessories_given: z.array(accessoryKind),
-  accessories_pending: z.array(record({ kind: accessoryKind, promised_at: date.nullable() })),
+  accessories_pending: z.array(strictObject({ kind: accessoryKind, promised_at: date.nullable() })),
   returned_at: timestamp.nullable(),
 })
 export type SaleLine = z.output<typeof SaleLine>
 
-export const SaleRow = record({
+export const SaleRow = strictObject({
   id: z.string(),
   no: z.string(),
   date,

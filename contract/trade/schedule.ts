@@ -11,11 +11,11 @@ export interface Plan {
 }
 
 /** The monthly amount if none was agreed: equal installments, rounded up to whole rupees. */
-export const evenMonthly = (rest: Paisa, months: number): Paisa =>
+export const equalInstallment = (rest: Paisa, months: number): Paisa =>
   Math.ceil(rest / Math.max(1, months) / 100) * 100
 
 /** Checks that something is left for the last installment. */
-export const isSoundPlan = ({ rest_paisa, months, monthly_paisa }: Omit<Plan, 'due_day' | 'first_due'>) =>
+export const isValidPlan = ({ rest_paisa, months, monthly_paisa }: Omit<Plan, 'due_day' | 'first_due'>) =>
   rest_paisa > 0 && months >= 1 && monthly_paisa > 0 && monthly_paisa * (months - 1) < rest_paisa
 
 /** Returns the day `dueDay` of a later month, or the last day of that month if it is shorter. */
@@ -26,7 +26,7 @@ export function dueDayAfter(day: Day, months: number, dueDay: number): Day {
 }
 
 /** The day of the month on which installments are due. Default: the day of the first installment. */
-export const dueDayOf = (chosen?: number | null, firstDue?: Day | null) =>
+export const dueDayOfMonth = (chosen?: number | null, firstDue?: Day | null) =>
   chosen || Number(firstDue?.slice(8)) || 10
 
 /** The due dates of all installments. Default for the first one: the month after the sale. */
@@ -34,7 +34,7 @@ export function dueDates(
   { months, due_day, first_due }: { months: number; due_day?: number | null; first_due?: Day | null },
   sold: Day,
 ): Day[] {
-  const day = dueDayOf(due_day, first_due)
+  const day = dueDayOfMonth(due_day, first_due)
   const first = first_due || dueDayAfter(sold, 1, day)
   return Array.from({ length: months }, (_, index) => (index ? dueDayAfter(first, index, day) : first))
 }

@@ -1,14 +1,16 @@
 import { expect, test } from 'vitest'
 import { sumOf, sumRupees, toPaisa } from '../money.ts'
 import { purchaseTotals } from './purchase-totals.ts'
-import { type EditedSale, type SaleSums, saleTotals, type TaxSettings } from './sale-totals.ts'
-import { dueDayAfter, evenMonthly, installmentSchedule, isSoundPlan } from './schedule.ts'
+import { type EditedSale, type SaleTotalsInput, saleTotals, type TaxSettings } from './sale-totals.ts'
+import { dueDayAfter, equalInstallment, installmentSchedule, isValidPlan } from './schedule.ts'
 
 const one = (unit_price: number, more = {}) => ({ qty: 1, unit_price, ...more })
 const atImport = { phones_tax_at_import: true }
 const holdTax = { tax_enabled: true, tax_inclusive: true }
 
-test.each<[rule: string, sale: Partial<SaleSums>, shop: Partial<TaxSettings>, tax: number, total: number]>([
+test.each<
+  [rule: string, sale: Partial<SaleTotalsInput>, shop: Partial<TaxSettings>, tax: number, total: number]
+>([
   [
     'one rate taxes the whole bill',
     { units: [{ price: 30_000 }], misc: [{ qty: 2, unit_price: 500 }], discount: 1000 },
@@ -82,7 +84,9 @@ const phone = { device_id: 'a15' }
 const cable = { accessory_id: 'cable' }
 const glass = { description: 'Glass' }
 
-test.each<[rule: string, sale: Partial<SaleSums>, shop: Partial<TaxSettings>, tax: number, total: number]>([
+test.each<
+  [rule: string, sale: Partial<SaleTotalsInput>, shop: Partial<TaxSettings>, tax: number, total: number]
+>([
   [
     'a dearer phone holds its tax as it did, and the cable beside it has the shop’s way',
     { units: [{ ...phone, price: 23_600 }], misc: [one(1000, cable)], ...wasTaxed(soldAt(18, true, phone)) },
@@ -268,7 +272,7 @@ test('the last installment takes what is left, and short months end early', () =
   const plan = {
     rest_paisa,
     months: 6,
-    monthly_paisa: evenMonthly(rest_paisa, 6),
+    monthly_paisa: equalInstallment(rest_paisa, 6),
     due_day: 31,
     first_due: '2027-12-05',
   }
@@ -281,7 +285,7 @@ test('the last installment takes what is left, and short months end early', () =
     ['2028-05-31', 8330],
   ])
   expect(dueDayAfter('2027-01-31', 1, 10)).toBe('2027-02-10')
-  expect([900_000, 1_000_000].map((monthly_paisa) => isSoundPlan({ ...plan, monthly_paisa }))).toEqual([
+  expect([900_000, 1_000_000].map((monthly_paisa) => isValidPlan({ ...plan, monthly_paisa }))).toEqual([
     true,
     false,
   ])

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { money, record, timestamp } from '../answers.ts'
+import { money, strictObject, timestamp } from '../answers.ts'
 import { optionalText, text } from '../fields.ts'
 import { fbrKinds } from './values.ts'
 
@@ -7,7 +7,7 @@ const env = z.enum(['sandbox', 'production'])
 const kinds = z.record(z.enum(fbrKinds), z.object({ sale_type: text(200, 0), hs_code: text(20, 0) }))
 
 /** `token_set` only says whether there is a token: the token itself is never returned. */
-export const FbrSettings = record({
+export const FbrSettings = strictObject({
   enabled: z.boolean(),
   env,
   token_set: z.boolean(),
@@ -17,7 +17,7 @@ export const FbrSettings = record({
 })
 export type FbrSettings = z.output<typeof FbrSettings>
 
-export const FbrSubmission = record({
+export const FbrSubmission = strictObject({
   id: z.string(),
   invoice_id: z.string(),
   invoice_no: z.string(),
@@ -30,14 +30,14 @@ export const FbrSubmission = record({
    * Set if the bill was deleted, edited or returned after the tax authority got it. `filed_tax` is the tax that the authority
    * knows, and `tax` is the correct one.
    */
-  to_correct: record({ filed_tax: money, tax: money }).nullable(),
+  to_correct: strictObject({ filed_tax: money, tax: money }).nullable(),
   /** When somebody last corrected the bill in the authority's portal, and who. The server doesn't send the bill again. */
-  corrected: record({ at: timestamp, by: z.string() }).nullable(),
+  corrected: strictObject({ at: timestamp, by: z.string() }).nullable(),
 })
 export type FbrSubmission = z.output<typeof FbrSubmission>
 
 /** Tells whether the shop can reach the tax authority. Screens translate `error` with `translateAuthorityReason`. */
-export const FbrTestResult = record({ ok: z.boolean(), error: z.string() })
+export const FbrTestResult = strictObject({ ok: z.boolean(), error: z.string() })
 export type FbrTestResult = z.output<typeof FbrTestResult>
 
 const nothing = z.object({}).optional()
@@ -52,8 +52,8 @@ export const taxAuthorityApi = {
   'POST /fbr/test': { body: nothing, answer: FbrTestResult },
   'GET /fbr/submissions': {
     query: z.object({ limit: z.coerce.number().int().min(1).max(200).default(30) }),
-    answer: record({
-      counts: record({
+    answer: strictObject({
+      counts: strictObject({
         pending: z.number(),
         rejected: z.number(),
         sent: z.number(),

@@ -10,7 +10,7 @@ import { type Country, countryByDial, pakistan } from './countries.ts'
 // marks.
 const compact = (text: string) =>
   foldDigits(text).replace(/[\s\-().\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '')
-export const withoutZeros = (digits: string) => digits.replace(/^0+/, '')
+export const stripLeadingZeros = (digits: string) => digits.replace(/^0+/, '')
 
 /** Nobody can sign in with a landline or get WhatsApp messages there, so only a shop's own number may be one. */
 export const isLandline = (phone: string) => /^0[124-9]\d{7,9}$/.test(phone)
@@ -26,7 +26,7 @@ export function parseInternational(text: string): PhoneParts | undefined {
   const digits = rest.replace(/\D/g, '')
   for (const length of [1, 2, 3]) {
     const country = countryByDial(digits.slice(0, length))
-    if (country) return { country, national: withoutZeros(digits.slice(length)) }
+    if (country) return { country, national: stripLeadingZeros(digits.slice(length)) }
   }
 }
 
@@ -37,7 +37,7 @@ export function parseForeign(text: string): PhoneParts | undefined {
 }
 
 /** Converts a number to its stored form. A text that isn't exactly one phone number is returned unchanged. */
-export function phoneForApi(text: string): string {
+export function normalizePhone(text: string): string {
   const phone = compact(text)
   if (!/^\+?\d+$/.test(phone)) return text.trim()
   const foreign = parseForeign(phone)

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, record, timestamp } from '../answers.ts'
+import { date, strictObject, timestamp } from '../answers.ts'
 import { id, optionalText } from '../fields.ts'
 import { PeriodQuery } from '../reports/periods.ts'
 import { Role } from './users.ts'
@@ -8,7 +8,7 @@ export const AttendanceStatus = z.enum(['present', 'half', 'leave', 'absent'])
 export type AttendanceStatus = z.output<typeof AttendanceStatus>
 
 /** The attendance of one user on one day. `in_at` and `out_at` are `null` if the day was marked by hand. */
-export const AttendanceDay = record({
+export const AttendanceDay = strictObject({
   id: z.string(),
   day: date,
   in_at: timestamp.nullable(),
@@ -21,7 +21,7 @@ export const AttendanceDay = record({
 export type AttendanceDay = z.output<typeof AttendanceDay>
 
 /** The attendance of one user in a period, in numbers of days. */
-export const AttendanceSummaryRow = record({
+export const AttendanceSummaryRow = strictObject({
   user_id: z.string(),
   user_name: z.string(),
   role: Role,
@@ -38,8 +38,8 @@ export type AttendanceSummaryRow = z.output<typeof AttendanceSummaryRow>
 
 export const attendanceApi = {
   'GET /attendance/today': {
-    answer: record({
-      record: record({
+    answer: strictObject({
+      record: strictObject({
         in_at: timestamp,
         out_at: timestamp.nullable(),
         hours: z.number().nullable(),

@@ -3,9 +3,9 @@ const browsers = { 'Edg/': 'Edge', 'Chrome/': 'Chrome', 'Safari/': 'Safari', 'Fi
 const systems = { Android: 'Android', iPhone: 'iPhone', iPad: 'iPhone', Windows: 'Windows', Mac: 'Mac' }
 
 /** Returns the name of the first text in `marks` that the user agent contains. */
-export const nameIn = (marks: Record<string, string>, agent: string) =>
+export const matchUserAgent = (marks: Record<string, string>, agent: string) =>
   Object.entries(marks).find(([mark]) => agent.includes(mark))?.[1]
 
 /** Names a device from its user agent, for example "Chrome on Android". */
-export const nameBrowser = (agent: string): string =>
-  `${nameIn(browsers, agent) ?? 'Browser'} on ${nameIn(systems, agent) ?? 'Device'}`
+export const describeBrowser = (agent: string): string =>
+  `${matchUserAgent(browsers, agent) ?? 'Browser'} on ${matchUserAgent(systems, agent) ?? 'Device'}`

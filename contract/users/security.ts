@@ -1,10 +1,10 @@
 import { z } from 'zod'
-import { record, timestamp } from '../answers.ts'
+import { strictObject, timestamp } from '../answers.ts'
 import { timeOfDay } from '../fields.ts'
 import { Role } from './users.ts'
 
 /** One sign-in, active or ended. */
-export const LoginSession = record({
+export const LoginSession = strictObject({
   id: z.string(),
   user_id: z.string(),
   user_name: z.string(),
@@ -35,7 +35,7 @@ const rules = {
 }
 
 /** A device on which somebody of the staff tried to sign in. */
-export const SecurityDevice = record({
+export const SecurityDevice = strictObject({
   id: z.string(),
   status: z.enum(['pending', 'approved', 'rejected']),
   user_name: z.string(),
@@ -48,8 +48,8 @@ export const SecurityDevice = record({
 })
 export type SecurityDevice = z.output<typeof SecurityDevice>
 
-export const LoginSecurity = record({
-  rules: record(rules),
+export const LoginSecurity = strictObject({
+  rules: strictObject(rules),
   devices: z.array(SecurityDevice),
   /** The number of devices that wait for the owner's approval. */
   pending: z.number(),
@@ -69,5 +69,5 @@ export const securityApi = {
   'POST /security/devices/:id/approve': empty,
   'POST /security/devices/:id/reject': empty,
   'POST /security/devices/:id/revoke': empty,
-  'POST /security/logout-staff': { ...empty, answer: record({ ended: z.number() }) },
+  'POST /security/logout-staff': { ...empty, answer: strictObject({ ended: z.number() }) },
 } as const

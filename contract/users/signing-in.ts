@@ -3,7 +3,7 @@ import type {
   PublicKeyCredentialRequestOptionsJSON,
 } from '@simplewebauthn/browser'
 import { z } from 'zod'
-import { record } from '../answers.ts'
+import { strictObject } from '../answers.ts'
 import { id, optionalText, password, phone, pin, text } from '../fields.ts'
 import { AuthTokens, FingerprintStatus, SignInAnswer } from './users.ts'
 
@@ -30,14 +30,14 @@ export type SignupRequest = z.input<typeof SignupRequest>
 
 const CodeRequest = z.object({ phone, purpose, lang: z.enum(['en', 'ur']) })
 /** `none`: this server can't send codes. `unknown`: no account has this number. `registered`: an account already has it. */
-const CodeDelivery = record({ delivery: z.enum(['sent', 'none', 'unknown', 'registered']) })
+const CodeDelivery = strictObject({ delivery: z.enum(['sent', 'none', 'unknown', 'registered']) })
 export type CodeDelivery = z.output<typeof CodeDelivery>
 const CodeCheck = z.object({ phone, purpose, code: z.string().trim().min(4).max(6) })
 const PasswordReset = z.object({ phone, otp_token: token, password })
 const ForgottenPassword = z.object({ phone })
 /** Who was asked to set a new password: the provider or the shop's owner. `none`: no user has this number. */
-const PasswordRequest = record({ to: z.enum(['admin', 'owner', 'none']) })
-export type PasswordRequest = z.output<typeof PasswordRequest>
+const PasswordRequestAnswer = strictObject({ to: z.enum(['admin', 'owner', 'none']) })
+export type PasswordRequestAnswer = z.output<typeof PasswordRequestAnswer>
 
 const PinChange = z.object({ password: known, pin })
 const PasswordChange = z.object({ current_password: known, new_password: password })
@@ -56,7 +56,7 @@ const PasskeyLogin = z.object({ credential, token })
 const LinkRequest = z.object({ path: z.string().startsWith('/api/v1/').max(24_000) })
 
 /** The options for the browser's WebAuthn call. `token` is sent back with the result. */
-const ceremony = <Options>() => record({ options: z.custom<Options>(), token: z.string() })
+const ceremony = <Options>() => strictObject({ options: z.custom<Options>(), token: z.string() })
 
 export const signingInApi = {
   'POST /auth/login': { body: PasswordLogin, answer: SignInAnswer },
@@ -64,17 +64,17 @@ export const signingInApi = {
   'POST /auth/signup': { body: SignupRequest, answer: SignInAnswer },
   'POST /auth/refresh': { body: RefreshRequest, answer: AuthTokens },
   'POST /auth/logout': {},
-  'POST /auth/link': { body: LinkRequest, answer: record({ url: z.string() }) },
+  'POST /auth/link': { body: LinkRequest, answer: strictObject({ url: z.string() }) },
 
   'POST /auth/otp/send': {
     body: CodeRequest,
     answer: CodeDelivery,
   },
-  'POST /auth/otp/verify': { body: CodeCheck, answer: record({ otp_token: z.string() }) },
+  'POST /auth/otp/verify': { body: CodeCheck, answer: strictObject({ otp_token: z.string() }) },
   'POST /auth/reset-password': { body: PasswordReset, answer: SignInAnswer },
   'POST /auth/forgot': {
     body: ForgottenPassword,
-    answer: PasswordRequest,
+    answer: PasswordRequestAnswer,
   },
   'PUT /me/pin': { body: PinChange },
   'PUT /me/password': { body: PasswordChange },
@@ -83,11 +83,11 @@ export const signingInApi = {
   'DELETE /auth/fingerprint/keys/:id': {},
   'POST /auth/fingerprint/device': {
     body: DeviceKeyRequest,
-    answer: record({ key_id: z.string(), secret: z.string() }),
+    answer: strictObject({ key_id: z.string(), secret: z.string() }),
   },
   'POST /auth/fingerprint/device-login': { body: DeviceKeyLogin, answer: SignInAnswer },
   'POST /auth/passkey/register-options': { answer: ceremony<PublicKeyCredentialCreationOptionsJSON>() },
-  'POST /auth/passkey/register': { body: PasskeyRegistration, answer: record({ id: z.string() }) },
+  'POST /auth/passkey/register': { body: PasskeyRegistration, answer: strictObject({ id: z.string() }) },
   'POST /auth/passkey/login-options': { answer: ceremony<PublicKeyCredentialRequestOptionsJSON>() },
   'POST /auth/passkey/login': { body: PasskeyLogin, answer: SignInAnswer },
 } as const

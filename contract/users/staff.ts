@@ -1,9 +1,9 @@
 import { z } from 'zod'
-import { record } from '../answers.ts'
+import { strictObject } from '../answers.ts'
 import { password, phone, pin, text } from '../fields.ts'
 import { Role } from './users.ts'
 
-export const StaffUser = record({
+export const StaffUser = strictObject({
   id: z.string(),
   name: z.string(),
   /** The number with which the user signs in. */

@@ -1,22 +1,22 @@
 import { z } from 'zod'
-import { record, timestamp } from '../answers.ts'
+import { strictObject, timestamp } from '../answers.ts'
 export const Role = z.enum(['owner', 'manager', 'salesman', 'technician'])
 export type Role = z.output<typeof Role>
 
-export const AuthTokens = record({
+export const AuthTokens = strictObject({
   access_token: z.string(),
   refresh_token: z.string(),
 })
 export type AuthTokens = z.output<typeof AuthTokens>
 
-export const CurrencySettings = record({
+export const CurrencySettings = strictObject({
   symbol: z.string(),
   position: z.enum(['before', 'after']),
   decimals: z.literal([0, 2]),
 })
 export type CurrencySettings = z.output<typeof CurrencySettings>
 
-export const ShopBrief = record({
+export const ShopBrief = strictObject({
   id: z.string(),
   name: z.string(),
   name_ur: z.string().nullable(),
@@ -25,7 +25,7 @@ export const ShopBrief = record({
 })
 export type ShopBrief = z.output<typeof ShopBrief>
 
-export const MeUser = record({
+export const MeUser = strictObject({
   id: z.string(),
   name: z.string(),
   phone: z.string(),
@@ -36,7 +36,7 @@ export const MeUser = record({
 export type MeUser = z.output<typeof MeUser>
 
 /** The signed-in user, his shops, and what they trade. */
-export const Me = record({
+export const Me = strictObject({
   user: MeUser,
   shops: z.array(ShopBrief),
   active_shop_id: z.string().optional(),
@@ -44,18 +44,18 @@ export const Me = record({
    * What the shop sells. The list contains `laptops` and `accessories` if it sells them, and `no_mobiles` if it sells no phones.
    * `null`: everything.
    */
-  plan: record({ modules: z.array(z.string()).nullable() }),
+  plan: strictObject({ modules: z.array(z.string()).nullable() }),
 })
 export type Me = z.output<typeof Me>
 
-export const SignInAnswer = record({
+export const SignInAnswer = strictObject({
   tokens: AuthTokens,
   me: Me,
 })
 export type SignInAnswer = z.output<typeof SignInAnswer>
 
 /** Tells who changed a password or PIN, and when. It never contains the password or PIN. */
-export const CredentialEvent = record({
+export const CredentialEvent = strictObject({
   id: z.string(),
   kind: z.enum(['password', 'pin']),
   action: z.enum(['set', 'changed', 'removed', 'reset']),
@@ -70,7 +70,7 @@ export const CredentialEvent = record({
 export type CredentialEvent = z.output<typeof CredentialEvent>
 
 /** A key for signing in by fingerprint: `device` in the Android app, `passkey` in a browser. */
-export const FingerprintKey = record({
+export const FingerprintKey = strictObject({
   id: z.string(),
   name: z.string(),
   kind: z.enum(['device', 'passkey']),
@@ -80,7 +80,7 @@ export const FingerprintKey = record({
 export type FingerprintKey = z.output<typeof FingerprintKey>
 
 /** The user's own keys, and whether his shop allows fingerprints. */
-export const FingerprintStatus = record({
+export const FingerprintStatus = strictObject({
   allowed: z.boolean(),
   keys: z.array(FingerprintKey),
 })

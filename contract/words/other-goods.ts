@@ -6,17 +6,17 @@
  */
 
 /** The goods of a shop that sells no phones. */
-export type OtherGoods = 'laptops' | 'items'
+export type NonPhoneGoods = 'laptops' | 'items'
 
 /** Returns what a shop without phones sells: laptops, or only items. Returns undefined for a shop that sells phones. */
-export const otherGoods = (modules: string[] | null): OtherGoods | undefined =>
+export const nonPhoneGoods = (modules: string[] | null): NonPhoneGoods | undefined =>
   !modules?.includes('no_mobiles') ? undefined : modules.includes('laptops') ? 'laptops' : 'items'
 
 interface Noun {
   latin: [one: string, many: string]
   urdu: [one: string, many: string]
 }
-const nouns: Record<OtherGoods, Noun> = {
+const nouns: Record<NonPhoneGoods, Noun> = {
   laptops: { latin: ['laptop', 'laptops'], urdu: ['لیپ ٹاپ', 'لیپ ٹاپس'] },
   items: { latin: ['item', 'items'], urdu: ['آئٹم', 'آئٹمز'] },
 }
@@ -80,7 +80,7 @@ interface Texts {
   ur: string
 }
 
-export function adaptToGoods<T extends Texts>(texts: T, goods: OtherGoods | undefined): T {
+export function adaptToGoods<T extends Texts>(texts: T, goods: NonPhoneGoods | undefined): T {
   if (!goods) return texts
   const noun = nouns[goods]
   return {
@@ -95,5 +95,5 @@ export function adaptToGoods<T extends Texts>(texts: T, goods: OtherGoods | unde
  * Replaces "phones" by "laptops" in a text beside a number of units, if the shop sells laptops but no phones. In a shop that
  * sells only accessories, the text stays unchanged, because the number can include old phones.
  */
-export const adaptDeviceCount = <T extends Texts>(texts: T, goods: OtherGoods | undefined): T =>
+export const adaptDeviceCount = <T extends Texts>(texts: T, goods: NonPhoneGoods | undefined): T =>
   goods === 'items' ? texts : adaptToGoods(texts, goods)

@@ -7,7 +7,7 @@ import { migrate } from '../../server/core/database/migrations.ts'
 import { readEnvironment } from '../../server/core/environment.ts'
 import { fakeClock } from '../demo/clock.ts'
 import { momentOf } from '../demo/days.ts'
-import { openShop, signIn } from '../demo/staff.ts'
+import { createDemoShop, signIn } from '../demo/staff.ts'
 import { repeatStretch, savePermanentIds } from './repeat.ts'
 import { password } from './shop.ts'
 import { openTrade, stretchDays } from './trade.ts'
@@ -30,7 +30,7 @@ const database = wrapPool(pool, console.error)
 await pool.query('set synchronous_commit to off')
 await migrate(database)
 const app = await buildApp(database, environment)
-const staff = await openShop(app, { password, pin: '4719' })
+const staff = await createDemoShop(app, { password, pin: '4719' })
 const trade = await openTrade(staff)
 
 await database.transaction(savePermanentIds)

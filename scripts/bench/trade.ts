@@ -6,11 +6,11 @@ import type { DayClosePreview, ExpenseCategory } from '../../contract/ledger/exp
 import { sumOf } from '../../contract/money.ts'
 import type { Party, PartyKind } from '../../contract/parties.ts'
 import type { DeviceLine } from '../../contract/stock/devices.ts'
-import { luhnValid } from '../../contract/stock/values.ts'
+import { isLuhnValid } from '../../contract/stock/values.ts'
 import type { Purchase, PurchaseRequest } from '../../contract/trade/purchases.ts'
 import type { Sale, SaleRequest } from '../../contract/trade/sales.ts'
 import { momentOf } from '../demo/days.ts'
-import { people } from '../demo/names.ts'
+import { generatePeople } from '../demo/names.ts'
 import { createSeededRandom, type SeededRandom } from '../demo/seeded-random.ts'
 import type { Staff } from '../demo/staff.ts'
 
@@ -23,7 +23,7 @@ type Item = Pick<AccessoryItem, 'id' | 'name'>
 
 export function newImei(random: SeededRandom) {
   const start = `86${random.round(100_000, 999_999)}${random.round(100_000, 999_999)}`
-  return [...'0123456789'].map((digit) => start + digit).find(luhnValid)!
+  return [...'0123456789'].map((digit) => start + digit).find(isLuhnValid)!
 }
 
 export function newPhone(random: SeededRandom, models: Model[], isUsed = false): DeviceLine {
@@ -53,7 +53,7 @@ export const onePiece = ({ id, name }: Item) => ({
  */
 export async function openTrade(staff: Staff) {
   const random = createSeededRandom('benchmark')
-  const persons = people(random)
+  const persons = generatePeople(random)
   const addParty = (kind: PartyKind) =>
     staff.manager.post<Party>('/parties', { ...persons.next().value, kinds: [kind] })
   let itemsAdded = 0

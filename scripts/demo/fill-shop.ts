@@ -9,7 +9,7 @@ import { khatas } from './khatas.ts'
 import { lending } from './lending.ts'
 import { reminders } from './reminders.ts'
 import { repairs } from './repairs.ts'
-import { newSecrets, openShop, type Secrets, type Staff } from './staff.ts'
+import { createDemoShop, newSecrets, type Secrets, type Staff } from './staff.ts'
 import { trade } from './trade/trade.ts'
 
 /** The parts of the demo shop's life. A new part gets a file of its own, and is added to this list. */
@@ -38,7 +38,7 @@ export async function fillShop({
   const clock = fakeClock(momentOf(first, 9))
   try {
     const secrets = newSecrets()
-    const staff = await openShop(await openApp(), secrets)
+    const staff = await createDemoShop(await openApp(), secrets)
     const planDay = []
     for (const prepare of subjects) planDay.push(await prepare(staff))
     for (const { day, plans } of openDays(first, now, today)) {

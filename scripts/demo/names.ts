@@ -108,7 +108,7 @@ const remarks = [
 ]
 
 /** Each name occurs once. */
-export function* people(random: SeededRandom): Generator<PartyRequest> {
+export function* generatePeople(random: SeededRandom): Generator<PartyRequest> {
   const pairs = random.shuffle(
     [...men, ...women].flatMap((first) => families.map((family) => ({ first, family }))),
   )

@@ -1,5 +1,5 @@
 import type { OpeningBalanceRequest, PartyRequest } from '../../contract/parties.ts'
-import { dealers, people, shops, technicians } from './names.ts'
+import { dealers, generatePeople, shops, technicians } from './names.ts'
 import type { SeededRandom } from './seeded-random.ts'
 
 /** A khata from the old paper register: the party, the balance, and how the balance is paid off. */
@@ -61,7 +61,7 @@ const memos = [
 ]
 
 export function* customerKhatas(random: SeededRandom): Generator<OldKhata> {
-  for (const person of people(random)) {
+  for (const person of generatePeople(random)) {
     const open = random.chance(0.35) ? { amount: random.round(1_500, 38_000, 500) } : soldGoods(random)
     yield {
       person,

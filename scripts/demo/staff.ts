@@ -54,7 +54,7 @@ export const newSecrets = () => ({
 export type Secrets = ReturnType<typeof newSecrets>
 
 /** Creates the shop as its owner does, with its settings and staff. */
-export async function openShop(app: FastifyInstance, secrets: Secrets): Promise<Staff> {
+export async function createDemoShop(app: FastifyInstance, secrets: Secrets): Promise<Staff> {
   const { password } = secrets
   const phone = '03912345601'
   const signup: SignupRequest = {

@@ -5,7 +5,7 @@ import { savePicture } from './visit.ts'
 const inline = (type: string, file: string) => `data:${type};base64,${readFileSync(file, 'base64')}`
 
 /** Draws the icon for a phone's home screen, and the picture that is shown with a shared link. */
-export async function drawMarks(browser: Browser) {
+export async function drawBrandImages(browser: Browser) {
   async function draw(path: string, size: { width: number; height: number }, html: string) {
     const page = await browser.newPage({ viewport: size, deviceScaleFactor: 2 })
     await page.setContent(

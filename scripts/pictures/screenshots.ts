@@ -1,10 +1,10 @@
 import type { Browser } from 'playwright-core'
 import {
   type PhoneShot,
-  phoneSize,
+  phoneShotSize,
   shotPath,
   type WebShot,
-  webSize,
+  webShotSize,
 } from '../../client/site/landing/shots.ts'
 import { addDays, shopDay } from '../../contract/days.ts'
 import type { DemoShop } from './shop.ts'
@@ -108,7 +108,7 @@ export async function takeScreenshots(browser: Browser, shop: DemoShop, isWanted
         await visit.page.evaluate(() => document.fonts.ready)
         await visit.page.waitForTimeout(500)
         const png = await visit.page.screenshot({ animations: 'disabled' })
-        await savePicture(browser, png, path, web ? webSize : phoneSize)
+        await savePicture(browser, png, path, web ? webShotSize : phoneShotSize)
       } catch (error) {
         console.error(`${path} was not taken: ${error}`)
         process.exitCode = 1

@@ -1,5 +1,5 @@
 import type { Browser, Locator } from 'playwright-core'
-import { phoneSize } from '../../client/site/landing/shots.ts'
+import { phoneShotSize } from '../../client/site/landing/shots.ts'
 import { lastMonth } from './screenshots.ts'
 import type { DemoShop } from './shop.ts'
 import { openVisit, saveFile, type Visit } from './visit.ts'
@@ -67,7 +67,7 @@ export async function recordVideo(browser: Browser, shop: DemoShop) {
     // changes.
     setInterval(() => paint.drawImage(canvas, 0, 0), 200)
     return { paint, recorder }
-  }, phoneSize)
+  }, phoneShotSize)
 
   const screen = await visit.page.context().newCDPSession(visit.page)
   let shown = Promise.resolve()
@@ -85,8 +85,8 @@ export async function recordVideo(browser: Browser, shop: DemoShop) {
   await screen.send('Page.startScreencast', {
     format: 'jpeg',
     quality: 90,
-    maxWidth: phoneSize.width,
-    maxHeight: phoneSize.height,
+    maxWidth: phoneShotSize.width,
+    maxHeight: phoneShotSize.height,
   })
   await play(visit)
   await screen.send('Page.stopScreencast')

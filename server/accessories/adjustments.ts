@@ -1,16 +1,16 @@
 import { randomUUID } from 'node:crypto'
 import { maxRupees } from '../../contract/fields.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
-import { credit, debit, type Line, postEntry, reverseEntries } from '../books/ledger.ts'
+import { credit, debit, type JournalLine, postEntry, reverseEntries } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
-import { itemLabel } from './item-sql.ts'
+import { itemLabelSql } from './item-sql.ts'
 import { readItem } from './items.ts'
 import { readListedItem } from './listed.ts'
 import { moveItems } from './moves.ts'
-import { type ItemCause, type ItemMove, isUndone } from './plan-moves.ts'
+import { type ItemCause, type ItemMove, isUndoneSql } from './plan-moves.ts'
 
 export const adjustments = defineRoutes((on) => {
   on.post('/accessories/:id/adjust', { who: ownerOrManager, once: true }, adjustCount)
@@ -18,10 +18,10 @@ export const adjustments = defineRoutes((on) => {
 })
 
 /** Whether a user corrected the count by hand. Transfers also have the reason `adjust`, but they have a document number. */
-export const isManualAdjustment = sql`(movement.reason = 'adjust' and movement.document_type = 'other' and movement.document_no is null)`
+export const isManualAdjustmentSql = sql`(movement.reason = 'adjust' and movement.document_type = 'other' and movement.document_no is null)`
 
 /** Balances a change of the stock's value: found pieces (positive) are income, missing pieces (negative) are a loss. */
-export const stockDifferenceLine = (paisa: Paisa): Line =>
+export const stockDifferenceLine = (paisa: Paisa): JournalLine =>
   credit(paisa > 0 ? 'other_income' : 'expense:stock_loss', paisa)
 
 async function adjustCount(
@@ -31,29 +31,29 @@ async function adjustCount(
 ) {
   if (!qty_delta) throw new Refusal('no_change')
   const item = await readListedItem(tx, asker.shop, id)
-  const added = qty_delta * (unit_cost == null ? item.avg_cost_paisa : toPaisa(unit_cost))
-  if (added > toPaisa(maxRupees)) throw new Refusal('amount_too_large')
+  const addedValue = qty_delta * (unit_cost == null ? item.avg_cost_paisa : toPaisa(unit_cost))
+  if (addedValue > toPaisa(maxRupees)) throw new Refusal('amount_too_large')
   if (qty_delta < 0 && item.fitted > 0 && item.qty + qty_delta < item.fitted)
     throw new Refusal('pieces_fitted', { item: item.label, qty: item.fitted })
   const move: ItemMove =
     qty_delta > 0
-      ? { item: id, in: qty_delta, value_paisa: added, source: 'adjust' }
+      ? { item: id, in: qty_delta, value_paisa: addedValue, source: 'adjust' }
       : { item: id, out: -qty_delta }
-  await bookCount(tx, asker, item.label, move, note)
+  await bookAdjustment(tx, asker, item.label, move, note)
   return readItem(tx, asker.shop, id)
 }
 
-async function bookCount(
+async function bookAdjustment(
   tx: Transaction,
   asker: Asker,
   label: string,
   move: ItemMove,
   note: string,
-  how: Pick<ItemCause, 'alreadyGone'> = {},
+  options: Pick<ItemCause, 'alreadyGone'> = {},
 ) {
   const document = { type: 'other', id: randomUUID() } as const
-  const [moved] = await moveItems(tx, asker, { reason: 'adjust', document, note, ...how }, [move])
-  const { item, qty_delta, value_paisa } = moved!
+  const [savedMove] = await moveItems(tx, asker, { reason: 'adjust', document, note, ...options }, [move])
+  const { item, qty_delta, value_paisa } = savedMove!
   await postEntry(tx, asker, { type: 'other', document, memo: `${label}: ${note}` }, [
     debit({ item }, value_paisa),
     stockDifferenceLine(value_paisa),
@@ -71,37 +71,37 @@ async function undoAdjustment(
   asker: Asker,
   { id, movement_id, reason }: RequestTo<'POST /accessories/:id/movements/:movement_id/undo'>,
 ) {
-  const made = await tx.read<{ id: string; document_id: string; is_by_hand: boolean }>(sql`
-    select id, document_id, ${isManualAdjustment} as is_by_hand from item_movement movement
+  const adjustment = await tx.read<{ id: string; document_id: string; is_by_hand: boolean }>(sql`
+    select id, document_id, ${isManualAdjustmentSql} as is_by_hand from item_movement movement
     where shop_id = ${asker.shop} and item_id = ${id} and id = ${movement_id}`)
-  if (!made.is_by_hand) throw new Refusal('not_an_adjustment')
-  await undoCount(tx, asker, made, reason)
+  if (!adjustment.is_by_hand) throw new Refusal('not_an_adjustment')
+  await reverseAdjustment(tx, asker, adjustment, reason)
   const item = await readItem(tx, asker.shop, id)
   await logActivity(tx, asker, { action: 'reverse', entity: 'accessory', ref: item.name })
   return item
 }
 
 /** Undoes the correction of an item's count, and reverses the booked loss or gain. */
-async function undoCount(
+async function reverseAdjustment(
   tx: Transaction,
   asker: Asker,
-  made: { id: string; document_id: string },
+  adjustment: { id: string; document_id: string },
   reason: string,
 ) {
-  const document = { type: 'adjust_undo', id: made.id } as const
-  await moveItems(tx, asker, { reason: 'adjust', document, note: reason }, [{ undo: made.id }])
-  await reverseEntries(tx, asker, made.document_id, { cause: 'void', reason })
+  const document = { type: 'adjust_undo', id: adjustment.id } as const
+  await moveItems(tx, asker, { reason: 'adjust', document, note: reason }, [{ undo: adjustment.id }])
+  await reverseEntries(tx, asker, adjustment.document_id, { cause: 'void', reason })
 }
 
 /** Takes missing pieces out of the stock, and books their cost as a loss. */
 export async function writeOffPieces(
   tx: Transaction,
   asker: Asker,
-  { item, qty, why }: { item: string; qty: number; why: string },
+  { item, qty, reason }: { item: string; qty: number; reason: string },
 ) {
   const { label } = await tx.one<{ label: string }>(sql`
-    select ${itemLabel} as label from item where shop_id = ${asker.shop} and id = ${item}`)
-  await bookCount(tx, asker, label, { item, out: qty }, why, { alreadyGone: true })
+    select ${itemLabelSql} as label from item where shop_id = ${asker.shop} and id = ${item}`)
+  await bookAdjustment(tx, asker, label, { item, out: qty }, reason, { alreadyGone: true })
 }
 
 /**
@@ -111,7 +111,7 @@ export async function writeOffPieces(
 export async function undoLosses(
   tx: Transaction,
   asker: Asker,
-  { item, qty, since, why }: { item: string; qty: number; since: string; why: string },
+  { item, qty, since, reason }: { item: string; qty: number; since: string; reason: string },
 ) {
   const losses = await tx.list<{
     id: string
@@ -120,18 +120,18 @@ export async function undoLosses(
     note: string
     label: string
   }>(sql`
-    select movement.id, document_id, -qty_delta as lost, coalesce(note, '') as note, ${itemLabel} as label
+    select movement.id, document_id, -qty_delta as lost, coalesce(note, '') as note, ${itemLabelSql} as label
     from item_movement movement join item on item.shop_id = movement.shop_id and item.id = item_id
     where movement.shop_id = ${asker.shop} and item_id = ${item} and at >= ${since} and qty_delta < 0
-      and ${isManualAdjustment} and undoes_id is null and not ${isUndone}
+      and ${isManualAdjustmentSql} and undoes_id is null and not ${isUndoneSql}
     order by movement.seq desc`)
-  let wanted = qty
+  let remainingQty = qty
   for (const { lost, note, label, ...loss } of losses) {
-    if (wanted <= 0) break
-    await undoCount(tx, asker, loss, why)
-    if (lost > wanted)
-      await bookCount(tx, asker, label, { item, out: lost - wanted }, note, { alreadyGone: true })
-    wanted -= lost
+    if (remainingQty <= 0) break
+    await reverseAdjustment(tx, asker, loss, reason)
+    if (lost > remainingQty)
+      await bookAdjustment(tx, asker, label, { item, out: lost - remainingQty }, note, { alreadyGone: true })
+    remainingQty -= lost
   }
-  return qty - Math.max(0, wanted)
+  return qty - Math.max(0, remainingQty)
 }

@@ -47,120 +47,133 @@ export interface Step {
 }
 
 /** Pieces that were sold before their purchase was entered. Until then, their cost is estimated. */
-interface Missing {
+interface Shortfall {
   qty: number
   value: Paisa
   sale: Pieces
 }
 
-/** Calculates an item's count and value by repeating its movements in order. `costOf` returns the cost of one movement. */
-export function replaySteps<Item extends Holding>(stood: Item, steps: Step[]) {
-  const holding = structuredClone(stood)
-  const missing: Missing[] = []
+/** Calculates an item's count and value by repeating its movements in order. `sumOfParts` returns the cost of one movement. */
+export function replaySteps<Item extends Holding>(initialHolding: Item, steps: Step[]) {
+  const holding = structuredClone(initialHolding)
+  const shortfalls: Shortfall[] = []
   if (holding.qty < 0)
-    missing.push({ qty: -holding.qty, value: -holding.value, sale: { value: 0, takings: [] } })
-  const lived = new Map<string, Pieces>()
+    shortfalls.push({ qty: -holding.qty, value: -holding.value, sale: { value: 0, takings: [] } })
+  const piecesByStep = new Map<string, Pieces>()
   for (const { id, qty, valuation, returns, pieces } of steps) {
-    // A negative value is the estimated cost of pieces that were sold before their purchase was entered. `missing` contains this
+    // A negative value is the estimated cost of pieces that were sold before their purchase was entered. `shortfalls` contains this
     // cost already, so continue from 0.
     holding.value = Math.max(0, holding.value)
-    if (valuation === 'fifo') levelBatches(holding)
-    const known = (returns && lived.get(returns)) || pieces
-    if (qty > 0) putIn(holding, known!, valuation, missing)
-    lived.set(id, qty > 0 ? known! : takeOut(holding, -qty, valuation, missing, known))
+    if (valuation === 'fifo') alignBatchValues(holding)
+    const knownPieces = (returns && piecesByStep.get(returns)) || pieces
+    if (qty > 0) addPieces(holding, knownPieces!, valuation, shortfalls)
+    piecesByStep.set(
+      id,
+      qty > 0 ? knownPieces! : removePieces(holding, -qty, valuation, shortfalls, knownPieces),
+    )
     if (holding.qty > 0) holding.average = Math.round(holding.value / holding.qty)
-    else holding.value = 0 - sumOf(missing, (gap) => gap.value)
+    else holding.value = 0 - sumOf(shortfalls, (shortfall) => shortfall.value)
   }
-  return { holding, costOf: (id: string) => lived.get(id)?.value }
+  return { holding, costOf: (id: string) => piecesByStep.get(id)?.value }
 }
 
-const partOf = (value: Paisa, qty: number, of: number) => (qty >= of ? value : Math.round((value * qty) / of))
+const proportionalValue = (value: Paisa, qty: number, totalQty: number) =>
+  qty >= totalQty ? value : Math.round((value * qty) / totalQty)
 
 /**
- * Takes pieces out of their batches, and returns their cost. `bought`: only if the pieces go back to their supplier, what came in
+ * Takes pieces out of their batches, and returns their cost. `purchasedPieces`: only if the pieces go back to their supplier, what came in
  * with the purchase.
  */
-function takeOut(
+function removePieces(
   holding: Holding,
   qty: number,
   valuation: Valuation,
-  missing: Missing[],
-  bought?: Pieces,
+  shortfalls: Shortfall[],
+  purchasedPieces?: Pieces,
 ): Pieces {
-  const there = Math.min(qty, Math.max(0, holding.qty))
-  const own = holding.batches.filter(({ id }) => bought?.takings.some(({ batch }) => batch === id))
-  const takings = runDown(own, there)
-  const elsewhere = there - sumOf(takings, (taking) => taking.qty)
-  takings.push(...runDown(holding.batches, elsewhere))
-  const ofBatches = holding.value - sumOf(holding.batches, (batch) => batch.value)
-  let value = valuation === 'fifo' ? ofBatches : partOf(holding.value, there, holding.qty)
-  if (bought) {
+  const availableQty = Math.min(qty, Math.max(0, holding.qty))
+  const purchaseBatches = holding.batches.filter(({ id }) =>
+    purchasedPieces?.takings.some(({ batch }) => batch === id),
+  )
+  const takings = takeFromBatches(purchaseBatches, availableQty)
+  const qtyFromOtherBatches = availableQty - sumOf(takings, (taking) => taking.qty)
+  takings.push(...takeFromBatches(holding.batches, qtyFromOtherBatches))
+  const costByBatches = holding.value - sumOf(holding.batches, (batch) => batch.value)
+  let value =
+    valuation === 'fifo' ? costByBatches : proportionalValue(holding.value, availableQty, holding.qty)
+  if (purchasedPieces) {
     // Pieces go back to the supplier at their purchase cost, unless that would leave the remaining pieces without a value.
-    const isSound = holding.qty > qty && holding.value > bought.value && (valuation === 'avg' || !elsewhere)
-    value = isSound ? bought.value : ofBatches
+    const canUsePurchaseCost =
+      holding.qty > qty &&
+      holding.value > purchasedPieces.value &&
+      (valuation === 'avg' || !qtyFromOtherBatches)
+    value = canUsePurchaseCost ? purchasedPieces.value : costByBatches
   }
   holding.qty -= qty
   holding.value -= value
   const sale = { value, takings }
-  if (qty > there) {
-    const guess = (qty - there) * holding.average
-    sale.value += guess
-    missing.push({ qty: qty - there, value: guess, sale })
+  if (qty > availableQty) {
+    const estimatedCost = (qty - availableQty) * holding.average
+    sale.value += estimatedCost
+    shortfalls.push({ qty: qty - availableQty, value: estimatedCost, sale })
   }
   return sale
 }
 
 /** Adds pieces to their batches. If the shop has sold more pieces than it had, the new ones fill that gap first. */
-function putIn(holding: Holding, came: Pieces, valuation: Valuation, missing: Missing[]) {
-  let { value } = came
+function addPieces(holding: Holding, newPieces: Pieces, valuation: Valuation, shortfalls: Shortfall[]) {
+  let { value } = newPieces
   // If these pieces were sold before their purchase was entered, they were counted as missing. Now the customer has returned
   // them.
-  for (const gap of missing.filter(({ sale }) => sale === came)) {
-    missing.splice(missing.indexOf(gap), 1)
-    holding.qty += gap.qty
-    value -= gap.value
+  for (const shortfall of shortfalls.filter(({ sale }) => sale === newPieces)) {
+    shortfalls.splice(shortfalls.indexOf(shortfall), 1)
+    holding.qty += shortfall.qty
+    value -= shortfall.value
   }
-  let qty = sumOf(came.takings, (taking) => taking.qty)
-  for (const taking of came.takings) {
+  let qty = sumOf(newPieces.takings, (taking) => taking.qty)
+  for (const taking of newPieces.takings) {
     const batch = holding.batches.find(({ id }) => id === taking.batch)!
     batch.qty += taking.qty
     batch.value += taking.value
   }
   holding.qty += qty
-  if (missing.length && qty) {
+  if (shortfalls.length && qty) {
     holding.average = Math.round(value / qty)
-    if (valuation === 'fifo') levelBatches({ ...holding, value })
+    if (valuation === 'fifo') alignBatchValues({ ...holding, value })
   }
-  while (qty && missing.length) {
-    const [gap] = missing as [Missing]
-    const filled = Math.min(qty, gap.qty)
-    const takings = runDown(holding.batches, filled)
-    const cost = valuation === 'fifo' ? sumOf(takings, (taking) => taking.value) : partOf(value, filled, qty)
-    const guess = partOf(gap.value, filled, gap.qty)
-    gap.sale.value += cost - guess
-    gap.sale.takings.push(...takings)
-    gap.qty -= filled
-    gap.value -= guess
-    qty -= filled
+  while (qty && shortfalls.length) {
+    const [shortfall] = shortfalls as [Shortfall]
+    const filledQty = Math.min(qty, shortfall.qty)
+    const takings = takeFromBatches(holding.batches, filledQty)
+    const cost =
+      valuation === 'fifo'
+        ? sumOf(takings, (taking) => taking.value)
+        : proportionalValue(value, filledQty, qty)
+    const estimatedCost = proportionalValue(shortfall.value, filledQty, shortfall.qty)
+    shortfall.sale.value += cost - estimatedCost
+    shortfall.sale.takings.push(...takings)
+    shortfall.qty -= filledQty
+    shortfall.value -= estimatedCost
+    qty -= filledQty
     value -= cost
-    if (!gap.qty) missing.shift()
+    if (!shortfall.qty) shortfalls.shift()
   }
   holding.value += value
 }
 
 /** Takes up to `qty` pieces from the batches, the oldest first. */
-function runDown(batches: Batch[], qty: number): Taking[] {
+function takeFromBatches(batches: Batch[], qty: number): Taking[] {
   const takings: Taking[] = []
-  let left = qty
+  let remainingQty = qty
   for (const batch of batches) {
-    if (!left) break
+    if (!remainingQty) break
     if (!batch.qty) continue
-    const taken = Math.min(left, batch.qty)
-    const value = partOf(batch.value, taken, batch.qty)
-    batch.qty -= taken
+    const takenQty = Math.min(remainingQty, batch.qty)
+    const value = proportionalValue(batch.value, takenQty, batch.qty)
+    batch.qty -= takenQty
     batch.value -= value
-    left -= taken
-    takings.push({ batch: batch.id, qty: taken, value })
+    remainingQty -= takenQty
+    takings.push({ batch: batch.id, qty: takenQty, value })
   }
   return takings
 }
@@ -169,15 +182,15 @@ function runDown(batches: Batch[], qty: number): Taking[] {
  * Adjusts the values of the batches, so that they add up to the item's value in the books. The two differ after the shop has
  * changed its method from `avg` to `fifo`.
  */
-function levelBatches({ batches, value }: Holding) {
-  const open = batches.filter((batch) => batch.qty > 0)
-  const own = sumOf(open, (batch) => batch.value)
-  if (own === value || !open.length) return
-  const parts = splitByWeight(
+function alignBatchValues({ batches, value }: Holding) {
+  const openBatches = batches.filter((batch) => batch.qty > 0)
+  const batchTotal = sumOf(openBatches, (batch) => batch.value)
+  if (batchTotal === value || !openBatches.length) return
+  const newValues = splitByWeight(
     value,
-    open.map((batch) => (own ? batch.value : batch.qty)),
+    openBatches.map((batch) => (batchTotal ? batch.value : batch.qty)),
   )
-  for (const [index, batch] of open.entries()) batch.value = parts[index]!
+  for (const [index, batch] of openBatches.entries()) batch.value = newValues[index]!
 }
 
 /** Returns a sale price: the cost plus a percentage, rounded to ten rupees. */

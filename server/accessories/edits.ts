@@ -11,11 +11,11 @@ import {
   sql,
   type Transaction,
 } from '../core/database/database.ts'
-import { fitInto } from '../core/http/content.ts'
+import { validate } from '../core/http/content.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
 import { priceByMarkup } from './costing.ts'
-import { isListed, itemLabel, partsOfOpenJobs } from './item-sql.ts'
+import { isItemListedSql, itemLabelSql, partsOfOpenRepairs } from './item-sql.ts'
 import { itemColumns, readItem, saveSupplierCodes } from './items.ts'
 import { readListedItem } from './listed.ts'
 import { undoItemMoves } from './moves.ts'
@@ -33,7 +33,7 @@ async function editItem(
 ) {
   const { shop } = asker
   const { name, avg_cost_paisa } = await readListedItem(tx, shop, id)
-  const request = fitInto(ItemRequest, { ...(await readItem(tx, shop, id)), ...changes })
+  const request = validate(ItemRequest, { ...(await readItem(tx, shop, id)), ...changes })
   const columns = await itemColumns(tx, shop, request)
   if (columns.markup_pct !== null && !columns.price_paisa)
     columns.price_paisa = priceByMarkup(avg_cost_paisa, columns.markup_pct)
@@ -48,8 +48,8 @@ async function editItem(
     ) price (field, was, becomes)
     where shop_id = ${shop} and id = ${id} and was is distinct from becomes`)
   // Clear the Urdu name, because it translated the old name.
-  const saved = name === request.name ? columns : { ...columns, name_ur: null }
-  await tx.run(sql`update item set ${setClause(saved)} where shop_id = ${shop} and id = ${id}`)
+  const savedColumns = name === request.name ? columns : { ...columns, name_ur: null }
+  await tx.run(sql`update item set ${setClause(savedColumns)} where shop_id = ${shop} and id = ${id}`)
   await saveSupplierCodes(tx, shop, id, request.supplier_skus)
   await logActivity(tx, asker, {
     action: 'update',
@@ -65,19 +65,19 @@ async function editItem(
 }
 
 /** Deletes an item that was entered by mistake, with its opening stock. Refused if any of its pieces have moved since. */
-export async function cancelOpeningItem(
+export async function deleteOpeningItem(
   tx: Transaction,
   asker: Asker,
   { id, reason }: { id: string; reason: string },
 ) {
   const { label: item, held } = await readListedItem(tx, asker.shop, id)
   if (held) throw new Refusal('item_reserved', { item })
-  const moved = await tx.find(sql`
+  const laterMove = await tx.find(sql`
     select seq from item_movement where shop_id = ${asker.shop} and item_id = ${id} and document_id <> ${id} limit 1`)
-  if (moved) throw new Refusal('item_was_moved', { item })
-  const why = { cause: 'void', reason } as const
-  await undoItemMoves(tx, asker, id, why)
-  await reverseEntries(tx, asker, id, why)
+  if (laterMove) throw new Refusal('item_was_moved', { item })
+  const reversal = { cause: 'void', reason } as const
+  await undoItemMoves(tx, asker, id, reversal)
+  await reverseEntries(tx, asker, id, reversal)
   await deleteItem(tx, asker, { id })
 }
 
@@ -85,14 +85,14 @@ export async function cancelOpeningItem(
 async function deleteItem(tx: Transaction, asker: Asker, { id }: RequestTo<'DELETE /accessories/:id'>) {
   const { label: item, qty, held } = await readListedItem(tx, asker.shop, id)
   const repair = await tx.find<{ no: string }>(sql`
-    select no from ${partsOfOpenJobs} where part.shop_id = ${asker.shop} and item_id = ${id} limit 1`)
+    select no from ${partsOfOpenRepairs} where part.shop_id = ${asker.shop} and item_id = ${id} limit 1`)
   if (repair) throw new Refusal('item_on_repair', { item, no: repair.no })
   if (qty) throw new Refusal('item_in_stock', { item, qty })
   if (held) throw new Refusal('item_reserved', { item })
 
-  const it = sql`shop_id = ${asker.shop} and id = ${id}`
-  if (!(await deleteIfUnused(tx, sql`delete from item where ${it}`)))
-    await tx.run(sql`update item set hidden_at = now() where ${it}`)
+  const filter = sql`shop_id = ${asker.shop} and id = ${id}`
+  if (!(await deleteIfUnused(tx, sql`delete from item where ${filter}`)))
+    await tx.run(sql`update item set hidden_at = now() where ${filter}`)
   await logActivity(tx, asker, { action: 'delete', entity: 'accessory', ref: item })
 }
 
@@ -103,30 +103,30 @@ async function changePrices(
   { field, pct, amount, category }: RequestTo<'POST /accessories/bulk-price'>,
 ) {
   if (!pct && !amount) throw new Refusal('no_change')
-  const price = rawSql(`${field}_paisa`)
-  const changes = sql`
-    select id, ${itemLabel} as label, ${price} as was, becomes
+  const priceColumn = rawSql(`${field}_paisa`)
+  const changesSql = sql`
+    select id, ${itemLabelSql} as label, ${priceColumn} as was, becomes
     from item, lateral (
-      select round(${price} * (100 + ${pct ?? 0}::numeric) / 10000 + ${amount ?? 0}::numeric)::bigint * 100 as becomes
+      select round(${priceColumn} * (100 + ${pct ?? 0}::numeric) / 10000 + ${amount ?? 0}::numeric)::bigint * 100 as becomes
     ) changed
-    where shop_id = ${asker.shop} and ${isListed} and ${price} > 0 and becomes <> ${price}
+    where shop_id = ${asker.shop} and ${isItemListedSql} and ${priceColumn} > 0 and becomes <> ${priceColumn}
       ${field === 'price' ? sql`and markup_pct is null` : emptySql}
       ${category ? sql`and lower(category) = lower(${category})` : emptySql}`
-  const unsound = await tx.find<{ label: string; becomes: Paisa }>(sql`
-    ${changes} and becomes not between 0 and ${toPaisa(maxRupees)} order by becomes limit 1`)
-  if (unsound)
-    throw unsound.becomes < 0
-      ? new Refusal('price_below_zero', { item: unsound.label })
+  const invalidChange = await tx.find<{ label: string; becomes: Paisa }>(sql`
+    ${changesSql} and becomes not between 0 and ${toPaisa(maxRupees)} order by becomes limit 1`)
+  if (invalidChange)
+    throw invalidChange.becomes < 0
+      ? new Refusal('price_below_zero', { item: invalidChange.label })
       : new Refusal('amount_too_large')
 
-  const done = await tx.one<{ updated: number }>(sql`
-    with change as (${changes}),
+  const result = await tx.one<{ updated: number }>(sql`
+    with change as (${changesSql}),
     kept as (
       insert into item_price_change (shop_id, item_id, field, old_paisa, new_paisa, at, user_id)
       select ${asker.shop}::uuid, id, ${field}::text, was, becomes, ${asker.at}::timestamptz, ${asker.user.id}::uuid from change
     ),
-    saved as (update item set ${price} = becomes from change where shop_id = ${asker.shop} and item.id = change.id)
+    saved as (update item set ${priceColumn} = becomes from change where shop_id = ${asker.shop} and item.id = change.id)
     select count(*) as updated from change`)
-  await logActivity(tx, asker, { action: 'update', entity: 'accessory', ref: `${done.updated} prices` })
-  return done
+  await logActivity(tx, asker, { action: 'update', entity: 'accessory', ref: `${result.updated} prices` })
+  return result
 }

@@ -1,7 +1,7 @@
 import type { ItemBatch, ItemTimelineEntry } from '../../contract/accessories/changes.ts'
-import { listAsJson, sql, type Transaction } from '../core/database/database.ts'
+import { listViaJson, sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, canManage, defineRoutes, ownerOrManager, shopStaff } from '../core/http/requests.ts'
-import { isManualAdjustment } from './adjustments.ts'
+import { isManualAdjustmentSql } from './adjustments.ts'
 import { readItem } from './items.ts'
 
 export const history = defineRoutes((on) => {
@@ -26,7 +26,7 @@ async function listBatches(tx: Transaction, shop: string, id: string) {
 async function listTimeline(tx: Transaction, asker: Asker, id: string) {
   const { shop } = asker
   await readItem(tx, shop, id)
-  const rows = await listAsJson<{ entry: ItemTimelineEntry }>(
+  const rows = await listViaJson<{ entry: ItemTimelineEntry }>(
     tx,
     sql`
     with billed as (
@@ -37,7 +37,7 @@ async function listTimeline(tx: Transaction, asker: Asker, id: string) {
     entry as (
       -- Sort by the order of entry, not by date: otherwise the counts after each movement would jump up and down.
       select max(movement.at) over (order by movement.seq) as place, movement.seq, 0 as rank, json_build_object(
-        'kind', 'move', 'at', moment(movement.at), 'id', case when movement.reason <> 'adjust' or ${isManualAdjustment} then movement.id end,
+        'kind', 'move', 'at', moment(movement.at), 'id', case when movement.reason <> 'adjust' or ${isManualAdjustmentSql} then movement.id end,
         'reason', movement.reason, 'qty_delta', qty_delta, 'qty_after', qty_after,
         'unit_cost', rupees(nullif(round(movement.value_paisa::numeric / qty_delta)::bigint, 0)),
         'party_name', (select name from party where party.shop_id = movement.shop_id and party.id = movement.party_id),

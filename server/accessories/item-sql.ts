@@ -2,70 +2,70 @@ import { sql, type Transaction } from '../core/database/database.ts'
 
 /* SQL about rows of `item`, in one place so that all lists and checks agree. */
 
-export const itemLabel = sql`concat_ws(' · ', item.name, item.variant)`
+export const itemLabelSql = sql`concat_ws(' · ', item.name, item.variant)`
 
-export const isListed = sql`item.hidden_at is null`
+export const isItemListedSql = sql`item.hidden_at is null`
 
-/** The columns in which items are searched. `itemNames`: the names with which the spelling of a search is corrected. */
+/** The columns in which items are searched. `itemNamesSql`: the names with which the spelling of a search is corrected. */
 export const itemTexts = { words: sql`item.words`, codes: sql`item.search` }
-export const itemNames = (shop: string) =>
-  sql`union all select coalesce(string_agg(concat_ws(' ', name, brand), ' '), ''), null from item where shop_id = ${shop} and ${isListed}`
+export const itemNamesSql = (shop: string) =>
+  sql`union all select coalesce(string_agg(concat_ws(' ', name, brand), ' '), ''), null from item where shop_id = ${shop} and ${isItemListedSql}`
 
-export const partsOfOpenJobs = sql`repair_part part join repair_job job on job.shop_id = part.shop_id and job.id = part.job_id
+export const partsOfOpenRepairs = sql`repair_part part join repair_job job on job.shop_id = part.shop_id and job.id = part.job_id
   and job.closed_on is null`
-export const ofItem = sql`part.shop_id = item.shop_id and part.item_id = item.id`
+export const isPartOfItemSql = sql`part.shop_id = item.shop_id and part.item_id = item.id`
 
 /** Whether the parts of a row `repair_job job` are already built into its phone. */
-export const hasItsParts = sql`(job.closed_on is null and job.ready_on is not null and job.unfixed_on is null)`
+export const arePartsFittedSql = sql`(job.closed_on is null and job.ready_on is not null and job.unfixed_on is null)`
 
 /** Parts in repaired phones that their owners haven't collected yet. These parts still count as stock, but can't be sold. */
-export const fittedParts = sql`${partsOfOpenJobs} and ${hasItsParts}`
-export const fittedPieces = sql`(select coalesce(sum(part.qty), 0)::int from ${fittedParts} where ${ofItem})`
+export const fittedParts = sql`${partsOfOpenRepairs} and ${arePartsFittedSql}`
+export const fittedPiecesSql = sql`(select coalesce(sum(part.qty), 0)::int from ${fittedParts} where ${isPartOfItemSql})`
 
 /**
- * The same number as `fittedPieces`. Use it in lists, because it is calculated once for the whole shop instead of once per item.
+ * The same number as `fittedPiecesSql`. Use it in lists, because it is calculated once for the whole shop instead of once per item.
  */
-export const fittedInList = (shop: string) => sql`coalesce((
+export const fittedPiecesInList = (shop: string) => sql`coalesce((
   select jsonb_object_agg(item_id, qty) from (
     select part.item_id, sum(part.qty) as qty from ${fittedParts} where job.shop_id = ${shop} and part.item_id is not null group by 1
   ) fitted
 ) ->> item.id::text, '0')::int`
 
 /** The number of pieces on the shelf, which decides when to buy more. Parts in repaired phones don't count. */
-export const shelfPieces = (shop: string) =>
-  sql`greatest(item.qty - ${fittedInList(shop)}, least(item.qty, 0))`
-export const isLow = (shop: string) => sql`(${shelfPieces(shop)} <= item.reorder_level)`
-export const isOut = (shop: string) => sql`(${shelfPieces(shop)} <= 0)`
+export const shelfPiecesSql = (shop: string) =>
+  sql`greatest(item.qty - ${fittedPiecesInList(shop)}, least(item.qty, 0))`
+export const isStockLowSql = (shop: string) => sql`(${shelfPiecesSql(shop)} <= item.reorder_level)`
+export const isOutOfStockSql = (shop: string) => sql`(${shelfPiecesSql(shop)} <= 0)`
 
-const isKept = sql`held.shop_id = item.shop_id and held.item_id = item.id and held.status = 'open'`
+const isOpenReservationSql = sql`held.shop_id = item.shop_id and held.item_id = item.id and held.status = 'open'`
 
 /** The number of pieces that are reserved for one customer. */
-export const piecesKeptFor = (party: string | null) => sql`(
-  select coalesce(sum(held.qty_left), 0) from item_reservation held where ${isKept} and held.party_id = ${party}
+export const piecesReservedForSql = (party: string | null) => sql`(
+  select coalesce(sum(held.qty_left), 0) from item_reservation held where ${isOpenReservationSql} and held.party_id = ${party}
 )`
 
 /**
- * The number of pieces that can't be sold, because they are reserved or built into repaired phones. `but`: a customer whose own
+ * The number of pieces that can't be sold, because they are reserved or built into repaired phones. `exceptParty`: a customer whose own
  * reservations don't count.
  */
-export const heldPieces = (but: string | null = null) => sql`(
-  select coalesce(sum(held.qty_left), 0) + ${fittedPieces} from item_reservation held
-  where ${isKept} and held.party_id is distinct from ${but}::uuid
+export const heldPiecesSql = (exceptParty: string | null = null) => sql`(
+  select coalesce(sum(held.qty_left), 0) + ${fittedPiecesSql} from item_reservation held
+  where ${isOpenReservationSql} and held.party_id is distinct from ${exceptParty}::uuid
 )`
 
 /** The names of the customers who have reserved pieces. */
-export const reservedFor = sql`(
+export const reservingCustomersSql = sql`(
   select string_agg(distinct party.name, ', ') from item_reservation held
   join party on party.shop_id = held.shop_id and party.id = held.party_id
-  where ${isKept}
+  where ${isOpenReservationSql}
 )`
 
 /** The repair whose phone contains a piece of the item. If there are several: the first one. */
-export const fittedIn = sql`(select job.id, job.no from ${fittedParts} where ${ofItem} order by job.no limit 1)`
+export const repairWithPieceSql = sql`(select job.id, job.no from ${fittedParts} where ${isPartOfItemSql} order by job.no limit 1)`
 
 /** The pack sizes that apply: the item's own, otherwise the shop's. */
-export const packSizes = (ofShop: object) =>
-  sql`${JSON.stringify(ofShop)}::jsonb || coalesce(item.pack_units, '{}')`
+export const packSizesSql = (shopSizes: object) =>
+  sql`${JSON.stringify(shopSizes)}::jsonb || coalesce(item.pack_units, '{}')`
 
 /**
  * Reduces a customer's reservations when he gets pieces, in a sale or in his repaired phone. His oldest reservation comes first.
@@ -78,7 +78,7 @@ export const takeFromReservations = (
   party: string,
   qty: number,
 ) =>
-  tx.list<Taken>(sql`
+  tx.list<TakenPieces>(sql`
     with his as (
       select id, qty_left as before, least(qty_left, greatest(0, sum(qty_left) over (order by created_at, id) - ${qty})) as still
       from item_reservation where shop_id = ${shop} and item_id = ${item} and party_id = ${party} and status = 'open'
@@ -88,14 +88,14 @@ export const takeFromReservations = (
     returning his.id, (before - still)::int as qty`)
 
 /** The pieces that a sale or repair took from one reservation. */
-export interface Taken {
+export interface TakenPieces {
   id: string
   qty: number
 }
 
 /** Reserves the pieces again after the sale or repair was undone, except in reservations that were released since. */
-export const giveBackToReservations = (tx: Transaction, shop: string, taken: Taken[]) =>
-  tx.list<Taken>(sql`
+export const giveBackToReservations = (tx: Transaction, shop: string, taken: TakenPieces[]) =>
+  tx.list<TakenPieces>(sql`
     update item_reservation set qty_left = qty_left + taken.qty, status = 'open'
     from jsonb_to_recordset(${JSON.stringify(taken)}::jsonb) as taken (id uuid, qty int)
     where shop_id = ${shop} and item_reservation.id = taken.id and status <> 'released'

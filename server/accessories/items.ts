@@ -12,7 +12,11 @@ import { maxRupees } from '../../contract/fields.ts'
 import { type Paisa, type Rupees, toPaisa } from '../../contract/money.ts'
 import { readKhata } from '../books/khata.ts'
 import { credit, debit, postEntry } from '../books/ledger.ts'
-import { findGoods, holdsGoodsWords, isNamedSo } from '../catalogue/goods-search.ts'
+import {
+  matchesGoodsSearchSql,
+  nameMatchesSearchSql,
+  searchWithSpellingCorrection,
+} from '../catalogue/goods-search.ts'
 import { logActivity } from '../core/activity.ts'
 import {
   emptySql,
@@ -29,23 +33,23 @@ import { readShopSettings } from '../core/shop-settings.ts'
 import { allocateBarcodes, readBarcodeSettings } from '../settings/own-barcodes.ts'
 import { priceByMarkup } from './costing.ts'
 import {
-  fittedInList,
-  heldPieces,
-  isListed,
-  isLow,
-  isOut,
-  itemNames,
+  fittedPiecesInList,
+  heldPiecesSql,
+  isItemListedSql,
+  isOutOfStockSql,
+  isStockLowSql,
+  itemNamesSql,
   itemTexts,
-  packSizes,
+  packSizesSql,
 } from './item-sql.ts'
 import { moveItems } from './moves.ts'
 
 export const items = defineRoutes((on) => {
   on.get('/accessories', { who: shopStaff }, listItems)
-  on.get('/accessories/options', { who: shopStaff }, (tx, asker) => readOptions(tx, asker.shop))
+  on.get('/accessories/options', { who: shopStaff }, (tx, asker) => readItemOptions(tx, asker.shop))
   on.get('/accessories/categories', { who: shopStaff }, (tx, asker) => listKinds(tx, asker.shop))
   on.get('/accessories/:id', { who: shopStaff }, (tx, asker, { id }) => readItem(tx, asker.shop, id))
-  on.get('/accessories/:id/price', { who: shopStaff }, readPrice)
+  on.get('/accessories/:id/price', { who: shopStaff }, readSalePrice)
   on.post('/accessories', { who: shopStaff, once: true }, async (tx, asker, request) => {
     const id = await addItem(tx, asker, request, {
       name_ur: request.name_ur,
@@ -107,7 +111,7 @@ export async function addItem(
 
 /** Converts the item form to the columns of the table. */
 export async function itemColumns(tx: Transaction, shop: string, request: z.output<typeof ItemRequest>) {
-  const paisa = (rupees: Rupees | null | undefined) => (rupees == null ? null : toPaisa(rupees))
+  const toPaisaOrNull = (rupees: Rupees | null | undefined) => (rupees == null ? null : toPaisa(rupees))
   const packs = Object.entries(request.pack_units ?? {}).filter(([, size]) => size)
   const kinds = await listKinds(tx, shop)
   const { name, brand, compatible, color, size, capacity, connector, wattage, location, description, grade } =
@@ -135,9 +139,9 @@ export async function itemColumns(tx: Transaction, shop: string, request: z.outp
     max_stock: request.max_stock ?? null,
     pack_units: packs.length ? JSON.stringify(Object.fromEntries(packs)) : null,
     price_paisa: toPaisa(request.price),
-    wholesale_price_paisa: paisa(request.wholesale_price),
-    min_price_paisa: paisa(request.min_price),
-    promo_price_paisa: paisa(request.promo_price),
+    wholesale_price_paisa: toPaisaOrNull(request.wholesale_price),
+    min_price_paisa: toPaisaOrNull(request.min_price),
+    promo_price_paisa: toPaisaOrNull(request.promo_price),
     promo_from: request.promo_from ?? null,
     promo_to: request.promo_to ?? null,
     markup_pct: request.pricing_mode === 'markup' ? (request.markup_pct ?? null) : null,
@@ -162,17 +166,17 @@ export async function saveSupplierCodes(
   }
 }
 
-async function rowColumns(tx: Transaction, shop: string) {
+async function itemRowColumns(tx: Transaction, shop: string) {
   const { units } = (await readShopSettings(tx, shop)).item_prefs
   return sql`
-    id, name, name_ur, variant, category, sku, brand, color, compatible, grade, location, qty, ${fittedInList(shop)} as fitted,
-    ${isLow(shop)} as low_stock,
-    rupees(price_paisa) as price, rupees(avg_cost_paisa) as avg_cost, pack_units, ${packSizes(units)} as units,
-    barcode, ${codesInList(shop)} as codes, tax_rate, tax_inclusive, rupees(min_price_paisa) as min_price, show_in_sale, words`
+    id, name, name_ur, variant, category, sku, brand, color, compatible, grade, location, qty, ${fittedPiecesInList(shop)} as fitted,
+    ${isStockLowSql(shop)} as low_stock,
+    rupees(price_paisa) as price, rupees(avg_cost_paisa) as avg_cost, pack_units, ${packSizesSql(units)} as units,
+    barcode, ${supplierCodesJsonSql(shop)} as codes, tax_rate, tax_inclusive, rupees(min_price_paisa) as min_price, show_in_sale, words`
 }
 
 /** SQL for the supplier codes of the row's item. The codes of all items are read once for the whole list. */
-const codesInList = (shop: string) => sql`(
+const supplierCodesJsonSql = (shop: string) => sql`(
   select jsonb_object_agg(item_id, codes) from (
     select item_id, jsonb_agg(upper(sku)) as codes from item_supplier_code where shop_id = ${shop} group by 1
   ) coded
@@ -180,34 +184,36 @@ const codesInList = (shop: string) => sql`(
 
 /** Lists items by name. An item whose code was typed or scanned comes first. */
 async function listItems(tx: Transaction, { shop, day }: Asker, filter: RequestTo<'GET /accessories'>) {
-  const columns = await rowColumns(tx, shop)
-  const ofDealers = sql`select item_id from item_supplier_code code where code.shop_id = ${shop}`
-  const list = (typed = filter.q) => {
-    const q = typed?.toLowerCase()
+  const columns = await itemRowColumns(tx, shop)
+  const supplierCodesSql = sql`select item_id from item_supplier_code code where code.shop_id = ${shop}`
+  const listMatches = (search = filter.q) => {
+    const q = search?.toLowerCase()
     return listJsonChunks(
       tx,
       sql`
       select ${columns} from item ${filter.for_repair ? withRepairUse(shop, day, filter.for_repair) : emptySql}
-      where shop_id = ${shop} and ${isListed}
-        ${q ? sql`and (${holdsGoodsWords(q, itemTexts)} or id in (${ofDealers} and strpos(lower(code.sku), ${q}) > 0))` : emptySql}
+      where shop_id = ${shop} and ${isItemListedSql}
+        ${q ? sql`and (${matchesGoodsSearchSql(q, itemTexts)} or id in (${supplierCodesSql} and strpos(lower(code.sku), ${q}) > 0))` : emptySql}
         ${filter.category ? sql`and lower(category) = lower(${filter.category})` : emptySql}
         ${filter.brand ? sql`and lower(brand) = lower(${filter.brand})` : emptySql}
         ${filter.grade ? sql`and grade = ${filter.grade}` : emptySql}
-        ${filter.low_only ? sql`and ${isLow(shop)}` : emptySql}
-        ${filter.out_only ? sql`and ${isOut(shop)}` : emptySql}
+        ${filter.low_only ? sql`and ${isStockLowSql(shop)}` : emptySql}
+        ${filter.out_only ? sql`and ${isOutOfStockSql(shop)}` : emptySql}
         ${filter.sale_only ? sql`and show_in_sale` : emptySql}
-        ${filter.for_repair ? sql`and not ${isOut(shop)}` : emptySql}
-      order by ${filter.for_repair ? sql`coalesce(likeness, 0) desc, coalesce(repairs, 0) desc, show_in_sale, ${isCounterGoods},` : emptySql}
-        ${q ? sql`${q} in (lower(sku), lower(barcode)) or id in (${ofDealers} and lower(code.sku) = ${q}) desc, ${isNamedSo(q, itemTexts.words)} desc,` : emptySql}
+        ${filter.for_repair ? sql`and not ${isOutOfStockSql(shop)}` : emptySql}
+      order by ${filter.for_repair ? sql`coalesce(likeness, 0) desc, coalesce(repairs, 0) desc, show_in_sale, ${isCounterGoodsSql},` : emptySql}
+        ${q ? sql`${q} in (lower(sku), lower(barcode)) or id in (${supplierCodesSql} and lower(code.sku) = ${q}) desc, ${nameMatchesSearchSql(q, itemTexts.words)} desc,` : emptySql}
         lower(name), lower(variant) nulls first, sku
       ${filter.for_repair ? sql`limit 8` : emptySql}`,
     )
   }
-  return new JsonAnswer(await findGoods(tx, shop, filter.q, list, itemNames(shop)))
+  return new JsonAnswer(
+    await searchWithSpellingCorrection(tx, shop, filter.q, listMatches, itemNamesSql(shop)),
+  )
 }
 
 /** Categories that customers buy at the counter, and that repairs rarely need. */
-const isCounterGoods = sql`category = any(${defaultItemKinds}::text[])`
+const isCounterGoodsSql = sql`category = any(${defaultItemKinds}::text[])`
 
 /**
  * SQL that ranks items by how likely the repair of this phone needs them: first parts for its model, then the parts that most
@@ -221,7 +227,7 @@ const withRepairUse = (shop: string, today: Day, phone: string) => {
   ) used on item_id = item.id
   left join lateral (
     select count(*) as likeness from unnest(${words}::text[]) word
-    where not ${isCounterGoods} and strpos(search, word) > 0 and word = any(regexp_split_to_array(search, '[^[:alnum:]]+'))
+    where not ${isCounterGoodsSql} and strpos(search, word) > 0 and word = any(regexp_split_to_array(search, '[^[:alnum:]]+'))
     having bool_or(word ~ '[0-9]|^..?$') or count(*) = ${words.length}
   ) alike on true`
 }
@@ -229,7 +235,7 @@ const withRepairUse = (shop: string, today: Day, phone: string) => {
 /** Returns an item, even if it is deleted, because old bills link to it. */
 export async function readItem(tx: Transaction, shop: string, id: string): Promise<AccessoryItem> {
   return tx.read<AccessoryItem>(sql`
-    select ${await rowColumns(tx, shop)}, reorder_level, max_stock, rupees(wholesale_price_paisa) as wholesale_price,
+    select ${await itemRowColumns(tx, shop)}, reorder_level, max_stock, rupees(wholesale_price_paisa) as wholesale_price,
       rupees(promo_price_paisa) as promo_price, promo_from, promo_to,
       case when markup_pct is null then 'fixed' else 'markup' end as pricing_mode, markup_pct,
       warranty_days, warranty_by, warranty_terms, size, capacity, connector, wattage, description,
@@ -246,10 +252,14 @@ export async function readItem(tx: Transaction, shop: string, id: string): Promi
  * Returns the price for a customer: the promotional price while there is one, otherwise the wholesale price for a dealer, and the
  * normal price for everybody else.
  */
-function readPrice(tx: Transaction, asker: Asker, { id, party_id }: RequestTo<'GET /accessories/:id/price'>) {
+function readSalePrice(
+  tx: Transaction,
+  asker: Asker,
+  { id, party_id }: RequestTo<'GET /accessories/:id/price'>,
+) {
   return tx.read<ItemSalePrice>(sql`
     select tier, rupees(case tier when 'promo' then promo_price_paisa when 'wholesale' then wholesale_price_paisa else price_paisa end) as price,
-      rupees(min_price_paisa) as min_price, qty - ${heldPieces(party_id)} as qty, warranty_days, tax_rate, tax_inclusive
+      rupees(min_price_paisa) as min_price, qty - ${heldPiecesSql(party_id)} as qty, warranty_days, tax_rate, tax_inclusive
     from item, lateral (
       select case
         when promo_price_paisa > 0 and daterange(promo_from, promo_to, '[]') @> ${asker.day}::date then 'promo'
@@ -261,21 +271,21 @@ function readPrice(tx: Transaction, asker: Asker, { id, party_id }: RequestTo<'G
     where shop_id = ${asker.shop} and id = ${id}`)
 }
 
-async function readOptions(tx: Transaction, shop: string): Promise<ItemOptions> {
+async function readItemOptions(tx: Transaction, shop: string): Promise<ItemOptions> {
   const { units, allow_negative_stock } = (await readShopSettings(tx, shop)).item_prefs
-  const inUse = (column: 'brand' | 'location') => sql`array(
-    select min(${rawSql(column)}) from item where shop_id = ${shop} and ${isListed} and ${rawSql(column)} is not null
+  const usedValuesSql = (column: 'brand' | 'location') => sql`array(
+    select min(${rawSql(column)}) from item where shop_id = ${shop} and ${isItemListedSql} and ${rawSql(column)} is not null
     group by lower(${rawSql(column)}) order by lower(${rawSql(column)})
   )`
-  const words = await tx.one<Pick<ItemOptions, 'brands' | 'locations'>>(
-    sql`select ${inUse('brand')} as brands, ${inUse('location')} as locations`,
+  const usedValues = await tx.one<Pick<ItemOptions, 'brands' | 'locations'>>(
+    sql`select ${usedValuesSql('brand')} as brands, ${usedValuesSql('location')} as locations`,
   )
-  return { ...words, grades: [...itemGrades], units, allow_negative_stock }
+  return { ...usedValues, grades: [...itemGrades], units, allow_negative_stock }
 }
 
 /** Lists the built-in categories and then the shop's own. */
 export async function listKinds(tx: Transaction, shop: string): Promise<string[]> {
-  const used = await tx.list<{ category: string }>(sql`
-    select distinct category from item where shop_id = ${shop} and ${isListed} order by category`)
-  return [...new Set([...builtInItemKinds, ...used.map(({ category }) => category)])]
+  const rows = await tx.list<{ category: string }>(sql`
+    select distinct category from item where shop_id = ${shop} and ${isItemListedSql} order by category`)
+  return [...new Set([...builtInItemKinds, ...rows.map(({ category }) => category)])]
 }

@@ -1,6 +1,6 @@
 import type { Paisa } from '../../contract/money.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
-import { fittedPieces, heldPieces, isListed, itemLabel } from './item-sql.ts'
+import { fittedPiecesSql, heldPiecesSql, isItemListedSql, itemLabelSql } from './item-sql.ts'
 
 interface ListedItem {
   id: string
@@ -20,7 +20,7 @@ interface ListedItem {
 /** Reads an item before a change. Throws `not_found` for a deleted item. */
 export function readListedItem(tx: Transaction, shop: string, id: string): Promise<ListedItem> {
   return tx.read<ListedItem>(sql`
-    select id, product_id, name, ${itemLabel} as label, sku, category, qty, ${heldPieces()} as held,
-      ${fittedPieces} as fitted, avg_cost_paisa
-    from item where shop_id = ${shop} and id = ${id} and ${isListed}`)
+    select id, product_id, name, ${itemLabelSql} as label, sku, category, qty, ${heldPiecesSql()} as held,
+      ${fittedPiecesSql} as fitted, avg_cost_paisa
+    from item where shop_id = ${shop} and id = ${id} and ${isItemListedSql}`)
 }

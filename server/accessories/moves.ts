@@ -16,18 +16,18 @@ import { emptySql, type Sql, sql, type Transaction } from '../core/database/data
 import type { Asker } from '../core/http/requests.ts'
 import { priceByMarkup } from './costing.ts'
 import {
-  fittedIn,
   giveBackToReservations,
-  heldPieces,
-  itemLabel,
-  reservedFor,
+  heldPiecesSql,
+  itemLabelSql,
+  repairWithPieceSql,
+  reservingCustomersSql,
   takeFromReservations,
 } from './item-sql.ts'
 import {
   buyerOf,
   type ItemCause,
   type ItemMove,
-  isUndone,
+  isUndoneSql,
   type MovedItem,
   type MovePlan,
   planMoves,
@@ -44,83 +44,89 @@ export async function savePlannedMoves(
   cause: ItemCause,
   plan: MovePlan,
 ): Promise<MovedItem[]> {
-  const { moved, items } = plan
+  const { plannedMoves, items } = plan
   if (!items.size) return []
-  const taken = await settleReservations(tx, asker, cause, plan)
+  const usedReservations = await updateReservations(tx, asker, cause, plan)
   // Treat the return or the deletion of a purchase like a purchase, because it changes the cost, too.
-  const prices = reprice(plan, cause.document.type.startsWith('purchase'))
-  const priceBefore = (item: string) => prices.find((one) => one.item === item && one.field === 'price')?.old
-  await save(tx, asker, cause, {
+  const priceChanges = updateSalePrices(plan, cause.document.type.startsWith('purchase'))
+  const oldPriceOf = (item: string) =>
+    priceChanges.find((change) => change.item === item && change.field === 'price')?.old
+  await saveChanges(tx, asker, cause, {
     ...listChangedBatches(plan),
     items: [...items.values()],
-    moved: moved.map((move) => ({
+    moved: plannedMoves.map((move) => ({
       ...move,
-      reservations: taken.get(move) ?? null,
-      price_before: priceBefore(move.item) ?? null,
+      reservations: usedReservations.get(move) ?? null,
+      price_before: oldPriceOf(move.item) ?? null,
     })),
-    prices,
+    prices: priceChanges,
   })
-  const sent = await revalueSent(tx, asker, cause, plan)
+  const correctedLines = await correctTransferCosts(tx, asker, cause, plan)
   // If earlier sales turn out to have cost more or less than was booked, post the difference as an entry of its own.
   await postEntries(
     tx,
     asker,
     [...items.values()].map(({ id: item, label }) => {
-      const ofItem = moved.filter((move) => move.item === item)
+      const itemMoves = plannedMoves.filter((move) => move.item === item)
       // Leave out pieces that were sent to another branch. They weren't sold, so a correction of their cost isn't a cost of
       // sales.
-      const theirs = sumOf(sent, (line) => (line.item === item ? line.excess : 0))
-      const difference = sumOf(ofItem, (move) => move.difference) + theirs
+      const transferDifference = sumOf(correctedLines, (line) => (line.item === item ? line.excess : 0))
+      const difference = sumOf(itemMoves, (move) => move.difference) + transferDifference
       return {
         type: 'other',
-        document: { id: ofItem[0]?.id ?? randomUUID(), no: cause.document.no ?? null },
+        document: { id: itemMoves[0]?.id ?? randomUUID(), no: cause.document.no ?? null },
         day: cause.day ?? asker.day,
         memo: `Cost of ${label}`,
         lines: [debit('cogs', difference), credit({ item }, difference)],
       }
     }),
   )
-  return moved
+  return plannedMoves
 }
 
 /** Corrects the cost of pieces that were sent to another branch, in the books of both shops. */
-async function revalueSent(tx: Transaction, asker: Asker, cause: ItemCause, { sent }: MovePlan) {
-  const revalued = sent.length ? await rewriteTransfers(tx, asker, cause, sent) : []
-  const entryOf = ({ transfer, no, day }: Revalued, memo: string, item: string, paisa: Paisa) => ({
+async function correctTransferCosts(
+  tx: Transaction,
+  asker: Asker,
+  cause: ItemCause,
+  { transferCosts }: MovePlan,
+) {
+  const correctedLines = transferCosts.length ? await saveTransferCosts(tx, asker, cause, transferCosts) : []
+  const createEntry = ({ transfer, no, day }: CorrectedLine, memo: string, item: string, paisa: Paisa) => ({
     ...({ type: 'branch_transfer', document: { id: transfer, no }, day, memo } as const),
     lines: [debit({ item }, paisa), credit('branch_transfer', paisa)],
   })
   await postEntries(
     tx,
     asker,
-    revalued.map((line) => entryOf(line, line.to_shop, line.item, line.excess)),
+    correctedLines.map((line) => createEntry(line, line.to_shop, line.item, line.excess)),
   )
-  for (const branch of new Set(revalued.map((line) => line.branch))) {
-    const there = { ...asker, shop: branch }
-    const came = revalued.filter((line) => line.branch === branch)
+  for (const branch of new Set(correctedLines.map((line) => line.branch))) {
+    const branchAsker = { ...asker, shop: branch }
+    const branchLines = correctedLines.filter((line) => line.branch === branch)
     await postEntries(
       tx,
-      there,
-      came.map((line) => entryOf(line, line.from_shop, line.there, -line.excess)),
+      branchAsker,
+      branchLines.map((line) => createEntry(line, line.from_shop, line.there, -line.excess)),
     )
-    const { no, day } = came[0]!
+    const { no, day } = branchLines[0]!
     // Give the corrected cost a document id of its own. With the transfer's id, undoing the transfer would also undo the
     // correction.
     const document = { type: 'branch_transfer', id: randomUUID(), no } as const
-    const moves = [...new Set(came.map((line) => line.there))].map((item) => {
-      const lines = came.filter((line) => line.there === item)
+    const moves = [...new Set(branchLines.map((line) => line.there))].map((item) => {
+      const lines = branchLines.filter((line) => line.there === item)
       return {
         item,
         revalued: lines.map((line) => line.came),
         value_paisa: 0 - sumOf(lines, (line) => line.excess),
       }
     })
-    await moveItems(tx, there, { reason: 'adjust', document, day }, moves)
+    await moveItems(tx, branchAsker, { reason: 'adjust', document, day }, moves)
   }
-  return revalued
+  return correctedLines
 }
 
-interface Revalued
+interface CorrectedLine
   extends Record<'item' | 'transfer' | 'no' | 'from_shop' | 'to_shop' | 'branch' | 'there' | 'came', string> {
   /** The day on which both shops book the corrected cost. It is never before the day of the transfer. */
   day: Day
@@ -129,14 +135,19 @@ interface Revalued
 }
 
 /** Writes the corrected cost of pieces that were sent to other branches into their transfers, oldest first. */
-const rewriteTransfers = (tx: Transaction, { shop, day }: Asker, cause: ItemCause, sent: MovePlan['sent']) =>
-  tx.list<Revalued>(sql`
+const saveTransferCosts = (
+  tx: Transaction,
+  { shop, day }: Asker,
+  cause: ItemCause,
+  transferCosts: MovePlan['transferCosts'],
+) =>
+  tx.list<CorrectedLine>(sql`
     with gone as (
       select movement.*, cost, -value_paisa - cost as excess, (
         select count(*) from item_movement earlier
         where earlier.shop_id = movement.shop_id and earlier.document_id = movement.document_id and earlier.seq < movement.seq
       ) as place
-      from jsonb_to_recordset(${JSON.stringify(sent)}::jsonb) as sent (id uuid, cost bigint)
+      from jsonb_to_recordset(${JSON.stringify(transferCosts)}::jsonb) as sent (id uuid, cost bigint)
       join item_movement movement using (id) where shop_id = ${shop}
     ),
     -- The first line of a transfer belongs to the first movement in each shop, the second line to the second, and so on.
@@ -172,67 +183,70 @@ const rewriteTransfers = (tx: Transaction, { shop, day }: Asker, cause: ItemCaus
     from revalued join shop home on home.id = ${shop} join shop other on other.id = branch order by day`)
 
 /** Assigns each movement to its line of a document. Both lists have the same order. */
-export const movesByLine = <Line>(lines: Line[], moved: MovedItem[]) =>
-  new Map(lines.map((line, at) => [line, moved[at]!]))
+export const movesByLine = <Line>(lines: Line[], moves: MovedItem[]) =>
+  new Map(lines.map((line, index) => [line, moves[index]!]))
 
 /** Reduces a customer's reservations after a sale to him, and restores them when the sale is undone. */
-async function settleReservations(
+async function updateReservations(
   tx: Transaction,
   { shop }: Asker,
   cause: ItemCause,
-  { moved, items, undone }: MovePlan,
+  { plannedMoves, items, undoneMovements }: MovePlan,
 ) {
   const buyer = buyerOf(cause)
-  const taken = new Map<MovedItem, object[]>()
-  for (const move of moved)
+  const usedReservations = new Map<MovedItem, object[]>()
+  for (const move of plannedMoves)
     if (buyer && items.get(move.item)!.held_for_buyer)
-      taken.set(move, await takeFromReservations(tx, shop, move.item, buyer, -move.qty_delta))
-  for (const { reservations } of undone)
+      usedReservations.set(move, await takeFromReservations(tx, shop, move.item, buyer, -move.qty_delta))
+  for (const { reservations } of undoneMovements)
     if (reservations && cause.reason === 'void') await giveBackToReservations(tx, shop, reservations)
-  return taken
+  return usedReservations
 }
 
 /** Recalculates the sale prices that follow the cost. Undoing a purchase restores the price that the item had before. */
-function reprice({ items, before, moved }: MovePlan, isPurchase: boolean) {
-  const came = new Set(moved.flatMap((move) => (move.qty_delta < 0 ? [] : move.item)))
+function updateSalePrices({ items, itemsBefore, plannedMoves }: MovePlan, isPurchase: boolean) {
+  const arrivedItems = new Set(plannedMoves.flatMap((move) => (move.qty_delta < 0 ? [] : move.item)))
   return [...items.values()].flatMap((item) => {
-    const old = before.get(item.id)!
-    const { markup_pct: markup, found } = item
-    if (markup !== null && (found || came.has(item.id))) {
+    const itemBefore = itemsBefore.get(item.id)!
+    const { markup_pct: markup, previousPrices } = item
+    if (markup !== null && (previousPrices || arrivedItems.has(item.id))) {
       const price = priceByMarkup(item.average, markup)
       // A purchase always sets the calculated price. Any other change sets it only if the calculated price is now different,
       // because the user may have typed his own price.
-      const isMoved = old.average > 0 && price !== priceByMarkup(old.average, markup)
-      const isAsBefore = price === priceByMarkup(found?.average_before ?? 0, markup)
-      if (found?.price_before != null && isAsBefore) item.price = found.price_before
-      else if (price > 0 && (isPurchase || isMoved)) item.price = price
+      const hasCalculatedPriceChanged =
+        itemBefore.average > 0 && price !== priceByMarkup(itemBefore.average, markup)
+      const isPriceAsBefore = price === priceByMarkup(previousPrices?.average_before ?? 0, markup)
+      if (previousPrices?.price_before != null && isPriceAsBefore) item.price = previousPrices.price_before
+      else if (price > 0 && (isPurchase || hasCalculatedPriceChanged)) item.price = price
     }
     const changes = [
-      { item: item.id, field: 'avg_cost', old: old.average, new: item.average },
-      { item: item.id, field: 'price', old: old.price, new: item.price },
+      { item: item.id, field: 'avg_cost', old: itemBefore.average, new: item.average },
+      { item: item.id, field: 'price', old: itemBefore.price, new: item.price },
     ].filter((change) => change.old !== change.new)
-    const isRevalued = moved.some((move) => move.item === item.id && !move.qty_delta)
-    return isPurchase || isRevalued || item.price !== old.price ? changes : []
+    const isRevalued = plannedMoves.some((move) => move.item === item.id && !move.qty_delta)
+    return isPurchase || isRevalued || item.price !== itemBefore.price ? changes : []
   })
 }
 
-function listChangedBatches({ items, before }: MovePlan) {
-  const stood = new Map(
-    [...before.values()].flatMap(({ batches }) => batches.map((batch) => [batch.id, batch])),
+function listChangedBatches({ items, itemsBefore }: MovePlan) {
+  const batchesBefore = new Map(
+    [...itemsBefore.values()].flatMap(({ batches }) => batches.map((batch) => [batch.id, batch])),
   )
-  const all = [...items.values()].flatMap((item) =>
+  const allBatches = [...items.values()].flatMap((item) =>
     item.batches.map((batch) => ({ ...batch, item: item.id })),
   )
   return {
-    batches: all.filter(({ id, qty, value }) => stood.get(id)?.qty !== qty || stood.get(id)?.value !== value),
-    newBatches: all.flatMap(({ begun, id, item, place: came_seq }) =>
-      begun ? { ...begun, id, item, came_seq } : [],
+    batches: allBatches.filter(
+      ({ id, qty, value }) => batchesBefore.get(id)?.qty !== qty || batchesBefore.get(id)?.value !== value,
+    ),
+    newBatches: allBatches.flatMap(({ newBatch, id, item, place: came_seq }) =>
+      newBatch ? { ...newBatch, id, item, came_seq } : [],
     ),
   }
 }
 
 /** Undoes all movements of a document, as `reverseEntries` reverses its journal entries. */
-export async function undoItemMoves(tx: Transaction, asker: Asker, document: string, why: Reversal) {
+export async function undoItemMoves(tx: Transaction, asker: Asker, documentId: string, reversal: Reversal) {
   const moves = await tx.list<{
     undo: string
     day: Day
@@ -241,17 +255,17 @@ export async function undoItemMoves(tx: Transaction, asker: Asker, document: str
     party: string | null
   }>(sql`
     select id as undo, day, document_type as type, document_no as no, party_id as party
-    from item_movement movement where ${movesOf(asker.shop, document)} order by seq desc`)
-  const [last] = moves
-  if (!last) return
-  const { dayOfUndoing } = await readReversalDays(tx, asker, document, why)
+    from item_movement movement where ${isMoveOfDocumentSql(asker.shop, documentId)} order by seq desc`)
+  const [latestMove] = moves
+  if (!latestMove) return
+  const { dayOfUndoing } = await readReversalDays(tx, asker, documentId, reversal)
   const cause: ItemCause = {
     reason: 'void',
-    document: { type: typeWhenReversed(last.type), id: document, no: last.no },
-    day: dayOfUndoing(last.day),
-    party: last.party,
-    note: why.reason,
-    isReplaced: why.cause === 'correction',
+    document: { type: typeWhenReversed(latestMove.type), id: documentId, no: latestMove.no },
+    day: dayOfUndoing(latestMove.day),
+    party: latestMove.party,
+    note: reversal.reason,
+    isReplaced: reversal.cause === 'correction',
   }
   await moveItems(
     tx,
@@ -265,42 +279,42 @@ export async function undoItemMoves(tx: Transaction, asker: Asker, document: str
 export function listItemBlockers(
   tx: Transaction,
   shop: string,
-  document: string,
+  documentId: string,
   /** The ids of some of the document's movements, to check only these. Default: all movements. */
-  only?: string[],
+  movementIds?: string[],
 ): Promise<DeleteBlocker[]> {
   return tx.list<DeleteBlocker>(sql`
     with brought as (
       select movement.item_id, sum(qty_delta) as qty, sum(greatest(qty_delta - qty_left, 0)) as gone
       from item_movement movement
       join item_batch batch on batch.shop_id = movement.shop_id and batch.id = (takings -> 0 ->> 'batch')::uuid
-      where ${movesOf(shop, document)} and qty_delta > 0 and undoes_id is null
-        ${only ? sql`and movement.id = any(${only}::uuid[])` : emptySql}
+      where ${isMoveOfDocumentSql(shop, documentId)} and qty_delta > 0 and undoes_id is null
+        ${movementIds ? sql`and movement.id = any(${movementIds}::uuid[])` : emptySql}
       group by movement.item_id
     )
     select case when gone > 0 then 'not_in_shop' when who is null then 'fitted' else 'reserved' end as code,
-      case when gone > 0 then gone || ' × ' else '' end || ${itemLabel} as phone, who, repair.no as ref,
+      case when gone > 0 then gone || ' × ' else '' end || ${itemLabelSql} as phone, who, repair.no as ref,
       case when gone > 0 or who is not null then '/accessories/' || item.id else '/repairs/' || repair.id end as "to"
     from brought join item on item.shop_id = ${shop} and item.id = item_id
-    cross join lateral (select ${reservedFor} as who) reserved
-    left join lateral ${fittedIn} repair on true
-    where gone > 0 or item.qty - brought.qty < ${heldPieces()}`)
+    cross join lateral (select ${reservingCustomersSql} as who) reserved
+    left join lateral ${repairWithPieceSql} repair on true
+    where gone > 0 or item.qty - brought.qty < ${heldPiecesSql()}`)
 }
 
-const movesOf = (shop: string, document: string): Sql =>
-  sql`movement.shop_id = ${shop} and document_id = ${document} and reason <> 'void' and not ${isUndone}`
+const isMoveOfDocumentSql = (shop: string, documentId: string): Sql =>
+  sql`movement.shop_id = ${shop} and document_id = ${documentId} and reason <> 'void' and not ${isUndoneSql}`
 
 type Changes = Record<'items' | 'batches', { id: string }[]> &
   Record<'newBatches' | 'moved' | 'prices', object[]>
 
-function save(tx: Transaction, asker: Asker, cause: ItemCause, changes: Changes) {
+function saveChanges(tx: Transaction, asker: Asker, cause: ItemCause, changes: Changes) {
   const { shop, user } = asker
   const day = cause.day ?? asker.day
   const at = timestampOn(asker, day)
-  const rows = (name: keyof Changes) => sql`jsonb_to_recordset(${JSON.stringify(changes[name])}::jsonb)`
+  const rowsSql = (name: keyof Changes) => sql`jsonb_to_recordset(${JSON.stringify(changes[name])}::jsonb)`
   return tx.run(sql`
-    with batch as (select * from ${rows('batches')} as batch (id uuid, qty int, value bigint)),
-    holding as (select * from ${rows('items')} as holding (id uuid, qty int, value bigint, average bigint, price bigint)),
+    with batch as (select * from ${rowsSql('batches')} as batch (id uuid, qty int, value bigint)),
+    holding as (select * from ${rowsSql('items')} as holding (id uuid, qty int, value bigint, average bigint, price bigint)),
     counted as (
       -- List a deleted item again if pieces come back to it, unless a bill is only being edited.
       update item set (hidden_at, qty, value_paisa, avg_cost_paisa, price_paisa) = (
@@ -317,13 +331,13 @@ function save(tx: Transaction, asker: Asker, cause: ItemCause, changes: Changes)
         value_in_paisa, qty_left, value_left_paisa, came_seq)
       select ${shop}::uuid, id, item, source, ${day}::date, ${cause.party ?? null}::uuid, batch_ref, pack_unit, pack_qty, qty_in,
         value_in, (select qty from batch where batch.id = fresh.id), (select value from batch where batch.id = fresh.id), came_seq
-      from ${rows('newBatches')}
+      from ${rowsSql('newBatches')}
         as fresh (id uuid, item uuid, source text, batch_ref text, pack_unit text, pack_qty int, qty_in int, value_in bigint, came_seq bigint)
     ),
     priced as (
       insert into item_price_change (shop_id, item_id, field, old_paisa, new_paisa, at, user_id)
       select ${shop}::uuid, item, field, change.old, change.new, ${at}::timestamptz, ${user.id}::uuid
-      from ${rows('prices')} as change (item uuid, field text, old bigint, new bigint)
+      from ${rowsSql('prices')} as change (item uuid, field text, old bigint, new bigint)
     )
     insert into item_movement (shop_id, id, item_id, reason, day, at, qty_delta, qty_after, value_paisa, takings,
       document_type, document_id, document_no, party_id, note, user_id, undoes_id, difference_paisa, reservations,
@@ -331,6 +345,6 @@ function save(tx: Transaction, asker: Asker, cause: ItemCause, changes: Changes)
     select ${shop}::uuid, id, item, ${cause.reason}::text, ${day}::date, ${at}::timestamptz, qty_delta, qty_after, value_paisa, takings,
       ${cause.document.type}::text, ${cause.document.id}::uuid, ${cause.document.no ?? null}::text, ${cause.party ?? null}::uuid,
       ${cause.note ?? null}::text, ${user.id}::uuid, undoes, difference, reservations, average_before, price_before, valuation, came_seq
-    from ${rows('moved')} as moved (id uuid, item uuid, qty_delta int, qty_after int, value_paisa bigint, takings jsonb, undoes uuid,
+    from ${rowsSql('moved')} as moved (id uuid, item uuid, qty_delta int, qty_after int, value_paisa bigint, takings jsonb, undoes uuid,
       difference bigint, reservations jsonb, average_before bigint, price_before bigint, valuation text, came_seq bigint)`)
 }

@@ -3,12 +3,12 @@ import type { PackUnit } from '../../contract/accessories/values.ts'
 import type { Day } from '../../contract/days.ts'
 import type { EntryType } from '../../contract/ledger/books.ts'
 import { type Paisa, sumOf } from '../../contract/money.ts'
-import { listAsJson, rawSql, sql, type Transaction } from '../core/database/database.ts'
+import { listViaJson, rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 import { type Batch, type Holding, replaySteps, type Step, type Taking, type Valuation } from './costing.ts'
-import { heldPieces, itemLabel, piecesKeptFor, type Taken } from './item-sql.ts'
+import { heldPiecesSql, itemLabelSql, piecesReservedForSql, type TakenPieces } from './item-sql.ts'
 
 /* Calculates what movements would do to their items, without saving anything. `moves.ts` saves the plan. */
 
@@ -65,13 +65,13 @@ export interface MovedItem {
 
 /** Save a plan in the transaction that calculated it. If the items moved in between, the plan would be wrong. */
 export interface MovePlan {
-  moved: PlannedMove[]
+  plannedMoves: PlannedMove[]
   /** The items after the movements, and before them. */
   items: Map<string, Item>
-  before: Map<string, Item>
-  undone: Movement[]
+  itemsBefore: Map<string, Item>
+  undoneMovements: Movement[]
   /** Earlier movements to other branches whose pieces now have another cost. */
-  sent: { id: string; cost: Paisa }[]
+  transferCosts: { id: string; cost: Paisa }[]
 }
 
 interface PlannedMove extends MovedItem {
@@ -93,47 +93,69 @@ export async function planMoves(
   moves: ItemMove[],
 ): Promise<MovePlan> {
   if (!moves.length && !cause.replaces)
-    return { moved: [], items: new Map(), before: new Map(), undone: [], sent: [] }
+    return {
+      plannedMoves: [],
+      items: new Map(),
+      itemsBefore: new Map(),
+      undoneMovements: [],
+      transferCosts: [],
+    }
   const { valuation, allow_negative_stock } = (await readShopSettings(tx, asker.shop)).item_prefs
-  const undoes = moves.flatMap((move) => ('undo' in move ? move.undo : []))
-  const revalued = moves.flatMap((move) => ('revalued' in move ? move.revalued : []))
-  const past = await listPast(tx, asker.shop, [...undoes, ...revalued], cause.replaces)
-  const gone = listUndone(past)
-  const undone = new Map(
-    past.flatMap((old) => (undoes.includes(old.id) && !gone.has(old.id) ? [[old.id, old]] : [])),
+  const idsToUndo = moves.flatMap((move) => ('undo' in move ? move.undo : []))
+  const revaluedIds = moves.flatMap((move) => ('revalued' in move ? move.revalued : []))
+  const pastMovements = await listPastMovements(
+    tx,
+    asker.shop,
+    [...idsToUndo, ...revaluedIds],
+    cause.replaces,
   )
-  if (undone.size < undoes.length) throw new Refusal('already_voided')
-  const itemOf = (move: ItemMove) => ('undo' in move ? undone.get(move.undo)!.item : move.item)
+  const alreadyUndone = listUndoneIds(pastMovements)
+  const movementsToUndo = new Map(
+    pastMovements.flatMap((movementToUndo) =>
+      idsToUndo.includes(movementToUndo.id) && !alreadyUndone.has(movementToUndo.id)
+        ? [[movementToUndo.id, movementToUndo]]
+        : [],
+    ),
+  )
+  if (movementsToUndo.size < idsToUndo.length) throw new Refusal('already_voided')
+  const itemIdOf = (move: ItemMove) => ('undo' in move ? movementsToUndo.get(move.undo)!.item : move.item)
   // Include items that were removed from an edited bill: their count changes, too.
-  const ids = [...moves.map(itemOf), ...past.map(({ item }) => item)]
-  const items = await readHoldings(tx, asker.shop, ids, buyerOf(cause), past)
-  const before = new Map(items)
-  const lives = new Map([...items].map(([id, item]) => [id, readLife(item, past, valuation)]))
-  const rules: Rules = {
+  const ids = [...moves.map(itemIdOf), ...pastMovements.map(({ item }) => item)]
+  const items = await readHoldings(tx, asker.shop, ids, buyerOf(cause), pastMovements)
+  const itemsBefore = new Map(items)
+  const histories = new Map(
+    [...items].map(([id, item]) => [id, createHistory(item, pastMovements, valuation)]),
+  )
+  const rules: StockRules = {
     // Parts that were built into a phone may take the count below zero: the shop had them, even if the books show none in stock.
-    mayPassZero:
+    canGoBelowZero:
       (allow_negative_stock || cause.reason === 'repair' || cause.alreadyGone === true) && !cause.onlyOnHand,
     // A lost piece can be written off even if it was reserved.
-    mayTakeKept: cause.reason === 'adjust' && !cause.onlyOnHand,
+    canTakeReserved: cause.reason === 'adjust' && !cause.onlyOnHand,
   }
-  const moved = moves.map((move): PlannedMove => {
-    const item = items.get(itemOf(move))!
-    const life = lives.get(item.id)!
-    const old = 'undo' in move ? undone.get(move.undo)! : undefined
-    if (old) refuseGone(item, old, rules)
+  const plannedMoves = moves.map((move): PlannedMove => {
+    const item = items.get(itemIdOf(move))!
+    const history = histories.get(item.id)!
+    const movementToUndo = 'undo' in move ? movementsToUndo.get(move.undo)! : undefined
+    if (movementToUndo) refuseGonePieces(item, movementToUndo, rules)
     if ('out' in move) refuseShortage(item, move.out, rules)
 
     const id = randomUUID()
     // Returned goods were really sold or bought before, so keep that movement. Any other undone movement was a mistake: calculate
     // the cost as if it had never happened.
-    const neverWas = old && cause.reason !== 'return'
-    if (neverWas) life.undoings.push({ id, undoes: old.id })
-    const came_seq = neverWas ? null : addStep(life, id, move)
-    const { holding, costOf } = liveAgain(life)
+    const isMistake = movementToUndo && cause.reason !== 'return'
+    if (isMistake) history.undoings.push({ id, undoes: movementToUndo.id })
+    const came_seq = isMistake ? null : addStep(history, id, move)
+    const { holding, costOf } = replayHistory(history)
     // If all pieces went back to the supplier, restore the average cost from before their purchase.
-    if (old && !neverWas && holding.qty <= 0) holding.average = old.average_before ?? holding.average
-    items.set(item.id, { ...holding, found: old ?? life.found })
-    const value_paisa = old ? 0 - old.value_paisa : 'value_paisa' in move ? move.value_paisa : 0 - costOf(id)!
+    if (movementToUndo && !isMistake && holding.qty <= 0)
+      holding.average = movementToUndo.average_before ?? holding.average
+    items.set(item.id, { ...holding, previousPrices: movementToUndo ?? history.previousPrices })
+    const value_paisa = movementToUndo
+      ? 0 - movementToUndo.value_paisa
+      : 'value_paisa' in move
+        ? move.value_paisa
+        : 0 - costOf(id)!
     return {
       id,
       item: item.id,
@@ -143,20 +165,20 @@ export async function planMoves(
       difference: item.value + value_paisa - holding.value,
       average_before: item.average,
       takings: listTakings(item, holding, id),
-      undoes: old?.id ?? null,
-      valuation: life.valuation,
+      undoes: movementToUndo?.id ?? null,
+      valuation: history.valuation,
       came_seq,
     }
   })
-  const sent = cause.isReplaced ? [] : listRevalued(past, lives, moved)
-  return { moved, items, before, undone: [...undone.values()], sent }
+  const transferCosts = cause.isReplaced ? [] : listTransferCosts(pastMovements, histories, plannedMoves)
+  return { plannedMoves, items, itemsBefore, undoneMovements: [...movementsToUndo.values()], transferCosts }
 }
 
-function liveAgain({ stood, steps, undoings }: Life) {
-  const never = listUndone(undoings)
+function replayHistory({ initialItem, steps, undoings }: ItemHistory) {
+  const undoneIds = listUndoneIds(undoings)
   return replaySteps(
-    stood,
-    steps.filter((step) => !never.has(step.id)),
+    initialItem,
+    steps.filter((step) => !undoneIds.has(step.id)),
   )
 }
 
@@ -164,18 +186,22 @@ function liveAgain({ stood, steps, undoings }: Life) {
  * Lists the movements to other branches that come after the changed movement, and whose cost is different now. Earlier movements
  * are left out: otherwise pieces that were sent back and forth would be corrected forever.
  */
-function listRevalued(past: Movement[], lives: Map<string, Life>, moved: PlannedMove[]) {
-  const placeOf = (id: string | null) => past.find((movement) => movement.id === id)!.place
-  return [...lives].flatMap(([item, life]) => {
-    const places = moved.flatMap((move) =>
+function listTransferCosts(
+  pastMovements: Movement[],
+  histories: Map<string, ItemHistory>,
+  plannedMoves: PlannedMove[],
+) {
+  const placeOf = (id: string | null) => pastMovements.find((movement) => movement.id === id)!.place
+  return [...histories].flatMap(([item, history]) => {
+    const places = plannedMoves.flatMap((move) =>
       move.item === item ? (move.came_seq ?? placeOf(move.undoes)) : [],
     )
-    const changed = Math.min(life.place, ...places)
-    const sent = past.filter(
-      (movement) => movement.is_sent && movement.item === item && movement.place > changed,
+    const firstChangedPlace = Math.min(history.place, ...places)
+    const sentMovements = pastMovements.filter(
+      (movement) => movement.is_sent && movement.item === item && movement.place > firstChangedPlace,
     )
-    const { costOf } = sent.length ? liveAgain(life) : {}
-    return sent.flatMap(({ id, value_paisa }) => {
+    const { costOf } = sentMovements.length ? replayHistory(history) : {}
+    return sentMovements.flatMap(({ id, value_paisa }) => {
       const cost = costOf?.(id)
       return cost === undefined || cost === -value_paisa ? [] : { id, cost }
     })
@@ -186,28 +212,28 @@ function listRevalued(past: Movement[], lives: Map<string, Life>, moved: Planned
 export const buyerOf = ({ reason, party }: Pick<ItemCause, 'reason' | 'party'>) =>
   reason === 'sale' ? (party ?? null) : null
 
-interface Rules {
-  mayPassZero: boolean
-  mayTakeKept: boolean
+interface StockRules {
+  canGoBelowZero: boolean
+  canTakeReserved: boolean
 }
 
 /** Refuses to undo the arrival of pieces that have left the stock since. */
-function refuseGone(item: Item, { qty_delta, undoes, takings }: Movement, rules: Rules) {
+function refuseGonePieces(item: Item, { qty_delta, undoes, takings }: Movement, rules: StockRules) {
   if (qty_delta < 0) return
-  const own = item.batches.find(({ id }) => id === takings[0]?.batch)
-  if (!undoes && (own?.qty ?? 0) < qty_delta) throw new Refusal('pieces_gone', { item: item.label })
-  refuseShortage(item, qty_delta, { ...rules, mayPassZero: rules.mayPassZero && undoes !== null })
+  const ownBatch = item.batches.find(({ id }) => id === takings[0]?.batch)
+  if (!undoes && (ownBatch?.qty ?? 0) < qty_delta) throw new Refusal('pieces_gone', { item: item.label })
+  refuseShortage(item, qty_delta, { ...rules, canGoBelowZero: rules.canGoBelowZero && undoes !== null })
 }
 
-function refuseShortage(item: Item, qty: number, { mayPassZero, mayTakeKept }: Rules) {
-  const free = item.qty - (mayTakeKept ? 0 : item.held_for_others)
-  if (qty > free && !mayPassZero)
-    throw new Refusal('no_stock', { item: item.label, free: Math.max(0, free), qty })
+function refuseShortage(item: Item, qty: number, { canGoBelowZero, canTakeReserved }: StockRules) {
+  const freeQty = item.qty - (canTakeReserved ? 0 : item.held_for_others)
+  if (qty > freeQty && !canGoBelowZero)
+    throw new Refusal('no_stock', { item: item.label, free: Math.max(0, freeQty), qty })
 }
 
 /** An item as it was before the oldest movement that is being undone or edited, and its movements since then. */
-interface Life {
-  stood: Item
+interface ItemHistory {
+  initialItem: Item
   steps: (Step & { place: number })[]
   /** The movements that cancel an earlier one, for example of a deleted bill. Returned goods aren't included. */
   undoings: Undoing[]
@@ -216,31 +242,37 @@ interface Life {
   valuation: Valuation
   batchPlace: number
   /** Only for an edited bill: the item's cost and price before the old version. */
-  found?: Found
+  previousPrices?: PreviousPrices
 }
 
 /** The position of a new movement: after all others. Stored as null. */
-const last = Infinity
+const endPlace = Infinity
 
-function readLife(item: Item, past: Movement[], valuation: Valuation): Life {
-  const movements = past.filter((movement) => movement.item === item.id)
+function createHistory(item: Item, pastMovements: Movement[], valuation: Valuation): ItemHistory {
+  const movements = pastMovements.filter((movement) => movement.item === item.id)
   const undoings = movements.filter(({ undoes, is_return }) => undoes && !is_return)
   const steps = movements
     .filter(({ undoes, is_return, qty_delta }) => qty_delta && (!undoes || is_return))
-    .sort((one, other) => one.place - other.place)
+    .sort((a, b) => a.place - b.place)
     .map((movement) => ({
       id: movement.id,
       place: movement.place,
       qty: movement.qty_delta,
       valuation: movement.valuation ?? valuation,
       returns: movement.undoes,
-      ...piecesOf(movement),
+      ...piecesForStep(movement),
     }))
-  const now = { place: last, valuation, batchPlace: last }
-  return { stood: rollBack(item, movements), steps, undoings, ...now, ...findReplaced(item, movements) }
+  const defaults = { place: endPlace, valuation, batchPlace: endPlace }
+  return {
+    initialItem: rollBack(item, movements),
+    steps,
+    undoings,
+    ...defaults,
+    ...findReplacedVersion(item, movements),
+  }
 }
 
-function piecesOf({ qty_delta: qty, value_paisa: value, difference, undoes, takings }: Movement) {
+function piecesForStep({ qty_delta: qty, value_paisa: value, difference, undoes, takings }: Movement) {
   // If the cost of a sale was corrected later, returned pieces come back at the corrected cost.
   if (undoes)
     return {
@@ -253,99 +285,110 @@ function piecesOf({ qty_delta: qty, value_paisa: value, difference, undoes, taki
 }
 
 function rollBack(item: Item, movements: Movement[]): Item {
-  const stood = structuredClone(item)
+  const initialItem = structuredClone(item)
   for (const { qty_delta, value_paisa, difference, takings, average_before } of movements.toReversed()) {
-    stood.qty -= qty_delta
-    stood.value -= value_paisa - difference
-    stood.average = average_before ?? stood.average
+    initialItem.qty -= qty_delta
+    initialItem.value -= value_paisa - difference
+    initialItem.average = average_before ?? initialItem.average
     for (const taking of takings) {
-      const batch = stood.batches.find(({ id }) => id === taking.batch)
+      const batch = initialItem.batches.find(({ id }) => id === taking.batch)
       if (!batch) continue
-      batch.qty -= wayOf(qty_delta) * taking.qty
-      batch.value -= wayOf(qty_delta) * taking.value
+      batch.qty -= directionOf(qty_delta) * taking.qty
+      batch.value -= directionOf(qty_delta) * taking.value
     }
     // If the item has no pieces left, empty all its batches. An empty batch has no value, and no batch has a negative value.
-    for (const batch of stood.batches)
-      if (stood.qty <= 0 || !batch.qty) batch.qty = batch.value = 0
+    for (const batch of initialItem.batches)
+      if (initialItem.qty <= 0 || !batch.qty) batch.qty = batch.value = 0
       else batch.value = Math.max(0, batch.value)
   }
-  return stood
+  return initialItem
 }
 
-function findReplaced(item: Item, movements: Movement[]) {
-  const replaced = movements.filter(({ is_replaced }) => is_replaced)
-  const [first] = replaced
-  const undoing = replaced.find(({ undoes, is_return }) => undoes && !is_return)
-  if (!first || !undoing) return {}
-  const opened = replaced.map(
+function findReplacedVersion(item: Item, movements: Movement[]) {
+  const replacedMovements = movements.filter(({ is_replaced }) => is_replaced)
+  const [firstMovement] = replacedMovements
+  const undoing = replacedMovements.find(({ undoes, is_return }) => undoes && !is_return)
+  if (!firstMovement || !undoing) return {}
+  const openedBatches = replacedMovements.map(
     ({ undoes, takings }) => !undoes && item.batches.find(({ id }) => id === takings[0]?.batch),
   )
   return {
-    place: Math.min(...replaced.map(({ place }) => place)),
-    ...(first.valuation && { valuation: first.valuation }),
-    batchPlace: Math.min(...opened.map((batch) => (batch ? batch.place : last))),
-    found: { average_before: undoing.average_before, price_before: undoing.price_before ?? item.price },
+    place: Math.min(...replacedMovements.map(({ place }) => place)),
+    ...(firstMovement.valuation && { valuation: firstMovement.valuation }),
+    batchPlace: Math.min(...openedBatches.map((batch) => (batch ? batch.place : endPlace))),
+    previousPrices: {
+      average_before: undoing.average_before,
+      price_before: undoing.price_before ?? item.price,
+    },
   }
 }
 
 /** Inserts a new movement into the steps, and returns its position. */
-function addStep({ stood, steps, place, valuation, batchPlace }: Life, id: string, move: ItemMove) {
+function addStep(
+  { initialItem, steps, place, valuation, batchPlace }: ItemHistory,
+  id: string,
+  move: ItemMove,
+) {
   const step = { id, place, valuation, returns: null }
   if ('revalued' in move)
-    return Math.min(...steps.flatMap((one) => (move.revalued.includes(one.id) ? one.place : [])))
+    return Math.min(
+      ...steps.flatMap((earlierStep) => (move.revalued.includes(earlierStep.id) ? earlierStep.place : [])),
+    )
   if ('undo' in move) {
-    const old = steps.find((one) => one.id === move.undo)!
+    const undoneStep = steps.find((earlierStep) => earlierStep.id === move.undo)!
     // An edited return keeps its place among the movements. But if it now belongs to a later sale, it can't come before that
     // sale.
-    step.place = Math.max(place, old.place)
-    insert(steps, { ...step, qty: -old.qty, returns: old.id })
-  } else if ('out' in move) insert(steps, { ...step, qty: -move.out })
+    step.place = Math.max(place, undoneStep.place)
+    insertByPlace(steps, { ...step, qty: -undoneStep.qty, returns: undoneStep.id })
+  } else if ('out' in move) insertByPlace(steps, { ...step, qty: -move.out })
   else {
-    const { item: _, in: qty, value_paisa: value, ...begun } = move
+    const { item: _, in: qty, value_paisa: value, ...newBatch } = move
     const batch = {
       id,
       place: batchPlace,
       qty: 0,
       value: 0,
-      begun: { ...begun, qty_in: qty, value_in: value },
+      newBatch: { ...newBatch, qty_in: qty, value_in: value },
     }
-    insert(stood.batches, batch)
-    insert(steps, { ...step, qty, pieces: { value, takings: [{ batch: id, qty, value }] } })
+    insertByPlace(initialItem.batches, batch)
+    insertByPlace(steps, { ...step, qty, pieces: { value, takings: [{ batch: id, qty, value }] } })
   }
   return step.place
 }
 
 /** Inserts an element after all those with the same or an earlier position. */
-const insert = <Placed extends { place: number }>(list: Placed[], one: Placed) =>
-  list.splice(list.findLastIndex(({ place }) => place <= one.place) + 1, 0, one)
+const insertByPlace = <Placed extends { place: number }>(list: Placed[], element: Placed) =>
+  list.splice(list.findLastIndex(({ place }) => place <= element.place) + 1, 0, element)
 
 /** 1 if pieces came in, -1 if they left. A movement without pieces counts as 1. */
-const wayOf = (qty: number) => Math.sign(qty) || 1
+const directionOf = (qty: number) => Math.sign(qty) || 1
 
 /** Lists how many pieces a movement added to each batch, or took from it: both are positive. A new batch comes first. */
-function listTakings(before: Item, after: Item, opened: string): Taking[] {
-  const way = wayOf(after.qty - before.qty)
-  const stood = new Map(before.batches.map((batch) => [batch.id, batch]))
+function listTakings(before: Item, after: Item, newBatchId: string): Taking[] {
+  const direction = directionOf(after.qty - before.qty)
+  const batchesBefore = new Map(before.batches.map((batch) => [batch.id, batch]))
   const takings = after.batches
     .map(({ id, qty, value }) => ({
       batch: id,
-      qty: way * (qty - (stood.get(id)?.qty ?? 0)),
-      value: way * (value - (stood.get(id)?.value ?? 0)),
+      qty: direction * (qty - (batchesBefore.get(id)?.qty ?? 0)),
+      value: direction * (value - (batchesBefore.get(id)?.value ?? 0)),
     }))
-    .filter(({ batch, qty, value }) => qty || value || batch === opened)
-    .sort((one, other) => Number(other.batch === opened) - Number(one.batch === opened))
-  const missing = way * (after.qty - before.qty) - sumOf(takings, ({ qty }) => qty)
-  return missing ? [...takings, { batch: null, qty: missing, value: missing * after.average }] : takings
+    .filter(({ batch, qty, value }) => qty || value || batch === newBatchId)
+    .sort((a, b) => Number(b.batch === newBatchId) - Number(a.batch === newBatchId))
+  const missingQty = direction * (after.qty - before.qty) - sumOf(takings, ({ qty }) => qty)
+  return missingQty
+    ? [...takings, { batch: null, qty: missingQty, value: missingQty * after.average }]
+    : takings
 }
 
 /** The item's cost and price before a movement. `null`: the movement is from an old release, which didn't save them. */
-interface Found {
+interface PreviousPrices {
   average_before: Paisa | null
   /** `null`: the movement didn't change the price, or an old release saved the movement without it. */
   price_before: Paisa | null
 }
 
-interface Movement extends MovedItem, Found {
+interface Movement extends MovedItem, PreviousPrices {
   /** The position in the item's history: the movement's own `seq`, or that of the first version of an edited bill. */
   place: number
   takings: Taking[]
@@ -356,28 +399,33 @@ interface Movement extends MovedItem, Found {
   is_replaced: boolean
   /** True if the pieces went to another branch. */
   is_sent: boolean
-  reservations: Taken[] | null
+  reservations: TakenPieces[] | null
 }
 
 /**
  * Reads the items' movements, beginning with the oldest one that is now undone or replaced. If one of these movements had undone
  * an even older one, the list begins with that one. `until`: movements from this position on were already checked.
  */
-async function listPast(tx: Transaction, shop: string, undoes: string[], replaces: string | null = null) {
-  if (!undoes.length && !replaces) return []
-  return listAsJson<Movement>(
+async function listPastMovements(
+  tx: Transaction,
+  shop: string,
+  movementIds: string[],
+  replaces: string | null = null,
+) {
+  if (!movementIds.length && !replaces) return []
+  return listViaJson<Movement>(
     tx,
     sql`
     with recursive since (item_id, seq, until) as (
       select item_id, min(coalesce(came_seq, seq)), 9223372036854775807 from item_movement
-      where shop_id = ${shop} and (id = any(${undoes}::uuid[]) or document_id = ${replaces}) group by item_id
+      where shop_id = ${shop} and (id = any(${movementIds}::uuid[]) or document_id = ${replaces}) group by item_id
       union
       select since.item_id, earlier.seq, since.seq from since cross join lateral (
         select min(least(movement.came_seq, undone.came_seq, undone.seq)) as seq from item_movement movement
         left join item_movement undone on undone.shop_id = movement.shop_id and undone.id = movement.undoes_id
           -- A return stores the batches of its pieces. Go back to the sale only if these batches are incomplete or may be wrong.
           and (movement.reason <> 'return' or movement.came_seq is not null or movement.qty_after < movement.qty_delta
-            or movement.takings @? '$[*] ? (@.qty < 0)' or undone.valuation is null and ${piecesIn('movement')} is distinct from ${piecesIn('undone')})
+            or movement.takings @? '$[*] ? (@.qty < 0)' or undone.valuation is null and ${piecesByBatchSql('movement')} is distinct from ${piecesByBatchSql('undone')})
         where movement.shop_id = ${shop} and movement.item_id = since.item_id and movement.seq >= since.seq
           and movement.seq < until
       ) earlier where earlier.seq < since.seq
@@ -393,7 +441,7 @@ async function listPast(tx: Transaction, shop: string, undoes: string[], replace
 }
 
 /** SQL for the number of pieces by batch in a movement. */
-const piecesIn = (movement: string) => sql`(
+const piecesByBatchSql = (movement: string) => sql`(
   select jsonb_object_agg(coalesce(taking ->> 'batch', ''), taking -> 'qty')
   from jsonb_array_elements(${rawSql(movement)}.takings) taking where taking ->> 'qty' <> '0'
 )`
@@ -404,51 +452,53 @@ interface Undoing {
 }
 
 /** Returns the ids of undone movements. If an undoing was itself undone, the original movement counts again. */
-function listUndone(undoings: Undoing[]) {
-  const undone = new Set<string | null>()
-  for (const { id, undoes } of undoings.toReversed()) if (!undone.has(id)) undone.add(undoes)
-  return undone
+function listUndoneIds(undoings: Undoing[]) {
+  const undoneIds = new Set<string | null>()
+  for (const { id, undoes } of undoings.toReversed()) if (!undoneIds.has(id)) undoneIds.add(undoes)
+  return undoneIds
 }
 
 interface Item extends Holding {
   id: string
-  batches: (Batch & { place: number; begun?: NewBatch & { qty_in: number; value_in: Paisa } })[]
+  batches: (Batch & { place: number; newBatch?: NewBatch & { qty_in: number; value_in: Paisa } })[]
   label: string
   price: Paisa
   markup_pct: number | null
   held_for_others: number
   held_for_buyer: number
   /** The item's cost and price before the last undone or replaced movement. */
-  found?: Found | undefined
+  previousPrices?: PreviousPrices | undefined
 }
 
-/** Reads the items with their batches. Empty batches are included only if a movement in `past` has changed them. */
+/** Reads the items with their batches. Empty batches are included only if a movement in `pastMovements` has changed them. */
 async function readHoldings(
   tx: Transaction,
   shop: string,
   ids: string[],
   buyer: string | null,
-  past: Movement[],
+  pastMovements: Movement[],
 ) {
-  const named = [...new Set(past.flatMap(({ takings }) => takings.flatMap((taking) => taking.batch ?? [])))]
-  const found = await tx.list<Item>(sql`
-    select id, ${itemLabel} as label, qty, value_paisa as value, avg_cost_paisa as average, price_paisa as price, markup_pct,
-      ${heldPieces(buyer)} as held_for_others, ${piecesKeptFor(buyer)} as held_for_buyer, (
+  const batchIds = [
+    ...new Set(pastMovements.flatMap(({ takings }) => takings.flatMap((taking) => taking.batch ?? []))),
+  ]
+  const rows = await tx.list<Item>(sql`
+    select id, ${itemLabelSql} as label, qty, value_paisa as value, avg_cost_paisa as average, price_paisa as price, markup_pct,
+      ${heldPiecesSql(buyer)} as held_for_others, ${piecesReservedForSql(buyer)} as held_for_buyer, (
         select coalesce(json_agg(json_build_object('id', id, 'place', coalesce(came_seq, seq), 'qty', qty_left, 'value', value_left_paisa)
           order by coalesce(came_seq, seq), seq), '[]')
         from (
           select * from item_batch where shop_id = item.shop_id and item_id = item.id and qty_left > 0
           union all
-          select * from item_batch where shop_id = item.shop_id and id = any(${named}::uuid[]) and item_id = item.id and qty_left = 0
+          select * from item_batch where shop_id = item.shop_id and id = any(${batchIds}::uuid[]) and item_id = item.id and qty_left = 0
         ) batch
       ) as batches
     from item where shop_id = ${shop} and id = any(${ids}::uuid[])`)
-  if (found.length < new Set(ids).size) throw new Refusal('not_found')
-  return new Map(found.map((item) => [item.id, item]))
+  if (rows.length < new Set(ids).size) throw new Refusal('not_found')
+  return new Map(rows.map((item) => [item.id, item]))
 }
 
 /** SQL for whether a row `item_movement movement` is undone. An undoing that was itself undone doesn't count. */
-export const isUndone = sql`exists (
+export const isUndoneSql = sql`exists (
   select from item_movement undoing where undoing.shop_id = movement.shop_id and undoing.undoes_id = movement.id
     and not exists (select from item_movement again where again.shop_id = undoing.shop_id and again.undoes_id = undoing.id)
 )`

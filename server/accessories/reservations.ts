@@ -4,7 +4,7 @@ import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
-import { itemLabel } from './item-sql.ts'
+import { itemLabelSql } from './item-sql.ts'
 import { readItem } from './items.ts'
 import { readListedItem } from './listed.ts'
 
@@ -37,8 +37,8 @@ async function reservePieces(
 ) {
   const item = await readListedItem(tx, asker.shop, id)
   const customer = await readKhata(tx, asker.shop, party_id)
-  const free = Math.max(0, item.qty - item.held)
-  if (qty > free) throw new Refusal('no_stock', { item: item.label, free, qty })
+  const freeQty = Math.max(0, item.qty - item.held)
+  if (qty > freeQty) throw new Refusal('no_stock', { item: item.label, free: freeQty, qty })
   await tx.run(sql`
     insert into item_reservation (shop_id, item_id, party_id, qty, qty_left, until, note, user_id)
     values (${asker.shop}, ${id}, ${customer.id}, ${qty}, ${qty}, ${until ?? null}, ${note}, ${asker.user.id})`)
@@ -50,13 +50,13 @@ async function releasePieces(
   asker: Asker,
   { id }: RequestTo<'POST /accessories/reservations/:id/release'>,
 ) {
-  const held = await tx.read<{ status: string; label: string }>(sql`
-    select status, ${itemLabel} as label
+  const reservation = await tx.read<{ status: string; label: string }>(sql`
+    select status, ${itemLabelSql} as label
     from item_reservation held join item on item.shop_id = held.shop_id and item.id = item_id
     where held.shop_id = ${asker.shop} and held.id = ${id}`)
-  if (held.status !== 'open') throw new Refusal('not_reserved')
+  if (reservation.status !== 'open') throw new Refusal('not_reserved')
   await tx.run(
     sql`update item_reservation set status = 'released' where shop_id = ${asker.shop} and id = ${id}`,
   )
-  await logActivity(tx, asker, { action: 'update', entity: 'accessory', ref: held.label })
+  await logActivity(tx, asker, { action: 'update', entity: 'accessory', ref: reservation.label })
 }

@@ -1,49 +1,51 @@
-import { folded } from '../../contract/search.ts'
+import { normalizeText } from '../../contract/search.ts'
 import { rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { isListed, itemLabel, ofItem, partsOfOpenJobs } from './item-sql.ts'
-import { isUndone } from './plan-moves.ts'
+import { isItemListedSql, isPartOfItemSql, itemLabelSql, partsOfOpenRepairs } from './item-sql.ts'
+import { isUndoneSql } from './plan-moves.ts'
 
 /** Returns the branch's items that match the sent ones. Creates an item with a count of 0 if the branch has none. */
-export async function addMissingItems(
+export async function findOrCreateBranchItems(
   tx: Transaction,
   from: string,
   to: string,
   ids: string[],
 ): Promise<{ id: string; label: string }[]> {
-  const sent = await listDescribed(tx, sql`shop_id = ${from} and id = any(${ids}::uuid[])`)
-  const found = []
-  let listed: Map<string, Described[]> | undefined
+  const sentItems = await listDescribedItems(tx, sql`shop_id = ${from} and id = any(${ids}::uuid[])`)
+  const branchItems = []
+  let itemsByName: Map<string, DescribedItem[]> | undefined
   for (const id of ids) {
-    const item = sent.find((one) => one.id === id)
+    const item = sentItems.find((sentItem) => sentItem.id === id)
     if (!item) throw new Refusal('not_found')
-    const byCode = await findByCode(tx, from, to, id)
-    if (!byCode?.is_listed) listed ??= await listByName(tx, from, to)
-    const known = byCode?.is_listed ? byCode : (findByName(listed!, to, item) ?? byCode)
-    const there =
-      known ??
+    const itemWithCode = await findByCode(tx, from, to, id)
+    if (!itemWithCode?.is_listed) itemsByName ??= await listItemsByName(tx, from, to)
+    const existingItem = itemWithCode?.is_listed
+      ? itemWithCode
+      : (findByName(itemsByName!, to, item) ?? itemWithCode)
+    const branchItem =
+      existingItem ??
       (await tx.one<{ id: string }>(sql`
         insert into item (shop_id, ${sharedColumns})
         select ${to}::uuid, ${sharedColumns} from item where shop_id = ${from} and id = ${id} returning id`))
-    await learnCodes(tx, from, to, id, there.id)
-    found.push({ id: there.id, label: item.label })
+    await copyCodes(tx, from, to, id, branchItem.id)
+    branchItems.push({ id: branchItem.id, label: item.label })
   }
-  return found
+  return branchItems
 }
 
 /**
  * After a transfer was undone, hides the items that the receiving branch had only because of this transfer. Items in open repairs
  * stay listed.
  */
-export const hideUnused = (tx: Transaction, from: string, to: string, ids: string[]) =>
+export const hideUnusedItems = (tx: Transaction, from: string, to: string, ids: string[]) =>
   tx.run(sql`
     update item set hidden_at = now()
     where shop_id = ${to} and id = any(${ids}::uuid[]) and qty = 0
       and exists (select from item sent where sent.shop_id = ${from} and sent.sku = item.sku)
-      and not exists (select from ${partsOfOpenJobs} where ${ofItem})
+      and not exists (select from ${partsOfOpenRepairs} where ${isPartOfItemSql})
       and not exists (
         select from item_movement movement
-        where shop_id = item.shop_id and item_id = item.id and undoes_id is null and not ${isUndone} and qty_delta <> 0
+        where shop_id = item.shop_id and item_id = item.id and undoes_id is null and not ${isUndoneSql} and qty_delta <> 0
       )`)
 
 /**
@@ -60,7 +62,7 @@ const findByCode = (tx: Transaction, from: string, to: string, id: string) =>
     )
     order by is_listed desc, there.sku = sent.sku desc, there.created_at limit 1`)
 
-const tellingColumns = [
+const distinguishingColumns = [
   'brand',
   'color',
   'size',
@@ -71,51 +73,63 @@ const tellingColumns = [
   'grade',
 ] as const
 
-type Described = Record<'id' | 'shop_id' | 'label' | 'name' | 'category', string> &
-  Record<'name_ur' | 'variant' | (typeof tellingColumns)[number], string | null>
+type DescribedItem = Record<'id' | 'shop_id' | 'label' | 'name' | 'category', string> &
+  Record<'name_ur' | 'variant' | (typeof distinguishingColumns)[number], string | null>
 
-const listDescribed = (tx: Transaction, which: Sql) =>
-  tx.list<Described>(sql`
-    select id, shop_id, ${itemLabel} as label, name, name_ur, variant, category, ${rawSql(tellingColumns.join(', '))}
-    from item where ${which}`)
+const listDescribedItems = (tx: Transaction, filter: Sql) =>
+  tx.list<DescribedItem>(sql`
+    select id, shop_id, ${itemLabelSql} as label, name, name_ur, variant, category, ${rawSql(distinguishingColumns.join(', '))}
+    from item where ${filter}`)
 
 /** Groups the items of both branches by name. */
-async function listByName(tx: Transaction, from: string, to: string) {
-  const listed = new Map<string, Described[]>()
-  for (const item of await listDescribed(tx, sql`shop_id in (${from}, ${to}) and ${isListed}`))
-    for (const name of namesOf(item)) if (!listed.get(name)?.push(item)) listed.set(name, [item])
-  return listed
+async function listItemsByName(tx: Transaction, from: string, to: string) {
+  const itemsByName = new Map<string, DescribedItem[]>()
+  for (const item of await listDescribedItems(tx, sql`shop_id in (${from}, ${to}) and ${isItemListedSql}`))
+    for (const name of normalizedNames(item))
+      if (!itemsByName.get(name)?.push(item)) itemsByName.set(name, [item])
+  return itemsByName
 }
 
-const namesOf = ({ name, name_ur }: Described) => new Set([name, name_ur].map(asRead).filter(Boolean))
+const normalizedNames = ({ name, name_ur }: DescribedItem) =>
+  new Set([name, name_ur].map(normalizeForMatching).filter(Boolean))
 
 /**
  * Finds the branch's item with the name and details of the sent item. Returns undefined if several items match: if one shop has
  * red and blue covers, neither is certainly the "Cover" of the other shop.
  */
-function findByName(listed: Map<string, Described[]>, to: string, sent: Described) {
-  const alike = listAlike(listed, sent)
-  const there = alike.find(({ shop_id }) => shop_id === to)
-  return there && alike.length === 2 && listAlike(listed, there).length === 2 ? there : undefined
+function findByName(itemsByName: Map<string, DescribedItem[]>, to: string, sentItem: DescribedItem) {
+  const similarItems = listSimilarItems(itemsByName, sentItem)
+  const branchItem = similarItems.find(({ shop_id }) => shop_id === to)
+  return branchItem && similarItems.length === 2 && listSimilarItems(itemsByName, branchItem).length === 2
+    ? branchItem
+    : undefined
 }
 
 /** Lists the items of both branches that could be this item, including the item itself. */
-function listAlike(listed: Map<string, Described[]>, item: Described) {
-  const namesakes = new Set([...namesOf(item)].flatMap((name) => listed.get(name) ?? []))
-  return [...namesakes].filter((other) => isAlike(other, item))
+function listSimilarItems(itemsByName: Map<string, DescribedItem[]>, item: DescribedItem) {
+  const namesakes = new Set([...normalizedNames(item)].flatMap((name) => itemsByName.get(name) ?? []))
+  return [...namesakes].filter((other) => canBeSameItem(other, item))
 }
 
 /** Compares the names and details of two items. A detail that one of them lacks, such as the colour, is ignored. */
-function isAlike(one: Described, other: Described) {
-  if (asRead(one.category) !== asRead(other.category) || asRead(one.variant) !== asRead(other.variant))
+function canBeSameItem(a: DescribedItem, b: DescribedItem) {
+  if (
+    normalizeForMatching(a.category) !== normalizeForMatching(b.category) ||
+    normalizeForMatching(a.variant) !== normalizeForMatching(b.variant)
+  )
     return false
-  const [name, otherName] = [asRead(one.name), asRead(other.name)]
-  if (name !== otherName && name !== asRead(other.name_ur) && asRead(one.name_ur) !== otherName) return false
-  return tellingColumns.every((column) => {
-    const [said, otherSaid] = [one, other].map((item) =>
-      item[column] === 'unspecified' ? '' : asRead(item[column]),
+  const [name, otherName] = [normalizeForMatching(a.name), normalizeForMatching(b.name)]
+  if (
+    name !== otherName &&
+    name !== normalizeForMatching(b.name_ur) &&
+    normalizeForMatching(a.name_ur) !== otherName
+  )
+    return false
+  return distinguishingColumns.every((column) => {
+    const [value, otherValue] = [a, b].map((item) =>
+      item[column] === 'unspecified' ? '' : normalizeForMatching(item[column]),
     )
-    return !said || !otherSaid || said === otherSaid
+    return !value || !otherValue || value === otherValue
   })
 }
 
@@ -123,25 +137,25 @@ function isAlike(one: Described, other: Described) {
  * Normalizes a text for comparing. "25 W" equals "25W", and "Type C" equals "Type-C". But "A15+" is not "A15", and "1.5 m" is not
  * "15 m".
  */
-const asRead = (text: string | null) =>
-  folded((text ?? '').replaceAll('+', ' plus ')).replace(/(?<!\d) | (?!\d)/g, '')
+const normalizeForMatching = (text: string | null) =>
+  normalizeText((text ?? '').replaceAll('+', ' plus ')).replace(/(?<!\d) | (?!\d)/g, '')
 
 /**
  * Adds the sent item's codes to the branch's item. Suppliers' codes are left out: two suppliers can use one code for different
  * items.
  */
-const learnCodes = (tx: Transaction, from: string, to: string, sent: string, there: string) =>
+const copyCodes = (tx: Transaction, from: string, to: string, sentItemId: string, branchItemId: string) =>
   tx.run(sql`
     insert into item_supplier_code (shop_id, item_id, position, sku)
     select item.shop_id, item.id, row_number() over () + (
       select coalesce(max(position), -1) from item_supplier_code where shop_id = item.shop_id and item_id = item.id
     ), code
     from item, (
-      select unnest(array[sku, barcode]) as code from item where shop_id = ${from} and id = ${sent}
+      select unnest(array[sku, barcode]) as code from item where shop_id = ${from} and id = ${sentItemId}
       union
-      select sku from item_supplier_code where shop_id = ${from} and item_id = ${sent} and party_id is null
+      select sku from item_supplier_code where shop_id = ${from} and item_id = ${sentItemId} and party_id is null
     ) borne
-    where item.shop_id = ${to} and item.id = ${there} and code not in (item.sku, item.barcode) and not exists (
+    where item.shop_id = ${to} and item.id = ${branchItemId} and code not in (item.sku, item.barcode) and not exists (
       select from item_supplier_code known
       where known.shop_id = item.shop_id and known.item_id = item.id and known.sku = code and party_id is null
     )`)

@@ -4,19 +4,25 @@ import { type AccessoryItem, ItemRequest } from '../../contract/accessories/item
 import type { ItemVariant, SimilarItem, VariantsRequest } from '../../contract/accessories/variants.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
 import { goodsWords } from '../../contract/search.ts'
-import { holdsWord } from '../catalogue/goods-search.ts'
+import { matchesGoodsWordSql } from '../catalogue/goods-search.ts'
 import { logActivity } from '../core/activity.ts'
 import { joinSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, defineRoutes, type RequestTo, shopStaff, type Who } from '../core/http/requests.ts'
-import { isListed, itemTexts } from './item-sql.ts'
+import {
+  type AccessRule,
+  type Asker,
+  defineRoutes,
+  type RequestTo,
+  shopStaff,
+} from '../core/http/requests.ts'
+import { isItemListedSql, itemTexts } from './item-sql.ts'
 import { addItem, readItem } from './items.ts'
 import { readListedItem } from './listed.ts'
 
-const counterStaff: Who<Asker> = { needs: 'shop', roles: ['owner', 'manager', 'salesman'] }
+const counterStaff: AccessRule<Asker> = { needs: 'shop', roles: ['owner', 'manager', 'salesman'] }
 
 export const variants = defineRoutes((on) => {
-  on.get('/accessories/similar', { who: shopStaff }, listSimilar)
+  on.get('/accessories/similar', { who: shopStaff }, listSimilarItems)
   on.get('/accessories/:id/variants', { who: shopStaff }, (tx, asker, { id }) =>
     listVariants(tx, asker.shop, id),
   )
@@ -31,12 +37,12 @@ export const variants = defineRoutes((on) => {
   )
   on.post('/accessories/:id/variants', { who: counterStaff, once: true }, async (tx, asker, request) => {
     const { product_id, avg_cost_paisa } = await readListedItem(tx, asker.shop, request.id)
-    const model = await readItem(tx, asker.shop, request.id)
+    const sourceItem = await readItem(tx, asker.shop, request.id)
     return addVariants(tx, asker, request, {
       id: product_id,
       // Leave out the supplier's codes: they belong to a single colour or size.
-      details: ItemRequest.parse({ ...model, supplier_skus: [] }),
-      name_ur: model.name_ur,
+      details: ItemRequest.parse({ ...sourceItem, supplier_skus: [] }),
+      name_ur: sourceItem.name_ur,
       cost_paisa: avg_cost_paisa,
       labels: (await listVariants(tx, asker.shop, request.id)).flatMap(({ variant }) => variant ?? []),
     })
@@ -61,48 +67,52 @@ async function addVariants(
   { variant_by, variants }: z.output<typeof VariantsRequest>,
   { id: product_id, details, name_ur, cost_paisa, labels }: Product,
 ) {
-  const taken = new Set(labels.map((label) => label.toLowerCase()))
-  const made: AccessoryItem[] = []
+  const takenLabels = new Set(labels.map((label) => label.toLowerCase()))
+  const newItems: AccessoryItem[] = []
   for (const { label, opening_qty } of variants) {
-    if (taken.has(label.toLowerCase())) throw new Refusal('variant_taken', { item: details.name, label })
-    taken.add(label.toLowerCase())
+    if (takenLabels.has(label.toLowerCase()))
+      throw new Refusal('variant_taken', { item: details.name, label })
+    takenLabels.add(label.toLowerCase())
     // Cut the label to the length that the item form allows for a colour or size. Otherwise the form could never save the item
     // again.
-    const own = variant_by === 'other' ? {} : { [variant_by]: label.slice(0, 40).trim() }
+    const variantDetails = variant_by === 'other' ? {} : { [variant_by]: label.slice(0, 40).trim() }
     const id = await addItem(
       tx,
       asker,
-      { ...details, ...own },
+      { ...details, ...variantDetails },
       { name_ur, variant: { product_id, label }, opening: { qty: opening_qty, cost_paisa } },
     )
-    made.push(await readItem(tx, asker.shop, id))
+    newItems.push(await readItem(tx, asker.shop, id))
   }
   await logActivity(tx, asker, { action: 'create', entity: 'accessory', ref: details.name })
-  return made
+  return newItems
 }
 
 async function listVariants(tx: Transaction, shop: string, id: string) {
-  const found = await tx.list<ItemVariant>(sql`
+  const rows = await tx.list<ItemVariant>(sql`
     select id, variant, sku, qty, rupees(price_paisa) as price from item
-    where shop_id = ${shop} and (${isListed} or id = ${id})
+    where shop_id = ${shop} and (${isItemListedSql} or id = ${id})
       and product_id = (select product_id from item where shop_id = ${shop} and id = ${id})
     order by lower(variant) nulls first, sku`)
-  if (!found.length) throw new Refusal('not_found')
-  return found
+  if (!rows.length) throw new Refusal('not_found')
+  return rows
 }
 
 /** Lists existing items with a similar name, so that nobody enters an item twice. */
-function listSimilar(
+function listSimilarItems(
   tx: Transaction,
   asker: Asker,
   { name, brand, color }: RequestTo<'GET /accessories/similar'>,
 ) {
   const words = goodsWords([...new Set(name.toLowerCase().split(/\s+/))].join(' '))
-  const held = joinSql([sql`0`, ...words.map((word) => sql`(${holdsWord(word, itemTexts)})::int`)], ' + ')
+  const matchCountSql = joinSql(
+    [sql`0`, ...words.map((word) => sql`(${matchesGoodsWordSql(word, itemTexts)})::int`)],
+    ' + ',
+  )
   return tx.list<SimilarItem>(sql`
     select id, name, brand, coalesce(color, variant) as color, sku, qty
-    from item, lateral (select ${held} as held) found
-    where shop_id = ${asker.shop} and ${isListed} and held >= ${Math.ceil(words.length * 0.6)}
+    from item, lateral (select ${matchCountSql} as held) found
+    where shop_id = ${asker.shop} and ${isItemListedSql} and held >= ${Math.ceil(words.length * 0.6)}
     order by held desc, lower(brand) = lower(${brand}) desc nulls last, lower(color) = lower(${color}) desc nulls last,
       length(name), sku
     limit 5`)

@@ -1,20 +1,20 @@
 import { type Day, startOfDay } from '../../contract/days.ts'
-import { givenNames } from '../../contract/ledger/account-names.ts'
+import { defaultAccountNames } from '../../contract/ledger/account-names.ts'
 import type { AccountTransfer, CashAccount, CashAccountKind } from '../../contract/ledger/accounts.ts'
 import { bankList } from '../../contract/ledger/banks.ts'
-import { reasonsIn, reasonsOut } from '../../contract/ledger/books.ts'
+import { moneyInReasons, moneyOutReasons } from '../../contract/ledger/books.ts'
 import { nonExpenseCategories } from '../../contract/ledger/expenses.ts'
 import type { PaymentDetails } from '../../contract/ledger/payments.ts'
 import type { Paisa } from '../../contract/money.ts'
 import { rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Period, within } from '../core/periods.ts'
+import { dayInPeriodSql, type Period } from '../core/periods.ts'
 
 /**
  * Returns the id of the money account into which a payment goes, and opens the account if the shop has none of this kind. An
  * online payment goes into the account named after its bank.
  */
-export async function accountFor(
+export async function findOrCreateCashAccount(
   tx: Transaction,
   shop: string,
   today: Day,
@@ -54,7 +54,7 @@ export async function createFirstAccounts(tx: Transaction, shop: string, today: 
 }
 
 async function openAccount(tx: Transaction, shop: string, today: Day, kind: CashAccountKind) {
-  const { en, ur } = givenNames[kind]
+  const { en, ur } = defaultAccountNames[kind]
   const { id } = await tx.one<{ id: string }>(sql`
     insert into cash_account (shop_id, kind, name, name_ur, is_default, opened_on)
     values (${shop}, ${kind}, ${en}, ${ur}, ${kind === 'cash'}, ${today})
@@ -70,18 +70,18 @@ const selectAccounts = sql`
 /** A deleted account is listed again while it has a balance: voiding a payment can bring money back into it. */
 const isListed = sql`(hidden_at is null or balance_paisa <> 0)`
 
-export const listAccounts = (tx: Transaction, shop: string) =>
+export const listCashAccounts = (tx: Transaction, shop: string) =>
   tx.list<CashAccount>(sql`
     ${selectAccounts}
     where shop_id = ${shop} and ${isListed}
     order by is_default desc, kind in ('cheque', 'remittance'), created_at, id`)
 
 /** Reads an account, even a deleted one. */
-export const readAccount = (tx: Transaction, shop: string, id: string) =>
+export const readCashAccount = (tx: Transaction, shop: string, id: string) =>
   readAccountWhere(tx, shop, id, sql`true`)
 
 /** Reads an account for moving money. A deleted account isn't found, unless it still has a balance. */
-export const readOpenAccount = (tx: Transaction, shop: string, id: string) =>
+export const readOpenCashAccount = (tx: Transaction, shop: string, id: string) =>
   readAccountWhere(tx, shop, id, isListed)
 
 function readAccountWhere(tx: Transaction, shop: string, id: string, condition: Sql): Promise<CashAccount> {
@@ -131,12 +131,12 @@ export const moneyMoves = (shop: string, period: Period) => sql`(
     select cash_account_id, replace(why, 'correction_of_', '') as why, sum(debit_paisa - credit_paisa) as paisa, sum(live_paisa) as live_paisa
     from (
       select cash_account_id, why, sum(debit_paisa) as debit_paisa, sum(credit_paisa) as credit_paisa, sum(live_paisa) as live_paisa
-      from ledger_day where shop_id = ${shop} and ${within(period)} and account = 'cash' group by 1, 2
+      from ledger_day where shop_id = ${shop} and ${dayInPeriodSql(period)} and account = 'cash' group by 1, 2
       union all ${moneyAdjustments(shop, period)}
     ) line group by 1, 2
   )
   select cash_account_id, greatest(paisa, 0) as in_paisa, greatest(-paisa, 0) as out_paisa, live_paisa,
-    case when why = any(${reasonsIn}) and paisa < 0 or why = any(${reasonsOut}) and paisa > 0 then 'reversal_of_' else '' end || why as why
+    case when why = any(${moneyInReasons}) and paisa < 0 or why = any(${moneyOutReasons}) and paisa > 0 then 'reversal_of_' else '' end || why as why
   from moved
 )`
 
@@ -147,7 +147,7 @@ export const moneyMoves = (shop: string, period: Period) => sql`(
 const moneyAdjustments = (shop: string, period: Period) => {
   const movedMoney = (entry: string) => sql`exists (
     select from journal_line line
-    where line.shop_id = undoing.shop_id and line.entry_id = ${rawSql(entry)} and account = 'cash' and ${within(period, 'line.day')}
+    where line.shop_id = undoing.shop_id and line.entry_id = ${rawSql(entry)} and account = 'cash' and ${dayInPeriodSql(period, 'line.day')}
   )`
   return sql`(
   with undone as materialized (
@@ -159,10 +159,10 @@ const moneyAdjustments = (shop: string, period: Period) => {
     select entry.id as entry_id from journal_entry entry
     join journal_line line on line.shop_id = entry.shop_id and line.entry_id = entry.id and account = any(${nonExpenseCategories})
     where entry.shop_id = ${shop} and entry.type = 'expense' and entry.id = any(array(
-      select id from journal_entry where shop_id = ${shop} and type = 'expense' and ${within(period)}
+      select id from journal_entry where shop_id = ${shop} and type = 'expense' and ${dayInPeriodSql(period)}
       union all
       select entry_id from journal_line
-      where shop_id = ${shop} and account = 'suspense' and cash_account_id is null and party_id is null and ${within(period)}
+      where shop_id = ${shop} and account = 'suspense' and cash_account_id is null and party_id is null and ${dayInPeriodSql(period)}
     ))
     except select entry_id from undone
   ),
@@ -171,7 +171,7 @@ const moneyAdjustments = (shop: string, period: Period) => {
       case when cause = 'correction' then replace(money_reason, 'reversal_of_', 'correction_of_') else money_reason end as why
     from journal_line line join journal_entry entry on entry.shop_id = line.shop_id and entry.id = entry_id
     where line.shop_id = ${shop} and entry_id = any(array(select entry_id from undone union all select entry_id from no_expense))
-      and account = 'cash' and ${within(period, 'line.day')}
+      and account = 'cash' and ${dayInPeriodSql(period, 'line.day')}
   )
   select cash_account_id, why, -debit_paisa, -credit_paisa, 0 from line
   union all
@@ -180,7 +180,7 @@ const moneyAdjustments = (shop: string, period: Period) => {
 }
 
 /** The shop's money now, and what came in and went out on one day, by kind of account. */
-export const sumMoney = (tx: Transaction, shop: string, day: Day) =>
+export const sumMoneyByAccountKind = (tx: Transaction, shop: string, day: Day) =>
   tx.list<AccountKindSums>(sql`
     select kind, sum(balance_paisa)::bigint as balance_paisa,
       coalesce(sum(moved.in_paisa), 0)::bigint as in_paisa, coalesce(sum(moved.out_paisa), 0)::bigint as out_paisa

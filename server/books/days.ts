@@ -20,5 +20,5 @@ export const bookingDay = async (tx: Transaction, shop: string, day: Day): Promi
   (await isDayOpen(tx, shop, day)) ? day : shopDay(new Date())
 
 /** The timestamp at which a late write is booked: when it was made, or now if that day is closed. */
-export const dateLateEntry = async (tx: Transaction, asker: Asker, madeAt: Date): Promise<Date> =>
+export const findLateWriteTimestamp = async (tx: Transaction, asker: Asker, madeAt: Date): Promise<Date> =>
   (await isDayOpen(tx, asker.shop, shopDay(madeAt))) ? madeAt : asker.at

@@ -2,10 +2,10 @@ import type { CashAccountKind } from '../../contract/ledger/accounts.ts'
 import type { EntryType } from '../../contract/ledger/books.ts'
 import type { PaymentMethod } from '../../contract/ledger/payments.ts'
 import { type StoredTexts, translateStored } from '../../contract/words/stored-texts.ts'
-import type { Words } from '../core/documents/paper.ts'
+import type { BilingualText } from '../core/documents/paper.ts'
 
 /** The names of journal entries on printed lists. */
-export const entryWords: Record<EntryType, Words> = {
+export const entryWords: Record<EntryType, BilingualText> = {
   invoice: { en: 'Sale', ur: 'سیل' },
   purchase: { en: 'Purchase', ur: 'خریداری' },
   payment: { en: 'Payment', ur: 'ادائیگی' },
@@ -47,14 +47,14 @@ const memos: StoredTexts = [
 ]
 
 /** Translates the memo of a journal entry if the program wrote it. What a user typed stays as typed. */
-export function translateMemo(memo: string): Words & { roman: string }
-export function translateMemo(memo: string | null): (Words & { roman: string }) | null
+export function translateMemo(memo: string): BilingualText & { roman: string }
+export function translateMemo(memo: string | null): (BilingualText & { roman: string }) | null
 export function translateMemo(memo: string | null) {
   return memo ? translateStored(memos, memo) : null
 }
 
 /** The names of payment methods and of kinds of money accounts. */
-export const paymentMethodWords: Record<PaymentMethod | CashAccountKind, Words> = {
+export const paymentMethodWords: Record<PaymentMethod | CashAccountKind, BilingualText> = {
   cash: { en: 'Cash', ur: 'نقد' },
   online: { en: 'Online', ur: 'آن لائن' },
   cheque: { en: 'Cheque', ur: 'چیک' },

@@ -1,7 +1,7 @@
 import type { Day } from '../../contract/days.ts'
 import type { EntryType, KhataMovement } from '../../contract/ledger/books.ts'
 import type { Paisa } from '../../contract/money.ts'
-import type { Words } from '../core/documents/paper.ts'
+import type { BilingualText } from '../core/documents/paper.ts'
 import { correctionMemos, entryWords, translateMemo } from './entry-words.ts'
 
 export interface KhataEntry {
@@ -27,7 +27,7 @@ export interface KhataEntry {
 }
 
 /** The description of a khata row. Screens also show it in Roman Urdu, papers don't. */
-export type KhataWords = Words & { roman: string }
+export type KhataWords = BilingualText & { roman: string }
 type Sides = Record<'debit' | 'credit', KhataWords>
 
 /** `#` is replaced by the number of the document. */

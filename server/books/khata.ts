@@ -1,5 +1,5 @@
 import type { Paisa } from '../../contract/money.ts'
-import { listAsJson, sql, type Transaction } from '../core/database/database.ts'
+import { listViaJson, sql, type Transaction } from '../core/database/database.ts'
 import { describeEntry, type KhataEntry } from './khata-words.ts'
 
 /** A party with the balance of its khata. */
@@ -21,7 +21,7 @@ export type KhataRow = KhataEntry & ReturnType<typeof describeEntry>
 
 /** Everything that changed a khata, oldest first, each row with the balance after it. */
 export async function listKhata(tx: Transaction, shop: string, party: string): Promise<KhataRow[]> {
-  const entries = await listAsJson<KhataEntry>(
+  const entries = await listViaJson<KhataEntry>(
     tx,
     sql`
     select entry.id as entry_id, line.day, moment(entry.at) as at, entry.type, entry.document_id, entry.document_no, entry.memo,

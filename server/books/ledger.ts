@@ -32,16 +32,16 @@ export type Account =
   | 'branch_transfer'
   | `expense:${string}`
 
-export interface Line {
+export interface JournalLine {
   account: Account
   /** Positive: debit. Negative: credit. */
   amount: Paisa
 }
 
 /** A line for what the shop received, is owed or spent. A negative amount becomes a credit. */
-export const debit = (account: Account, amount: Paisa): Line => ({ account, amount })
+export const debit = (account: Account, amount: Paisa): JournalLine => ({ account, amount })
 /** A line for what the shop gave away, owes or earned. A negative amount becomes a debit. */
-export const credit = (account: Account, amount: Paisa): Line => ({ account, amount: -amount })
+export const credit = (account: Account, amount: Paisa): JournalLine => ({ account, amount: -amount })
 
 interface NewEntry {
   type: EntryType
@@ -53,17 +53,21 @@ interface NewEntry {
    */
   day?: Day
   /** What `reverseEntries` returned for the old version of a corrected record. Absent: the entry corrects nothing. */
-  replaces?: Corrected | undefined
+  replaces?: ReversalResult | undefined
   party?: string | null
   memo?: string | null
 }
 
 /** Posts one entry. Lines with the amount 0 are left out, so a caller can always include the line for a discount. */
-export const postEntry = (tx: Transaction, asker: Asker, entry: NewEntry, lines: Line[]) =>
+export const postEntry = (tx: Transaction, asker: Asker, entry: NewEntry, lines: JournalLine[]) =>
   postEntries(tx, asker, [{ ...entry, lines }])
 
 /** Posts many entries in one statement, for example one for each phone of the old stock. */
-export async function postEntries(tx: Transaction, asker: Asker, entries: (NewEntry & { lines: Line[] })[]) {
+export async function postEntries(
+  tx: Transaction,
+  asker: Asker,
+  entries: (NewEntry & { lines: JournalLine[] })[],
+) {
   const filled = entries
     .map(({ lines, ...entry }) => ({ ...entry, rows: lines.filter((line) => line.amount !== 0).map(toRow) }))
     .filter(({ rows }) => rows.length)
@@ -82,7 +86,7 @@ interface Row {
   item?: string | null
 }
 
-function toRow({ account, amount }: Line): Row {
+function toRow({ account, amount }: JournalLine): Row {
   if (typeof account === 'string') return { account, amount }
   return {
     account: 'cash' in account ? 'cash' : 'party' in account ? 'people' : 'inventory',
@@ -100,7 +104,7 @@ export interface Reversal {
 }
 
 /** What `reverseEntries` returns about a corrected record. The entries that replace the record need it. */
-export interface Corrected {
+export interface ReversalResult {
   /** True if the cash of the old and the new version is booked today, because one of their days is closed. */
   cash_counts_today: boolean
   /** The day on which the record was first entered. The day on which it counts can be earlier. */
@@ -134,7 +138,7 @@ export async function reverseEntries(
   why: Reversal,
   /** SQL that begins with `and` and selects some of the record's entries (`journal_entry entry`). Default: all of them. */
   only = emptySql,
-): Promise<Corrected> {
+): Promise<ReversalResult> {
   const { entered_on, dayOfUndoing } = await readReversalDays(tx, asker, documentId, why)
   const entries = await tx.list<
     Omit<Required<NewEntry>, 'replaces'> & { id: string; cash_was_moved: boolean; mirror: Row[] }

@@ -1,5 +1,5 @@
 import type { Paisa } from '../../contract/money.ts'
-import type { Paper, Words } from '../core/documents/paper.ts'
+import type { BilingualText, Paper } from '../core/documents/paper.ts'
 import type { Khata } from './khata.ts'
 
 /** The balance of a khata as a sentence, for the last line of a paper: nobody should have to know what a minus sign means. */
@@ -7,7 +7,7 @@ export function describeWhoOwes(
   paper: Paper,
   { name, name_ur }: Pick<Khata, 'name' | 'name_ur'>,
   balance: Paisa,
-): Words {
+): BilingualText {
   const [amount, urdu] = [paper.money(Math.abs(balance)), name_ur || name]
   if (balance > 0)
     return { en: `${name} owes the shop ${amount}.`, ur: `${urdu} نے دکان کو ${amount} دینے ہیں۔` }

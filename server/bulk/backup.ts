@@ -13,8 +13,8 @@ import {
 import type { FileStore } from '../core/files.ts'
 import { DeferredAnswer, FileAnswer } from '../core/http/answers.ts'
 import { type Asker, defineRoutes, owner } from '../core/http/requests.ts'
-import { type Entry, zip } from '../core/zip.ts'
-import { namedPictures } from '../stock/id-check/pictures.ts'
+import { type ZipEntry, zip } from '../core/zip.ts'
+import { referencedPictures } from '../stock/id-check/pictures.ts'
 import { listShopIds } from '../users/businesses.ts'
 
 /**
@@ -44,7 +44,7 @@ async function* listEntries(
   asker: Asker,
   tables: Table[],
   files: FileStore,
-): AsyncGenerator<Entry> {
+): AsyncGenerator<ZipEntry> {
   const rows: Record<string, number> = {}
   for (const table of tables) {
     const filter = rowFilter(table, asker)
@@ -68,7 +68,7 @@ async function* listEntries(
   // Search the other branches, too: a picture for one of this shop's ID checks may have been taken there.
   const shops = await database.snapshot((tx) => listShopIds(tx, asker))
   const named = await database.snapshot((tx) =>
-    tx.list<{ path: string | null }>(namedPictures(sql`(${asker.shop})`)),
+    tx.list<{ path: string | null }>(referencedPictures(sql`(${asker.shop})`)),
   )
   for (const path of new Set([
     ...(await files.list(asker.shop)),

@@ -3,7 +3,7 @@ import {
   type BulkImportResult,
   type BulkOptions,
   type BulkProgress,
-  createdNames,
+  createdRecordKinds,
 } from '../../contract/bulk.ts'
 import { sumOf } from '../../contract/money.ts'
 import { type Database, dryRun, pauseForRequests, sql, type Transaction } from '../core/database/database.ts'
@@ -61,7 +61,7 @@ interface Work {
 }
 
 export const emptyCounts = () =>
-  Object.fromEntries(createdNames.map((name) => [name, 0])) as BulkImportResult['created']
+  Object.fromEntries(createdRecordKinds.map((name) => [name, 0])) as BulkImportResult['created']
 
 /** In milliseconds. Other requests wait at most this long for a chunk. */
 const maxChunkMs = 40

@@ -1,5 +1,5 @@
-import { folded } from '../../contract/search.ts'
-import type { Text, Words } from '../core/documents/paper.ts'
+import { normalizeText } from '../../contract/search.ts'
+import type { BilingualText, Text } from '../core/documents/paper.ts'
 
 export const maxRows = 2000
 
@@ -7,16 +7,21 @@ export type Cell = string | number | null
 
 export interface Column {
   key: string
-  label: Words
-  help: Words
+  label: BilingualText
+  help: BilingualText
   /** A `code` consists of digits, but is saved as text: an IMEI or a phone number. */
   kind: 'text' | 'code' | 'number' | 'day'
   required: boolean
 }
 
-export const words = (en: string, ur: string): Words => ({ en, ur })
+export const bilingual = (en: string, ur: string): BilingualText => ({ en, ur })
 
-export const optional = (key: string, kind: Column['kind'], label: Words, help: Words): Column => ({
+export const optional = (
+  key: string,
+  kind: Column['kind'],
+  label: BilingualText,
+  help: BilingualText,
+): Column => ({
   key,
   kind,
   label,
@@ -28,23 +33,26 @@ export const required: typeof optional = (...column) => ({ ...optional(...column
 /** An option for a cell. A user can write its value, its name in either language, or one of its other names (`also`). */
 export interface Choice {
   value: string
-  name: Words
+  name: BilingualText
   also?: string[]
 }
 export type Lists = Record<string, Choice[]>
 
-export const choicesOf = (names: Record<string, Words>, others: Record<string, string[]> = {}): Choice[] =>
-  Object.entries(names).map(([value, name]) => ({ value, name, also: others[value] }))
+export const toChoices = (
+  names: Record<string, BilingualText>,
+  others: Record<string, string[]> = {},
+): Choice[] => Object.entries(names).map(([value, name]) => ({ value, name, also: others[value] }))
 
-export const namedChoice = (row: { id: string; name: string; name_ur?: string | null }): Choice => ({
+export const toChoice = (row: { id: string; name: string; name_ur?: string | null }): Choice => ({
   value: row.id,
-  name: words(row.name, row.name_ur || row.name),
+  name: bilingual(row.name, row.name_ur || row.name),
 })
 
-export const textIn = (text: Text, lang: keyof Words) => (typeof text === 'string' ? text : text[lang])
+export const textIn = (text: Text, lang: keyof BilingualText) =>
+  typeof text === 'string' ? text : text[lang]
 
 /** Makes two texts equal that differ only in case, spaces, punctuation or the keyboard with which they were typed. */
-export const normalizeCell = (text: string) => folded(text).replace(/[^\p{L}\p{N}]/gu, '')
+export const normalizeCell = (text: string) => normalizeText(text).replace(/[^\p{L}\p{N}]/gu, '')
 
 /**
  * Whether saving as CSV has turned Urdu letters into question marks, for example علی into ??? or عل?. In "PTA??", the user typed
@@ -53,11 +61,11 @@ export const normalizeCell = (text: string) => folded(text).replace(/[^\p{L}\p{N
 export const hasLostLetters = (text: string) =>
   /(^|[^\p{L}\p{N}?])\?{2,}(?![\p{L}\p{N}?])|\p{Script=Arabic}\?|\?\p{Script=Arabic}/u.test(text)
 
-export const inList = words('Choose from the list.', 'فہرست میں سے چنیں۔')
-export const freeText = words('Optional.', 'ضروری نہیں۔')
-export const sample = words('Sample row', 'نمونے کی قطار')
-export const notesColumn = optional('notes', 'text', words('Notes', 'نوٹ'), freeText)
-export const dateHelp = words(
+export const listHelp = bilingual('Choose from the list.', 'فہرست میں سے چنیں۔')
+export const optionalHelp = bilingual('Optional.', 'ضروری نہیں۔')
+export const sampleRowText = bilingual('Sample row', 'نمونے کی قطار')
+export const notesColumn = optional('notes', 'text', bilingual('Notes', 'نوٹ'), optionalHelp)
+export const dateHelp = bilingual(
   'Day first: 25-03-2025. Where no row has one, it is today.',
   'پہلے دن، پھر مہینہ، پھر سال۔ کسی قطار میں نہ ہو تو آج کی تاریخ۔',
 )

@@ -5,16 +5,16 @@ import { logActivity } from '../core/activity.ts'
 import type { Transaction } from '../core/database/database.ts'
 import { formatNumber } from '../core/documents/format.ts'
 import {
-  columnName,
-  dateValue,
-  type Look,
-  type Sheet as WorkbookSheet,
+  type CellStyle,
+  columnLetters,
+  toWorkbookDate,
+  type WorkbookSheet,
   writeWorkbook,
 } from '../core/documents/workbook.ts'
 import { DeferredAnswer, FileAnswer } from '../core/http/answers.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
 import { inTimeSlices } from '../core/time-slices.ts'
-import { type Cell, type Column, type Lists, maxRows, textIn, words } from './columns.ts'
+import { bilingual, type Cell, type Column, type Lists, maxRows, textIn } from './columns.ts'
 import type { Sheet } from './sheet.ts'
 import { readSheet } from './sheets/index.ts'
 
@@ -67,17 +67,17 @@ const adaptTitle = (sheet: Sheet, { goods }: Asker): Sheet => ({
 const headingOf = ({ label, required }: Column, lang: DocumentLanguage) =>
   `${label[lang]}${required ? ' *' : ''}`
 
-const sampleHelp = words(
+const sampleHelp = bilingual(
   'The yellow rows are samples and are never imported. Write under them, or in their place.',
   'پیلی قطاریں نمونے ہیں اور امپورٹ نہیں ہوتیں۔ ان کے نیچے یا ان کی جگہ لکھیں۔',
 )
 const helpLines = (hasSamples: boolean) => [
-  words(
+  bilingual(
     'Leave the names at the top as they are. Columns with a * must be filled in.',
     'اوپر کے نام ویسے ہی رہنے دیں۔ جن کالموں پر * ہے وہ بھرنا ضروری ہیں۔',
   ),
   ...(hasSamples ? [sampleHelp] : []),
-  words(
+  bilingual(
     `Up to ${formatNumber(maxRows)} rows in one file. You see a check first; nothing is saved until you press Import.`,
     `ایک فائل میں ${formatNumber(maxRows)} قطاروں تک۔ پہلے چیک نظر آتا ہے؛ "امپورٹ کریں" دبانے تک کچھ محفوظ نہیں ہوتا۔`,
   ),
@@ -95,7 +95,7 @@ function workbook(
   const looks = columns.map(({ kind }) => ({ ...(areSamples && { fill: 'FFF2A8' }), ...formats[kind] }))
   const toCell = (value: Cell, at: number) => {
     const isDay = columns[at]!.kind === 'day' && typeof value === 'string'
-    return { value: isDay ? dateValue(value) : value, look: looks[at] }
+    return { value: isDay ? toWorkbookDate(value) : value, look: looks[at] }
   }
   // Format the empty cells of these columns as text: in a number cell, an IMEI is shown as 3.57E+14, and a phone number loses its
   // first 0.
@@ -124,8 +124,8 @@ function workbook(
       ),
       frozenRows: 1,
       dropDowns: chosen.map(({ at, choices }, list) => ({
-        cells: `${columnName(at)}2:${columnName(at)}${last}`,
-        source: `Lists!$${columnName(list)}$2:$${columnName(list)}$${choices.length + 1}`,
+        cells: `${columnLetters(at)}2:${columnLetters(at)}${last}`,
+        source: `Lists!$${columnLetters(list)}$2:$${columnLetters(list)}$${choices.length + 1}`,
       })),
     },
     {
@@ -154,9 +154,9 @@ function workbook(
   })
 }
 
-const headingLook: Look = { bold: true, fill: 'E3EFE9', line: 'bottom' }
+const headingLook: CellStyle = { bold: true, fill: 'E3EFE9', line: 'bottom' }
 
-const formats: Record<Column['kind'], Look> = {
+const formats: Record<Column['kind'], CellStyle> = {
   text: {},
   code: { format: '@' },
   number: {},

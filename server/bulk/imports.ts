@@ -3,7 +3,7 @@ import {
   type BulkImportRecord,
   type BulkImportResult,
   type BulkPreview,
-  createdNames,
+  createdRecordKinds,
 } from '../../contract/bulk.ts'
 import { type Paisa, sumOf, toRupees } from '../../contract/money.ts'
 import { formatMoney } from '../../contract/money-text.ts'
@@ -73,7 +73,7 @@ async function importSheet(database: Database, asker: Asker, request: Request, t
   const finishChunk = async ({ tx, created, made }: Chunk, rows: Row[], isLast: boolean) => {
     const sound = rows.filter((row) => row.isSound).map((row) => row.position)
     const all = { ...created }
-    for (const name of createdNames) all[name] += earlier?.created[name] ?? 0
+    for (const name of createdRecordKinds) all[name] += earlier?.created[name] ?? 0
     const isMine = await tx.run(sql`
       update bulk_import set rows_in = rows_in || ${sound}::int[], rows_ok = rows_ok + ${sound.length}, moved_at = now(), is_whole = ${isLast},
         created = ${JSON.stringify(all)}, at = ${asker.at}

@@ -3,14 +3,14 @@ import { addDays, type Day, middayOf } from '../../contract/days.ts'
 import { earliestDay, maxRupees } from '../../contract/fields.ts'
 import type { Paisa } from '../../contract/money.ts'
 import { foldDigits } from '../../contract/search.ts'
-import { isImei, luhnValid } from '../../contract/stock/values.ts'
+import { isImei, isLuhnValid } from '../../contract/stock/values.ts'
 import { parseAmount } from '../../contract/typed/amounts.ts'
 import { parseDay } from '../../contract/typed/days.ts'
-import { bareCode } from '../../contract/typed/imeis.ts'
-import { phoneForApi } from '../../contract/typed/phones.ts'
-import type { Words } from '../core/documents/paper.ts'
+import { extractScannedImei } from '../../contract/typed/imeis.ts'
+import { normalizePhone } from '../../contract/typed/phones.ts'
+import type { BilingualText } from '../core/documents/paper.ts'
 import type { Refusal } from '../core/http/refusal.ts'
-import { type Column, hasLostLetters, type Lists, normalizeCell, words } from './columns.ts'
+import { bilingual, type Column, hasLostLetters, type Lists, normalizeCell } from './columns.ts'
 
 /** A tab of the workbook. `name` is `null` if only one tab is read. */
 export interface Tab {
@@ -30,8 +30,8 @@ export class Row {
   readonly values: Record<string, string>
   private readonly columns: Column[]
   private readonly lists: Lists
-  private readonly errors: Words[] = []
-  private readonly notes: Words[] = []
+  private readonly errors: BilingualText[] = []
+  private readonly notes: BilingualText[] = []
   /** How much the row's purchase bill adds to what the shop owes. */
   unpaid_paisa: Paisa = 0
   private readonly days = new Map<string, Day>()
@@ -54,11 +54,11 @@ export class Row {
     return this.tab.at * 2 ** 20 + this.no
   }
 
-  get where(): Words {
+  get where(): BilingualText {
     const { name } = this.tab
     return name === null
-      ? words(`row ${this.no}`, `قطار ${this.no}`)
-      : words(`row ${this.no} of "${name}"`, `"${name}" کی قطار ${this.no}`)
+      ? bilingual(`row ${this.no}`, `قطار ${this.no}`)
+      : bilingual(`row ${this.no} of "${name}"`, `"${name}" کی قطار ${this.no}`)
   }
 
   get status(): BulkPreviewRow['status'] {
@@ -77,7 +77,7 @@ export class Row {
    * The values as they were understood. Days are written with the name of the month, because some people read 03/04/2026 as a day
    * in March.
    */
-  valuesIn(lang: keyof Words): Record<string, string> {
+  valuesIn(lang: keyof BilingualText): Record<string, string> {
     const days = [...this.days].map(([key, day]) => [key, dayFormats[lang].format(middayOf(day))])
     return { ...this.values, ...Object.fromEntries(days) }
   }
@@ -99,22 +99,22 @@ export class Row {
   }
 
   note(en: string, ur: string) {
-    this.notes.push(words(en, ur))
+    this.notes.push(bilingual(en, ur))
   }
 
   fail(key: string, en: string, ur: string): null {
     const { label } = this.columns.find((column) => column.key === key)!
-    this.errors.push(words(`${label.en}: ${en}`, `${label.ur}: ${ur}`))
+    this.errors.push(bilingual(`${label.en}: ${en}`, `${label.ur}: ${ur}`))
     return null
   }
 
   /** Adds an error about the whole row, not about one cell. */
   doubt(en: string, ur: string) {
-    this.errors.push(words(en, ur))
+    this.errors.push(bilingual(en, ur))
   }
 
   refuse({ body }: Refusal) {
-    this.errors.push(words(body.message_en, body.message_ur))
+    this.errors.push(bilingual(body.message_en, body.message_ur))
   }
 
   missing(key: string) {
@@ -228,7 +228,7 @@ export class Row {
   phone(key: string): string | null {
     const typed = this.digits(key)
     if (!typed) return null
-    const phone = phoneForApi(typed)
+    const phone = normalizePhone(typed)
     if (!/^\+?\d{5,15}$/.test(phone))
       return this.fail(key, 'write a number such as 03001234567.', 'نمبر ایسے لکھیں: 03001234567')
     if (!/^(03\d{9}|\+\d{7,})$/.test(phone))
@@ -250,17 +250,17 @@ export class Row {
   }
 
   imei(key: string): string | null {
-    if (this.values[key]) this.values[key] = bareCode(this.values[key])
+    if (this.values[key]) this.values[key] = extractScannedImei(this.values[key])
     const typed = this.digits(key)
     if (!typed) return null
     // Some IMEIs begin with 01, and a number cell drops the 0.
-    const imei = /^1\d{13}$/.test(typed) && luhnValid(typed) ? `0${typed}` : typed
+    const imei = /^1\d{13}$/.test(typed) && isLuhnValid(typed) ? `0${typed}` : typed
     // An IMEI that was saved as 3.56938E+14 comes back as 356938000000000. No real IMEI ends with so many zeros.
     if (/^\d{8}0{7}$/.test(imei)) return this.cutShort(key, imei)
     if (!isImei(imei)) return this.fail(key, 'must be 15 digits.', 'پورے 15 ہندسے ہونے چاہییں۔')
     if (imei !== typed)
       this.note(`The IMEI had lost its first 0: ${imei}.`, `IMEI کا پہلا صفر واپس لگایا گیا: ${imei}`)
-    if (!luhnValid(imei))
+    if (!isLuhnValid(imei))
       this.note(
         `The IMEI ${imei} may be mistyped: its last digit does not fit.`,
         `IMEI ${imei} شاید غلط لکھا ہے: آخری ہندسہ میل نہیں کھاتا۔`,
@@ -292,7 +292,7 @@ export class Row {
   }
 }
 
-const noMinus = words('write it without a minus.', 'بغیر مائنس کے لکھیں۔')
+const noMinus = bilingual('write it without a minus.', 'بغیر مائنس کے لکھیں۔')
 
 const dayFormat = { day: 'numeric', month: 'long', year: 'numeric', timeZone: 'UTC' } as const
 const dayFormats = {

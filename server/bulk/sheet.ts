@@ -1,7 +1,7 @@
 import type { BulkOptions } from '../../contract/bulk.ts'
 import type { Paisa } from '../../contract/money.ts'
 import type { Database, Transaction } from '../core/database/database.ts'
-import type { Text, Words } from '../core/documents/paper.ts'
+import type { BilingualText, Text } from '../core/documents/paper.ts'
 import type { Asker } from '../core/http/requests.ts'
 import type { Step } from './chunks.ts'
 import type { Cell, Column, Lists } from './columns.ts'
@@ -9,7 +9,7 @@ import type { Row } from './row.ts'
 
 /** One kind of sheet, such as sales. Its template, its import and its export are all made from this definition. */
 export interface Sheet {
-  title: Words
+  title: BilingualText
   columns: Column[]
   /**
    * Sample rows for the template. Their texts must say that they are samples, because uploaded rows with these texts are skipped.
@@ -18,12 +18,12 @@ export interface Sheet {
   /** The options of the drop-down lists, by the key of their column. */
   listChoices(tx: Transaction, shop: string): Promise<Lists>
   /** Checks the rows, and returns the steps that will save the valid ones. Uses the same functions as the screens. */
-  plan(work: Planning, rows: Row[]): Promise<Step[]>
+  plan(work: ImportContext, rows: Row[]): Promise<Step[]>
   /** The shop's own records, by the keys of the columns. An option is returned as its `value`, several options as an array. */
   listExported(tx: Transaction, shop: string): Promise<Record<string, Cell | string[]>[]>
 }
 
-export interface Planning {
+export interface ImportContext {
   database: Database
   asker: Asker
   options: BulkOptions

@@ -1,5 +1,5 @@
-import type { BulkTakenBack } from '../../contract/bulk.ts'
-import { cancelOpeningItem } from '../accessories/edits.ts'
+import type { BulkUndoResult } from '../../contract/bulk.ts'
+import { deleteOpeningItem } from '../accessories/edits.ts'
 import { logActivity } from '../core/activity.ts'
 import { type Database, rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
@@ -7,7 +7,7 @@ import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../cor
 import { voidExpense } from '../money/expenses.ts'
 import { voidOpeningBalance } from '../money/opening-balances.ts'
 import { deleteParty } from '../parties/parties.ts'
-import { cancelOpening } from '../stock/changes/write-offs.ts'
+import { deleteOpeningUnit } from '../stock/changes/write-offs.ts'
 import { voidPurchase } from '../trade/purchases/purchases.ts'
 import { voidSale } from '../trade/sales/sales.ts'
 import { type Chunk, type CreatedRecord, findProgress, processInChunks, singleRowStep } from './chunks.ts'
@@ -34,8 +34,8 @@ const undoByKind: Record<CreatedRecord['kind'], (taken: UndoneRecord) => Promise
   // Keep this party, because it existed before the import.
   known_party: async () => {},
   opening_balance: removeBalance,
-  item: ({ tx, asker, ...item }) => cancelOpeningItem(tx, asker, item),
-  device: ({ tx, asker, ...device }) => cancelOpening(tx, asker, device),
+  item: ({ tx, asker, ...item }) => deleteOpeningItem(tx, asker, item),
+  device: ({ tx, asker, ...device }) => deleteOpeningUnit(tx, asker, device),
   purchase: ({ tx, asker, ...bill }) => voidPurchase(tx, asker, bill),
   sale: ({ tx, asker, ...bill }) => voidSale(tx, asker, bill),
   expense: ({ tx, asker, ...expense }) => voidExpense(tx, asker, expense),
@@ -77,7 +77,7 @@ async function undoRecords(
   database: Database,
   asker: Asker,
   { id, lang }: RequestTo<'POST /bulk/imports/:id/undo'>,
-): Promise<BulkTakenBack> {
+): Promise<BulkUndoResult> {
   if (findProgress(asker.shop)) throw new Refusal('in_progress')
   // Send no messages about the bills that are undone.
   asker.tellsNobody = true
@@ -109,7 +109,7 @@ async function undoRecords(
     }),
   )
 
-  const answer: BulkTakenBack = { taken_back: 0, kept: [] }
+  const answer: BulkUndoResult = { taken_back: 0, kept: [] }
   const finishChunk = async ({ tx }: Chunk, rows: Row[], isLast: boolean) => {
     const removed = rows.filter((row) => row.isSound).flatMap((row) => groups.get(row)!)
     await tx.run(sql`

@@ -18,7 +18,7 @@ import {
 } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo, shopStaff } from '../core/http/requests.ts'
-import { findGoods, holdsGoodsWords, modelWords } from './goods-search.ts'
+import { matchesGoodsSearchSql, modelWordsSql, searchWithSpellingCorrection } from './goods-search.ts'
 
 /** The brands, models, storage sizes and colours of units: built-in ones, and those that the shop added. */
 export const catalogue = defineRoutes((on) => {
@@ -31,13 +31,17 @@ export const catalogue = defineRoutes((on) => {
 
   // Everybody who enters a unit may add a missing name. `quiet`: if the name already exists, nothing is logged.
   const addRoute = { who: shopStaff, once: true, quiet: true } as const
-  on.post('/catalogue/brands', addRoute, (tx, asker, brand) => addName(tx, asker, 'brand', brand))
+  on.post('/catalogue/brands', addRoute, (tx, asker, brand) => findOrCreateName(tx, asker, 'brand', brand))
   on.post('/catalogue/models', addRoute, async (tx, asker, model) => {
     if (!(await findRow(tx, asker.shop, 'brand', sql`id = ${model.brand_id}`))) throw new Refusal('not_found')
-    return addName(tx, asker, 'model', model)
+    return findOrCreateName(tx, asker, 'model', model)
   })
-  on.post('/catalogue/storages', addRoute, (tx, asker, storage) => addName(tx, asker, 'storage', storage))
-  on.post('/catalogue/colours', addRoute, (tx, asker, colour) => addName(tx, asker, 'colour', colour))
+  on.post('/catalogue/storages', addRoute, (tx, asker, storage) =>
+    findOrCreateName(tx, asker, 'storage', storage),
+  )
+  on.post('/catalogue/colours', addRoute, (tx, asker, colour) =>
+    findOrCreateName(tx, asker, 'colour', colour),
+  )
 
   for (const table of ['brand', 'model', 'storage', 'colour'] as const) {
     on.patch(`/catalogue/${table}s/:id`, { who: ownerOrManager }, (tx, asker, { id, ...changes }) =>
@@ -88,14 +92,14 @@ const listModels = (
   shop: string,
   { brand_id, q, category }: RequestTo<'GET /catalogue/models'>,
 ) =>
-  findGoods(tx, shop, q, (q) =>
+  searchWithSpellingCorrection(tx, shop, q, (q) =>
     tx.list<CatalogueModel>(sql`
     select model.id, model.name, brand_id, model.is_global
     from ${offered('model', shop)} model join brand on brand.id = brand_id
     where true
       ${brand_id ? sql`and brand_id = ${brand_id}` : emptySql}
       ${category ? sql`and (category is null or category = ${category})` : emptySql}
-      ${q ? sql`and ${holdsGoodsWords(q, { words: modelWords })}` : emptySql}
+      ${q ? sql`and ${matchesGoodsSearchSql(q, { words: modelWordsSql })}` : emptySql}
     order by model.position nulls first, lower(model.name)`),
   )
 
@@ -124,7 +128,7 @@ export const findName = (
 ) => findRow(tx, shop, table, isCalled(table, row))
 
 /** Adds a name for this shop, or returns the existing row with that name. */
-export async function addName(
+export async function findOrCreateName(
   tx: Transaction,
   asker: Asker,
   table: Table,
@@ -183,7 +187,7 @@ async function deleteRow(tx: Transaction, asker: Asker, table: Table, id: string
 }
 
 /** Changes the category of models that the shop has added itself. Models without a category stay as they are. */
-export const refileModels = (tx: Transaction, shop: string, ids: string[], category: string) =>
+export const changeModelCategory = (tx: Transaction, shop: string, ids: string[], category: string) =>
   tx.run(
     sql`update model set category = ${category} where shop_id = ${shop} and id = any(${ids}::uuid[]) and category is not null`,
   )
@@ -200,11 +204,11 @@ interface Names {
  * Finds a unit's brand, model, storage and colour in the asker's shop, and adds those that the shop doesn't have yet. Returns
  * their ids.
  */
-export async function addMissingNames(tx: Transaction, asker: Asker, names: Names): Promise<Names> {
+export async function findOrCreateCatalogueIds(tx: Transaction, asker: Asker, names: Names): Promise<Names> {
   const findOrAdd = async (table: Table, id: string, columns: Sql, brand?: { brand_id: string }) => {
     const own = await tx.find<{ name: string }>(sql`
       select ${columns} from ${rawSql(table)} where id = ${id} and shop_id is not null`)
-    return own ? (await addName(tx, asker, table, { ...own, ...brand })).id : id
+    return own ? (await findOrCreateName(tx, asker, table, { ...own, ...brand })).id : id
   }
   const brand_id = await findOrAdd('brand', names.brand_id, sql`name`)
   return {

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { beforeAll, expect, test } from 'vitest'
 import type { ItemRow } from '../../contract/accessories/items.ts'
 import type { RepairRow } from '../../contract/repairs/jobs.ts'
-import { goodsText, searchGoods, sortFullMatchesFirst } from '../../contract/search.ts'
+import { normalizeGoodsText, searchGoods, sortFullMatchesFirst } from '../../contract/search.ts'
 import type { Device, DeviceDetails } from '../../contract/stock/devices.ts'
 import { sql } from '../core/database/database.ts'
 import { addParty, enterItem, enterPhone, expectOk, findModel } from '../testing/goods.ts'
@@ -219,5 +219,5 @@ test('the database writes the text of goods as the devices do', async () => {
   const written = await database.transaction((tx) =>
     tx.list<{ text: string }>(sql`select goods_text(name) as text from unnest(${names}::text[]) name`),
   )
-  expect(written.map(({ text }) => text)).toEqual(names.map(goodsText))
+  expect(written.map(({ text }) => text)).toEqual(names.map(normalizeGoodsText))
 })

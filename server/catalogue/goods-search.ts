@@ -1,6 +1,6 @@
 import { correctSpelling, type GoodsWord, goodsWords, type Name } from '../../contract/search.ts'
 import { emptySql, joinSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
-import { partyMatches } from '../parties/parties.ts'
+import { partyMatchesSql } from '../parties/parties.ts'
 
 /* The search that every list of goods uses. How words are compared is defined in `contract/search.ts`. */
 
@@ -14,16 +14,18 @@ interface Searched {
 }
 
 /** SQL that is true for goods that contain every typed word. */
-export const holdsGoodsWords = (q: string, { words, codes, also }: Searched) =>
+export const matchesGoodsSearchSql = (q: string, { words, codes, also }: Searched) =>
   joinSql(
     [
       sql`true`,
-      ...goodsWords(q).map((word) => sql`(${holdsWord(word, { words, codes })} ${orElse(also?.(word))})`),
+      ...goodsWords(q).map(
+        (word) => sql`(${matchesGoodsWordSql(word, { words, codes })} ${orElse(also?.(word))})`,
+      ),
     ],
     ' and ',
   )
 
-export const holdsWord = (
+export const matchesGoodsWordSql = (
   { texts, codes: numbers }: GoodsWord,
   { words, codes }: Pick<Searched, 'words' | 'codes'>,
 ) => sql`${containsAny(words, texts)} ${orElse(codes && numbers.length > 0 && containsAny(codes, numbers))}`
@@ -42,17 +44,17 @@ function containsAny(column: Sql, texts: string[]) {
 }
 
 /** SQL for the searched text of a model: the texts of `brand` and `model`, which the query must join. */
-export const modelWords = sql`(brand.words || model.words)`
+export const modelWordsSql = sql`(brand.words || model.words)`
 
 /** SQL for sorting: whether the name of the goods contains every typed word. Their other details don't count. */
-export const isNamedSo = (q: string, words: Sql) =>
-  holdsGoodsWords(q, { words: sql`split_part(${words}, E'\t', 1)` })
+export const nameMatchesSearchSql = (q: string, words: Sql) =>
+  matchesGoodsSearchSql(q, { words: sql`split_part(${words}, E'\t', 1)` })
 
 /**
  * Searches for goods. If nothing is found, corrects the spelling and searches again, unless the user typed a party's name. `own`:
  * SQL for more names that the spelling is compared with.
  */
-export async function findGoods<Row>(
+export async function searchWithSpellingCorrection<Row>(
   tx: Transaction,
   shop: string,
   q: string | null | undefined,
@@ -69,6 +71,6 @@ export async function findGoods<Row>(
   const corrected = correctSpelling(q, names)
   const canCorrect =
     corrected &&
-    !(await tx.find(sql`select from party where shop_id = ${shop} and ${partyMatches(q)} limit 1`))
+    !(await tx.find(sql`select from party where shop_id = ${shop} and ${partyMatchesSql(q)} limit 1`))
   return canCorrect ? list(corrected) : found
 }

@@ -4,7 +4,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { defineRoutes, type RequestTo, type SignedIn } from '../core/http/requests.ts'
 import { listCredentialEvents, setPassword, setPin } from '../users/credentials.ts'
 import { hashSecret } from '../users/secrets.ts'
-import { endVisits } from '../users/sessions.ts'
+import { endProviderVisits } from '../users/sessions.ts'
 import { asProvider, byProvider, hashPassword, readBusinessOf, visitActiveShop } from './customers.ts'
 
 /** What the provider does while an owner calls him for help. Each step is logged in the owner's shop. */
@@ -32,7 +32,7 @@ const maxVisitHours = 12
 /** Gives the provider an owner's rights in this shop, for twelve hours at most. */
 async function enterShop(tx: Transaction, asker: SignedIn, { id }: RequestTo<'POST /admin/shops/:id/enter'>) {
   const { visitor, customer } = await visitActiveShop(tx, asker, id)
-  await endVisits(tx, sql`user_id = ${asker.user.id}`)
+  await endProviderVisits(tx, sql`user_id = ${asker.user.id}`)
   await tx.run(sql`
     insert into shop_member (shop_id, user_id, visit_ends_at)
     values (${id}, ${asker.user.id}, now() + ${maxVisitHours} * interval '1 hour')`)

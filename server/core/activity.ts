@@ -27,7 +27,7 @@ export async function logActivity(
  * Returns the user columns of a saved document. `user_id`: the user who made the first version. `edited_by`: the user who edited
  * it.
  */
-export const madeBy = (asker: Asker, replaces: { user_id: string } | undefined | null) => ({
+export const makerColumns = (asker: Asker, replaces: { user_id: string } | undefined | null) => ({
   user_id: replaces?.user_id ?? asker.user.id,
   edited_by: replaces ? asker.user.id : null,
 })

@@ -45,7 +45,7 @@ async function openShop(name: string) {
     /** Answers where it lies in the data folder. */
     async keepPicture() {
       const store = createFileStore(join(environment.DATA_DIR, 'files'))
-      const path = await store.keepPicture(till.shop, Buffer.from('\xff\xd8\xff picture', 'latin1'))
+      const path = await store.savePicture(till.shop, Buffer.from('\xff\xd8\xff picture', 'latin1'))
       return join('files', till.shop, path)
     },
   }

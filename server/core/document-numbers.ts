@@ -24,7 +24,7 @@ const inFull = (number: number) => String(number).padStart(6, '0')
  * SQL for whether a document has the typed number. People write it in different ways: 303, #303, INV-303 and inv 303 all match
  * INV-000303.
  */
-export function matchesDocumentNumber(no: Sql, typed: string): Sql {
+export function matchesDocumentNumberSql(no: Sql, typed: string): Sql {
   const [, prefix = '', number] = /^#?\s*(.*?)[\s-]*(\d{1,9})$/.exec(foldDigits(typed.trim())) ?? []
   if (!number) return sql`false`
   const rest = `-${inFull(Number(number))}`

@@ -6,7 +6,7 @@ import { Refusal } from './http/refusal.ts'
 /** Stores the shops' pictures: logos, identity cards, signatures. Each shop has its own folder. */
 export interface FileStore {
   /** Saves a picture and returns its path. Refuses files that aren't pictures. */
-  keepPicture(shop: string, bytes: Buffer): Promise<string>
+  savePicture(shop: string, bytes: Buffer): Promise<string>
   /** Returns the file with this path from one of these shops, or undefined. */
   find(shops: string[], path: string): Promise<{ type: string; bytes: Buffer } | undefined>
   /** Returns the paths of all files of a shop. */
@@ -20,7 +20,7 @@ export function createFileStore(folder: string): FileStore {
   const list = async (shop: string) =>
     ((await readdir(join(folder, shop)).catch(nothingIfMissing)) ?? []).filter(readType)
   return {
-    async keepPicture(shop, bytes) {
+    async savePicture(shop, bytes) {
       const ending = recognisePicture(bytes)
       if (!ending) throw new Refusal('no_picture')
       const path = `${randomBytes(16).toString('hex')}.${ending}`

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { shopDay, startOfDay } from '../../contract/days.ts'
 import type { NotificationMessage, NotificationSettings } from '../../contract/settings/messages.ts'
-import { listAsJson, type Sql, sql, type Transaction } from './database/database.ts'
+import { listViaJson, type Sql, sql, type Transaction } from './database/database.ts'
 import { addJobs } from './jobs.ts'
 
 export interface NewMessage {
@@ -29,18 +29,18 @@ export interface NewMessage {
 }
 
 /** SQL for messages about money that is due. */
-export const isReminder = sql`topic in ('khata_reminder', 'lending_reminder', 'installment_reminder')`
+export const isReminderSql = sql`topic in ('khata_reminder', 'lending_reminder', 'installment_reminder')`
 
 /**
  * Saves messages. Each gets a job if a server can send it (`settings/sending.ts`). Otherwise a user sends it by hand. An unsent
  * message about the same record is replaced.
  */
-export async function writeMessages(
+export async function queueMessages(
   tx: Transaction,
   shop: string,
   messages: NewMessage[],
 ): Promise<NotificationMessage[]> {
-  const waiting = await listAsJson<{ id: string; topic: string; about_id: string; channel: string }>(
+  const waiting = await listViaJson<{ id: string; topic: string; about_id: string; channel: string }>(
     tx,
     sql`
     select id, topic, about_id, channel from message
@@ -101,8 +101,8 @@ export function ownerRecipients(
   })
 }
 
-export const writeMessage = async (tx: Transaction, shop: string, message: NewMessage) =>
-  (await writeMessages(tx, shop, [message]))[0]!
+export const queueMessage = async (tx: Transaction, shop: string, message: NewMessage) =>
+  (await queueMessages(tx, shop, [message]))[0]!
 
 /** Deletes unsent messages about a record, because they are no longer true. */
 export const cancelMessages = (tx: Transaction, shop: string, topic: string, about: string) =>
@@ -146,7 +146,7 @@ const takeBack = (which: Sql) => sql`
   delete from message where ${which} and sent_at is null`
 
 /** SQL for messages that aren't too old to be sent. A reminder is too old after an hour, so that it doesn't arrive at night. */
-export const isStillRelevant = sql`(message.created_at > now() - case when ${isReminder} then interval '1 hour' else interval '1 day' end)`
+export const isStillRelevantSql = sql`(message.created_at > now() - case when ${isReminderSql} then interval '1 hour' else interval '1 day' end)`
 
 /**
  * Creates the missing jobs of messages that were saved while no server could send them. Deletes reminders from earlier days.
@@ -157,7 +157,7 @@ export async function processMessages(tx: Transaction, channels: string[]) {
   await tx.run(sql`
     insert into later_job (shop_id, kind, key, due_at)
     select shop_id, channel, id, now() from message
-    where status = 'queued' and channel = any(${channels}) and ${isStillRelevant}
+    where status = 'queued' and channel = any(${channels}) and ${isStillRelevantSql}
       -- Ignore messages from the future: they were saved while the clock was ahead.
       and created_at between now() - interval '1 day' and now() + interval '1 day'
     on conflict do nothing`)
@@ -165,7 +165,7 @@ export async function processMessages(tx: Transaction, channels: string[]) {
   await tx.run(sql`
     with old as (
       select shop_id, id from message
-      where status <> 'sent' and ${isReminder} and created_at < ${startOfDay(shopDay(new Date()))}
+      where status <> 'sent' and ${isReminderSql} and created_at < ${startOfDay(shopDay(new Date()))}
       limit 1000 for update skip locked
     ),
     ${takeBack(sql`(shop_id, id) in (select shop_id, id from old)`)}`)
@@ -185,7 +185,7 @@ export async function readLastSentAt(
 }
 
 /** SQL for failed messages that the owner should know about. */
-export const hasFailed = sql`(status = 'failed' and message.created_at > now() - interval '7 days')`
+export const hasFailedSql = sql`(status = 'failed' and message.created_at > now() - interval '7 days')`
 
 export const listMessages = async (tx: Transaction, which: Sql) =>
   (await tx.list<MessageRow>(sql`select ${messageColumns} from message where ${which}`)).map(toMessage)

@@ -1,5 +1,5 @@
 import { pageSize } from '../../contract/pagination.ts'
-import { emptySql, listAsJson, rawSql, type Sql, sql, type Transaction } from './database/database.ts'
+import { emptySql, listViaJson, rawSql, type Sql, sql, type Transaction } from './database/database.ts'
 import { Refusal } from './http/refusal.ts'
 
 /**
@@ -39,7 +39,7 @@ export async function listInChunks<Row>(
   read: (ids: string[]) => Promise<Row[]>,
 ): Promise<Row[]> {
   const rows: Row[] = []
-  for (const part of splitIntoChunks(await listAsJson<{ id: string }>(tx, which), 400))
+  for (const part of splitIntoChunks(await listViaJson<{ id: string }>(tx, which), 400))
     rows.push(...(await read(part.map(({ id }) => id))))
   return rows
 }

@@ -57,8 +57,8 @@ export async function listMonthByMonth<Row>(
   return rows
 }
 
-/** SQL for a column within a period: `within(period, 'sale.day')`. The column name must never come from a request. */
-export const within = (
+/** SQL for a column within a period: `dayInPeriodSql(period, 'sale.day')`. The column name must never come from a request. */
+export const dayInPeriodSql = (
   { date_from = '-infinity', date_to = 'infinity' }: { [Name in keyof Period]?: Day | undefined },
   column = 'day',
 ) => sql`${rawSql(column)} between ${date_from} and ${date_to}`

@@ -1,6 +1,6 @@
 import { NotificationSettings } from '../../contract/settings/messages.ts'
 import { defaultSettings, type ShopSettings } from '../../contract/settings/settings.ts'
-import { type OtherGoods, otherGoods } from '../../contract/words/other-goods.ts'
+import { type NonPhoneGoods, nonPhoneGoods } from '../../contract/words/other-goods.ts'
 import { sql, type Transaction } from './database/database.ts'
 
 /** Reads the shop's settings, with defaults for everything that the owner hasn't set. */
@@ -32,9 +32,9 @@ export async function readNotificationSettings(tx: Transaction, shop: string): P
 }
 
 /** Reads what a shop sells if it sells no phones. For code that has no `asker.goods`. */
-export async function readGoods(tx: Transaction, shop: string): Promise<OtherGoods | undefined> {
+export async function readNonPhoneGoods(tx: Transaction, shop: string): Promise<NonPhoneGoods | undefined> {
   const { modules } = await tx.one<{ modules: string[] | null }>(
     sql`select modules from business where id = (select business_id from shop where id = ${shop})`,
   )
-  return otherGoods(modules)
+  return nonPhoneGoods(modules)
 }

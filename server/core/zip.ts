@@ -2,7 +2,7 @@ import { pipeline, Readable } from 'node:stream'
 import { crc32, createDeflateRaw } from 'node:zlib'
 import { Zip, type ZipInputFile } from 'fflate'
 
-export interface Entry {
+export interface ZipEntry {
   path: string
   pieces: Pieces<string | Uint8Array>
   /** True for pictures, which are compressed already: the archive stores them as they are. */
@@ -11,7 +11,7 @@ export interface Entry {
 type Pieces<One> = Iterable<One> | AsyncIterable<One>
 
 /** Creates a zip archive in pieces, which are sent while the rest is still being read. */
-export async function* zip(entries: Pieces<Entry>): AsyncGenerator<Uint8Array> {
+export async function* zip(entries: Pieces<ZipEntry>): AsyncGenerator<Uint8Array> {
   const ready: Uint8Array[] = []
   const archive = new Zip((error, bytes) => {
     if (error) throw error

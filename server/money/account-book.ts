@@ -1,9 +1,9 @@
 import type { Day } from '../../contract/days.ts'
 import type { AccountBook, BookRow } from '../../contract/ledger/accounts.ts'
 import { pageSize } from '../../contract/pagination.ts'
-import { readAccount } from '../books/cash-accounts.ts'
+import { readCashAccount } from '../books/cash-accounts.ts'
 import { translateMemo } from '../books/entry-words.ts'
-import { emptySql, listAsJson, sql, type Transaction } from '../core/database/database.ts'
+import { emptySql, listViaJson, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker, RequestTo } from '../core/http/requests.ts'
 
@@ -13,7 +13,7 @@ export async function readAccountBook(
   { shop }: Asker,
   { id: account, before }: RequestTo<'GET /ledger/accounts/:id/book'>,
 ): Promise<AccountBook> {
-  await readAccount(tx, shop, account)
+  await readCashAccount(tx, shop, account)
   const lines = sql`from journal_line where shop_id = ${shop} and cash_account_id = ${account}`
   const last =
     before &&
@@ -26,7 +26,7 @@ export async function readAccountBook(
     ? sql`select sum(debit_paisa - credit_paisa) ${lines} and (day, id) >= ${position}`
     : sql`0`
 
-  const rows = await listAsJson<StoredRow>(
+  const rows = await listViaJson<StoredRow>(
     tx,
     sql`
     with entries as (
@@ -44,14 +44,14 @@ export async function readAccountBook(
       where cash_account_id = ${account}
     )
     select entry.id as entry_id, moment(case when shown.day = entry.day then entry.at else entry.written_at end) as at, entry.reversed,
-      entry.document_no as no, party.name, party.name_ur, entry.memo, ${expenseInUrdu} as expense_ur,
+      entry.document_no as no, party.name, party.name_ur, entry.memo, ${urduExpenseMemoSql} as expense_ur,
       rupees(debit_paisa) as "in", rupees(credit_paisa) as "out",
       rupees(cash_account.balance_paisa - (${movedSince}) - coalesce(sum(debit_paisa - credit_paisa) over (
         order by shown.day desc, shown.id desc rows between unbounded preceding and 1 preceding), 0)) as balance
     from shown
     join cash_account on cash_account.shop_id = ${shop} and cash_account.id = ${account}
     join journal_entry entry on entry.shop_id = ${shop} and entry.id = shown.entry_id
-    left join party on party.shop_id = ${shop} and party.id = ${partyOfEntry}
+    left join party on party.shop_id = ${shop} and party.id = ${entryPartySql}
     order by shown.day desc, shown.id desc`,
   )
   return { rows: rows.map(toBookRow) }
@@ -74,14 +74,14 @@ function toBookRow({ no, name, name_ur, memo, expense_ur, ...row }: StoredRow): 
  * SQL for the party of the journal entry `entry`. For a bill, this is the bill's party: if a bill was moved to another party, its
  * old entries still name the first one.
  */
-export const partyOfEntry = sql`coalesce(
+export const entryPartySql = sql`coalesce(
   (select party_id from sale where sale.shop_id = entry.shop_id and sale.id = entry.document_id),
   (select party_id from purchase where purchase.shop_id = entry.shop_id and purchase.id = entry.document_id),
   entry.party_id
 )`
 
 /** SQL for the memo of an expense entry with the category's name in Urdu. Such a memo starts with the category's English name. */
-export const expenseInUrdu = sql`case when entry.type = 'expense' then (
+export const urduExpenseMemoSql = sql`case when entry.type = 'expense' then (
   select name_ur || substr(entry.memo, length(name) + 1) from expense_category category
   where (category.shop_id is null or category.shop_id = entry.shop_id) and name = split_part(entry.memo, ' · ', 1)
   order by name_ur limit 1

@@ -1,11 +1,11 @@
 import type { Day } from '../../contract/days.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
 import {
-  listAccounts,
+  listCashAccounts,
   listTransfers,
-  readAccount,
+  readCashAccount,
   readLiveTransfer,
-  readOpenAccount,
+  readOpenCashAccount,
 } from '../books/cash-accounts.ts'
 import { bookingDay } from '../books/days.ts'
 import { credit, debit, postEntry, reverseEntries } from '../books/ledger.ts'
@@ -25,7 +25,7 @@ import { readAccountBook } from './account-book.ts'
 
 /** The shop's cash drawers, bank accounts and wallets, and transfers between them. */
 export const accounts = defineRoutes((on) => {
-  on.get('/ledger/accounts', { who: shopStaff }, (tx, asker) => listAccounts(tx, asker.shop))
+  on.get('/ledger/accounts', { who: shopStaff }, (tx, asker) => listCashAccounts(tx, asker.shop))
   on.post('/ledger/accounts', { who: owner, once: true }, addAccount)
   on.patch('/ledger/accounts/:id', { who: owner, once: true }, changeAccount)
   on.delete('/ledger/accounts/:id', { who: owner }, deleteAccount)
@@ -45,7 +45,7 @@ async function addAccount(tx: Transaction, asker: Asker, account: RequestTo<'POS
     returning id`)
   await setOpeningBalance(tx, asker, id, toPaisa(account.opening_balance))
   await logActivity(tx, asker, { action: 'create', entity: 'cash_account', ref: account.name })
-  return readAccount(tx, asker.shop, id)
+  return readCashAccount(tx, asker.shop, id)
 }
 
 async function changeAccount(
@@ -53,7 +53,7 @@ async function changeAccount(
   asker: Asker,
   { id, name, opening_balance }: RequestTo<'PATCH /ledger/accounts/:id'>,
 ) {
-  const account = await readAccount(tx, asker.shop, id)
+  const account = await readCashAccount(tx, asker.shop, id)
   // Clear the Urdu name: it translated the old name.
   if (name && name !== account.name) {
     await tx.run(
@@ -62,7 +62,7 @@ async function changeAccount(
   }
   if (opening_balance !== undefined) await setOpeningBalance(tx, asker, id, toPaisa(opening_balance))
   await logActivity(tx, asker, { action: 'update', entity: 'cash_account', ref: name ?? account.name })
-  return readAccount(tx, asker.shop, id)
+  return readCashAccount(tx, asker.shop, id)
 }
 
 /** Replaces the opening balance. The difference is posted on the account's first day, or today if that day is closed. */
@@ -113,8 +113,8 @@ async function deleteAccount(
 
 async function transferMoney(tx: Transaction, asker: Asker, request: RequestTo<'POST /ledger/transfers'>) {
   if (request.from_account_id === request.to_account_id) throw new Refusal('same_account')
-  const from = await readOpenAccount(tx, asker.shop, request.from_account_id)
-  const to = await readOpenAccount(tx, asker.shop, request.to_account_id)
+  const from = await readOpenCashAccount(tx, asker.shop, request.from_account_id)
+  const to = await readOpenCashAccount(tx, asker.shop, request.to_account_id)
   const amount = toPaisa(request.amount)
   const document = { id: crypto.randomUUID(), no: await nextNumber(tx, asker.shop, 'transfer', 'TRF') }
   await postEntry(tx, asker, { type: 'transfer', document, memo: request.note }, [

@@ -1,7 +1,7 @@
 import { businessDayOf, type Day } from '../../contract/days.ts'
 import type { DayClose, DayClosePreview } from '../../contract/ledger/expenses.ts'
 import { toPaisa, toRupees } from '../../contract/money.ts'
-import { sumMoney } from '../books/cash-accounts.ts'
+import { sumMoneyByAccountKind } from '../books/cash-accounts.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
@@ -18,14 +18,14 @@ export const dayClose = defineRoutes((on) => {
 })
 
 /** SQL for the counted cash minus the cash that the books expected at that time. Negative: cash was missing. */
-export const drawerDifferencePaisa = sql`(counted_paisa - opening_paisa - in_paisa + out_paisa - later_paisa)`
+export const drawerDifferencePaisaSql = sql`(counted_paisa - opening_paisa - in_paisa + out_paisa - later_paisa)`
 
 /** How a day was closed, or undefined if it was not. */
 export async function findDayClose(tx: Transaction, shop: string, day: Day): Promise<DayClose | undefined> {
   const close = await tx.find<Omit<DayClose, keyof OldDifference>>(sql`
     select day as date, rupees(opening_paisa) as opening, rupees(in_paisa) as cash_in, rupees(out_paisa) as cash_out,
       rupees(later_paisa) as since_midnight, rupees(opening_paisa + in_paisa - out_paisa + later_paisa) as expected, rupees(counted_paisa) as counted,
-      rupees(${drawerDifferencePaisa}) as difference, (select name from app_user where id = user_id) as user_name
+      rupees(${drawerDifferencePaisaSql}) as difference, (select name from app_user where id = user_id) as user_name
     from day_close where shop_id = ${shop} and day = ${day}`)
   return close && { ...close, ...(await readOldDifference(tx, shop, day)) }
 }
@@ -41,7 +41,7 @@ async function readOldDifference(tx: Transaction, shop: string, day: Day): Promi
     with count as (
       select day, at, paisa, lead(paisa) over by_day as next_paisa, lead(day, 1, ${day}::date) over by_day as next_day,
         lead(at, 1, 'infinity') over by_day as next_at
-      from day_close, lateral (select ${drawerDifferencePaisa} as paisa) difference
+      from day_close, lateral (select ${drawerDifferencePaisaSql} as paisa) difference
       where shop_id = ${shop} and day <= ${day} window by_day as (order by day)
     ),
     last as (select day, paisa from count where day < ${day} order by day desc limit 1),
@@ -82,7 +82,7 @@ async function readDrawers(tx: Transaction, asker: Asker, shownDay: Day | null |
   const anHourAgo = new Date(asker.at.getTime() - 3_600_000)
   const day = shownDay === businessDayOf(anHourAgo) ? shownDay : businessDayOf(asker.at)
   const readCash = async (day: Day) =>
-    (await sumMoney(tx, asker.shop, day)).find(({ kind }) => kind === 'cash') ?? {
+    (await sumMoneyByAccountKind(tx, asker.shop, day)).find(({ kind }) => kind === 'cash') ?? {
       balance_paisa: 0,
       in_paisa: 0,
       out_paisa: 0,

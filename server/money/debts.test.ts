@@ -6,8 +6,8 @@ import { checkBooks } from '../testing/books.ts'
 import { addDocument } from '../testing/documents.ts'
 import { enterPhone, sell, unitAt } from '../testing/goods.ts'
 import { newPhone, startShop, type TestShop, testApp } from '../testing/shop.ts'
-import { laterPayments, listPaymentBlockers, shareDue } from './debts.ts'
-import { recountStale } from './recount.ts'
+import { laterPayments, listPaymentBlockers, splitDueByLine } from './debts.ts'
+import { recountStaleKhatas } from './recount.ts'
 
 let shop: TestShop
 beforeAll(async () => {
@@ -209,7 +209,7 @@ test.each([
   { rule: 'when it is nothing', due: 0, values: [0], meant: [50], shares: [0] },
 ])('the due of a bill is shared $rule', ({ due, values, meant, shares }) => {
   const lines = values.map((value_paisa, at) => ({ value_paisa, meant_paisa: meant[at] ?? 0 }))
-  expect(shareDue(due, lines)).toEqual(shares)
+  expect(splitDueByLine(due, lines)).toEqual(shares)
 })
 
 test.each([
@@ -462,7 +462,7 @@ test('a credit that release 1.0.1 had set against a bill, though money had paid 
     await tx.script(step)
   })
   expect(await open()).toEqual([0, 4_400])
-  await recountStale(database)
+  await recountStaleKhatas(database)
   expect(await open()).toEqual([0, 5_000])
 })
 
@@ -501,7 +501,7 @@ test.each([
       )
       await tx.script(step)
     })
-    await recountStale(database)
+    await recountStaleKhatas(database)
     expect(await readOpen()).toEqual(now)
     expect(now).toEqual(due ? [{ paisa: 20_000 }, { paisa: 10_000 }] : [{ paisa: 30_000 }, { paisa: 0 }])
   },

@@ -195,7 +195,7 @@ interface BillLine {
  * Splits what a bill still owes over its lines, so that the parts add up exactly. A payment for one phone lowers that phone's
  * line first.
  */
-export function shareDue(due: Paisa, lines: BillLine[]): Paisa[] {
+export function splitDueByLine(due: Paisa, lines: BillLine[]): Paisa[] {
   const meant = lines.map(({ value_paisa, meant_paisa }) => Math.min(value_paisa, meant_paisa))
   const grossShares = splitInWholeRupees(
     meant.reduce((sum, paisa) => sum + paisa, due),

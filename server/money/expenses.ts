@@ -1,21 +1,28 @@
 import type { Day } from '../../contract/days.ts'
 import { type Expense, isNonExpense } from '../../contract/ledger/expenses.ts'
 import { type Paisa, sumOf, toPaisa } from '../../contract/money.ts'
-import { accountFor, readOpenAccount } from '../books/cash-accounts.ts'
+import { findOrCreateCashAccount, readOpenCashAccount } from '../books/cash-accounts.ts'
 import { readKhata } from '../books/khata.ts'
-import { type Account, type Corrected, credit, debit, postEntry, reverseEntries } from '../books/ledger.ts'
+import {
+  type Account,
+  credit,
+  debit,
+  postEntry,
+  type ReversalResult,
+  reverseEntries,
+} from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
-import { firstOrNotFound, listAsJson, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { firstOrNotFound, listViaJson, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { nextNumber } from '../core/document-numbers.ts'
 import { column, table } from '../core/documents/content.ts'
 import { formatDay } from '../core/documents/format.ts'
-import { bothNames, createPaper } from '../core/documents/paper.ts'
+import { bilingualName, createPaper } from '../core/documents/paper.ts'
 import { exportReport } from '../core/documents/reports.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { markVoided } from '../core/mark-voided.ts'
 import { listInChunks, nextPageSql } from '../core/pagination.ts'
-import { within } from '../core/periods.ts'
+import { dayInPeriodSql } from '../core/periods.ts'
 import { checkStateToken, stateTokenSql } from '../core/state-tokens.ts'
 import { readCategory } from './expense-categories.ts'
 
@@ -29,7 +36,7 @@ export const expenses = defineRoutes((on) => {
       tx,
       id
         ? sql`expense.shop_id = ${asker.shop} and expense.id = ${id}`
-        : sql`${within(days)} and ${await nextPageSql(tx, asker.shop, 'expense', before)}`,
+        : sql`${dayInPeriodSql(days)} and ${await nextPageSql(tx, asker.shop, 'expense', before)}`,
     ),
   )
   on.post('/expenses', { who: shopStaff, once: true, late: true }, addExpense)
@@ -48,7 +55,7 @@ export async function addExpense(
 ) {
   const category = await readCategory(tx, asker.shop, request.category_id)
   const amount = toPaisa(request.amount)
-  const paidFrom = account ?? (await accountFor(tx, asker.shop, asker.day, null))
+  const paidFrom = account ?? (await findOrCreateCashAccount(tx, asker.shop, asker.day, null))
   const no = await nextNumber(tx, asker.shop, 'expense', 'EXP')
   const { id } = await tx.one<{ id: string }>(sql`
     insert into expense (shop_id, no, category_id, amount_paisa, day, description, cash_account_id, user_id)
@@ -66,7 +73,7 @@ export async function addExpense(
 }
 
 /** Posts a saved expense to the books: the money leaves the expense's account. */
-async function bookExpense(tx: Transaction, asker: Asker, id: string, replaces?: Corrected) {
+async function bookExpense(tx: Transaction, asker: Asker, id: string, replaces?: ReversalResult) {
   const expense = await tx.one<{
     no: string
     day: Day
@@ -102,7 +109,7 @@ async function correctExpense(
   const category = await readCategory(tx, asker.shop, changes.category_id)
   const accountId = changes.cash_account_id ?? before.cash_account_id
   // The expense may stay on the account that paid it, even if that account was deleted since. Any other account must be open.
-  if (accountId !== before.cash_account_id) await readOpenAccount(tx, asker.shop, accountId)
+  if (accountId !== before.cash_account_id) await readOpenCashAccount(tx, asker.shop, accountId)
   if (changes.party_id) await readKhata(tx, asker.shop, changes.party_id)
   if (changes.staff_user_id) await checkStaffMember(tx, asker, changes.staff_user_id)
   const amount = toPaisa(changes.amount)
@@ -193,7 +200,7 @@ const expenseToken =
   staff_user_id, party_id)`)
 
 const selectExpenses = (tx: Transaction, filter: Sql, accountName = sql`account.name`) =>
-  listAsJson<Expense>(
+  listViaJson<Expense>(
     tx,
     sql`
     select expense.id, no, category_id, category.key as category_key, category.name as category_name,
@@ -216,7 +223,7 @@ async function exportExpenses(tx: Transaction, asker: Asker, query: RequestTo<'G
     tx,
     sql`
       select id from expense
-      where shop_id = ${shop} and voided_at is null and ${within(query)} ${newestFirst}`,
+      where shop_id = ${shop} and voided_at is null and ${dayInPeriodSql(query)} ${newestFirst}`,
     (ids) =>
       selectExpenses(
         tx,
@@ -254,7 +261,7 @@ async function exportExpenses(tx: Transaction, asker: Asker, query: RequestTo<'G
         [
           column('code', 'No.', 'نمبر', (row) => row.no),
           column('day', 'Date', 'تاریخ', (row) => row.date),
-          column('text', 'Category', 'قسم', (row) => bothNames(row.category_name, row.category_name_ur)),
+          column('text', 'Category', 'قسم', (row) => bilingualName(row.category_name, row.category_name_ur)),
           column('text', 'Details', 'تفصیل', (row) => row.description),
           column('text', 'Who', 'کس کو', (row) => row.staff_name ?? row.party_name),
           column('text', 'Account', 'اکاؤنٹ', (row) => row.account_name),

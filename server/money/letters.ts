@@ -5,7 +5,7 @@ import type { ShopSettings } from '../../contract/settings/settings.ts'
 import { type Khata, readKhata } from '../books/khata.ts'
 import type { Transaction } from '../core/database/database.ts'
 import { formatDay } from '../core/documents/format.ts'
-import { cancelMessages, writeMessage } from '../core/messages.ts'
+import { cancelMessages, queueMessage } from '../core/messages.ts'
 import { readNotificationSettings, readShopSettings } from '../core/shop-settings.ts'
 
 /* Messages to people about their money, and the language and phrases for them. */
@@ -20,7 +20,7 @@ export async function writeReceiptMessage(
   if (!(await readNotificationSettings(tx, shop)).customer_on_payment_whatsapp) return
   const { phone, balance_paisa, ...person } = await readKhata(tx, shop, party)
   if (!phone) return
-  const voice = await readVoice(tx, shop)
+  const voice = await readMessageLocale(tx, shop)
   const khata = describeBalance(voice, balance_paisa)
   const body = voice.words.received(
     voice.nameOf(person),
@@ -28,7 +28,7 @@ export async function writeReceiptMessage(
     payment.no,
     khata,
   )
-  await writeMessage(tx, shop, {
+  await queueMessage(tx, shop, {
     topic: 'payment_receipt',
     about: payment.id,
     recipient: phone,
@@ -43,7 +43,7 @@ export const cancelReceiptMessage = (tx: Transaction, shop: string, payment: str
   cancelMessages(tx, shop, 'payment_receipt', payment)
 
 /** How the shop writes to its customers: the language, the phrases, and the formats of money, dates and names. */
-export async function readVoice(tx: Transaction, shop: string) {
+export async function readMessageLocale(tx: Transaction, shop: string) {
   const settings = await readShopSettings(tx, shop)
   const language = (await readNotificationSettings(tx, shop)).language ?? settings.default_locale
   return {
@@ -57,10 +57,10 @@ export async function readVoice(tx: Transaction, shop: string) {
   }
 }
 
-export type Voice = Awaited<ReturnType<typeof readVoice>>
+export type MessageLocale = Awaited<ReturnType<typeof readMessageLocale>>
 
 /** A khata's balance as a sentence: the customer owes, the shop owes, or the khata is clear. */
-export const describeBalance = ({ words, money }: Voice, balance: Paisa) =>
+export const describeBalance = ({ words, money }: MessageLocale, balance: Paisa) =>
   balance > 0 ? words.owes(money(balance)) : balance < 0 ? words.isOwed(money(-balance)) : words.clear
 
 /** The end of a message: thanks, and the shop's phone number for somebody who reads the message a month later. */

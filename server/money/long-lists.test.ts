@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import { pageSize } from '../../contract/pagination.ts'
 import { sql } from '../core/database/database.ts'
-import { writeMessages } from '../core/messages.ts'
+import { queueMessages } from '../core/messages.ts'
 import { startShop, type TestShop, testApp } from '../testing/shop.ts'
 
 const count = pageSize + 3
@@ -24,7 +24,7 @@ beforeAll(async () => {
   const messages = Array.from({ length: count }, () => ({ ...message, about: crypto.randomUUID() }))
   const { database } = await testApp()
   await database.transaction(async (tx) => {
-    await writeMessages(tx, shop.id, messages)
+    await queueMessages(tx, shop.id, messages)
     await tx.run(sql`update expense set created_at = now() where shop_id = ${shop.id}`)
   })
 }, 120_000)

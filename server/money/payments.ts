@@ -2,18 +2,25 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Day } from '../../contract/days.ts'
 import type { Direction, Payment, PaymentDetails, PaymentResult } from '../../contract/ledger/payments.ts'
 import { type Paisa, toPaisa, toRupees } from '../../contract/money.ts'
-import { accountFor } from '../books/cash-accounts.ts'
+import { findOrCreateCashAccount } from '../books/cash-accounts.ts'
 import { type Khata, readKhata } from '../books/khata.ts'
-import { type Corrected, credit, debit, postEntry, type Reversal, reverseEntries } from '../books/ledger.ts'
-import { logActivity, madeBy } from '../core/activity.ts'
-import { firstOrNotFound, listAsJson, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import {
+  credit,
+  debit,
+  postEntry,
+  type Reversal,
+  type ReversalResult,
+  reverseEntries,
+} from '../books/ledger.ts'
+import { logActivity, makerColumns } from '../core/activity.ts'
+import { firstOrNotFound, listViaJson, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { nextNumber } from '../core/document-numbers.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { markVoided } from '../core/mark-voided.ts'
 import { nextPageSql } from '../core/pagination.ts'
-import { within } from '../core/periods.ts'
+import { dayInPeriodSql } from '../core/periods.ts'
 import { checkNotVoided, checkStateToken } from '../core/state-tokens.ts'
-import { partyKnownBy } from '../parties/parties.ts'
+import { partyKnownBySql } from '../parties/parties.ts'
 import {
   type Allocation,
   capAllocations,
@@ -79,7 +86,7 @@ export async function bookPayment(
       : planAutomaticAllocations(tx, asker, party.id, { direction, paisa: amount })
   const allocations = bills.length ? capAllocations(amount, await listPays(), bills) : []
 
-  const cash_account_id = await accountFor(tx, asker.shop, asker.day, request.details)
+  const cash_account_id = await findOrCreateCashAccount(tx, asker.shop, asker.day, request.details)
   const payment = await savePayment(tx, asker, party, {
     no: await nextNumber(tx, asker.shop, 'payment', 'PAY'),
     direction,
@@ -156,10 +163,10 @@ async function savePayment(
   asker: Asker,
   party: Khata,
   payment: PaymentRecord,
-  replaces?: StoredPayment & { books: Corrected },
+  replaces?: StoredPayment & { books: ReversalResult },
 ) {
   const { no } = payment
-  const { user_id, edited_by } = madeBy(asker, replaces)
+  const { user_id, edited_by } = makerColumns(asker, replaces)
   // The khata's balance before this payment, for the receipt. An edited payment keeps it, unless its day has changed.
   const before =
     replaces?.day === payment.day
@@ -346,7 +353,7 @@ async function listPayments(
   if (id) return selectPayments(tx, sql`payment.shop_id = ${asker.shop} and payment.id = ${id}`)
   return selectPayments(
     tx,
-    sql`${within(days, 'payment.day')} and ${await nextPageSql(tx, asker.shop, 'payment', before)}`,
+    sql`${dayInPeriodSql(days, 'payment.day')} and ${await nextPageSql(tx, asker.shop, 'payment', before)}`,
   )
 }
 
@@ -355,10 +362,10 @@ async function readPayment(tx: Transaction, shop: string, id: string): Promise<P
 }
 
 const selectPayments = (tx: Transaction, filter: Sql) =>
-  listAsJson<Payment>(
+  listViaJson<Payment>(
     tx,
     sql`
-    select payment.id, no, party_id, party.name as party_name, ${partyKnownBy} as party_known_by, day as date, method,
+    select payment.id, no, party_id, party.name as party_name, ${partyKnownBySql} as party_known_by, day as date, method,
       case when voided_at is null then 'posted' else 'voided' end as status, direction,
       rupees(amount_paisa) as amount, case when is_lending then 'lending' end as purpose, payment.notes, due_date,
       ${paymentToken} as payment_token, case when voided_at is not null then (

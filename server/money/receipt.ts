@@ -10,7 +10,7 @@ import { formatNumber } from '../core/documents/format.ts'
 import { html } from '../core/documents/html.ts'
 import { printPage } from '../core/documents/page.ts'
 import { facts, largeAmount, lineTable, person, result, stamp } from '../core/documents/page-elements.ts'
-import { bothNames, createPaper, type Text } from '../core/documents/paper.ts'
+import { bilingualName, createPaper, type Text } from '../core/documents/paper.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { listAllocations } from './allocations.ts'
 import { sumByDocument } from './payments.ts'
@@ -34,7 +34,7 @@ async function printReceipt(
 
   const pieces = [
     isDeleted && stamp(paper, { en: 'DELETED', ur: 'ڈیلیٹ شدہ' }),
-    person(paper, { name: bothNames(party.name, party.name_ur), details: [party.phone] }),
+    person(paper, { name: bilingualName(party.name, party.name_ur), details: [party.phone] }),
     largeAmount(paper, payment.amount_paisa, { gone: isDeleted }),
     facts(paper, [
       figure('day', 'Date', 'تاریخ', payment.day),

@@ -1,7 +1,7 @@
 import { type Day, shopDay } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
 import { installmentSchedule, type Plan } from '../../contract/trade/schedule.ts'
-import { type Database, listAsJson, sql, type Transaction } from '../core/database/database.ts'
+import { type Database, listViaJson, sql, type Transaction } from '../core/database/database.ts'
 import { lockBusiness } from '../core/http/gate.ts'
 import { cancelOutdatedMessages } from '../core/messages.ts'
 import { shopDaySql } from '../core/periods.ts'
@@ -23,7 +23,7 @@ interface Row extends OpenAmount {
 
 /** Reads all open amounts of a khata, and calculates what its free money has paid. */
 export async function readFreeMoney(tx: Transaction, shop: string, party: string) {
-  const rows = await listAsJson<Row>(
+  const rows = await listViaJson<Row>(
     tx,
     sql`
     select document_id as id,
@@ -127,7 +127,7 @@ const listCreditCovers = (tx: Transaction, shop: string, party: string) =>
 
 /** Writes only the covers that have changed, because a lab can have years of them. */
 async function saveCovers(tx: Transaction, shop: string, party: string, covers: Cover[]) {
-  const stored = await listAsJson<Cover>(
+  const stored = await listViaJson<Cover>(
     tx,
     sql`select document_id, payment_id, amount_paisa from cover where shop_id = ${shop} and party_id = ${party}`,
   )
@@ -158,7 +158,7 @@ async function saveCovers(tx: Transaction, shop: string, party: string, covers: 
  * Runs when the server starts: recounts the parties in `stale_count`. A migration lists them there if it changes how len-den is
  * counted.
  */
-export async function recountStale(database: Database) {
+export async function recountStaleKhatas(database: Database) {
   const stale = await database.snapshot((tx) =>
     tx.list<{ business_id: string; shop_id: string; party_id: string }>(sql`
       select business_id, shop_id, party_id from stale_count join shop on shop.id = shop_id`),

@@ -6,9 +6,15 @@ import { type Khata, type KhataRow, listKhata, readKhata } from '../books/khata.
 import type { KhataWords } from '../books/khata-words.ts'
 import { describeWhoOwes } from '../books/who-owes.ts'
 import { logActivity } from '../core/activity.ts'
-import { listAsJson, sql, type Transaction } from '../core/database/database.ts'
+import { listViaJson, sql, type Transaction } from '../core/database/database.ts'
 import { column, table } from '../core/documents/content.ts'
-import { bothNames, createPaper, type Paper, type Text, type Words } from '../core/documents/paper.ts'
+import {
+  type BilingualText,
+  bilingualName,
+  createPaper,
+  type Paper,
+  type Text,
+} from '../core/documents/paper.ts'
 import { exportReport } from '../core/documents/reports.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 
@@ -57,7 +63,7 @@ async function exportKhatas(tx: Transaction, asker: Asker, query: RequestTo<'GET
   // Log this export: the file contains the phone number of everybody with a balance.
   await logActivity(tx, asker, { action: 'export', entity: 'party', ref: `udhaar-khata.${query.format}` })
   const paper = await createPaper(tx, asker, query)
-  const people = await listAsJson<Debtor>(
+  const people = await listViaJson<Debtor>(
     tx,
     sql`
     select name, name_ur, phone, balance_paisa, last_entry_on
@@ -72,7 +78,7 @@ async function exportKhatas(tx: Transaction, asker: Asker, query: RequestTo<'GET
     period: { as_of: asker.day },
     content: [
       table(people, [
-        column('text', 'Name', 'نام', (person) => bothNames(person.name, person.name_ur)),
+        column('text', 'Name', 'نام', (person) => bilingualName(person.name, person.name_ur)),
         column('call', 'Mobile number', 'موبائل نمبر', (person) => person.phone),
         column('money', 'To get', 'لینے ہیں', toGet, { total: 'sum' }),
         column('money', 'To give', 'دینے ہیں', toGive, { total: 'sum' }),
@@ -88,7 +94,7 @@ async function exportKhatas(tx: Transaction, asker: Asker, query: RequestTo<'GET
 
 /** A line of a printed khata: an entry, or the balance that was carried forward. */
 export type KhataLine = Partial<Omit<KhataRow, 'what' | 'note'>> & {
-  what: Words
+  what: BilingualText
   note?: Text | null
   balance_paisa: Paisa
 }
@@ -109,7 +115,7 @@ export function describeKhata(paper: Paper, party: Khata, lines: KhataLine[]) {
     return column('money', en, ur, left, { total: (all) => left(all.at(-1)) })
   }
   // Mark reversed entries in words too, because a CSV file can't strike text through.
-  const describeEntry = (line: KhataLine): Words => {
+  const describeEntry = (line: KhataLine): BilingualText => {
     const { en, ur } = line.what
     if (!line.reversed || line.cause) return { en, ur }
     return isStruckOut(line)
@@ -117,7 +123,7 @@ export function describeKhata(paper: Paper, party: Khata, lines: KhataLine[]) {
       : { en: `${en} (undone later)`, ur: `${ur} (بعد میں منسوخ)` }
   }
   return {
-    person: { name: bothNames(party.name, party.name_ur), details: [party.phone] },
+    person: { name: bilingualName(party.name, party.name_ur), details: [party.phone] },
     content: [
       table(
         lines,

@@ -5,7 +5,7 @@ import pg from 'pg'
 import { expect, onTestFinished, test } from 'vitest'
 import { sql, wrapPool } from '../core/database/database.ts'
 import { migrate } from '../core/database/migrations.ts'
-import { recountStale } from './recount.ts'
+import { recountStaleKhatas } from './recount.ts'
 
 const id = (n: number) => `'00000000-0000-4000-8000-00000000000${n}'`
 
@@ -52,7 +52,7 @@ test('len-den that the first release had closed by earlier money is open again a
   })
 
   await migrate(database)
-  await recountStale(database)
+  await recountStaleKhatas(database)
   await database.snapshot(async (tx) => {
     expect(await tx.list(sql`select open_paisa, allocated_paisa from payment order by no`)).toEqual([
       { open_paisa: 0, allocated_paisa: 0 },

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { beforeAll, expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
 import type { Party } from '../../contract/parties.ts'
-import { folded, soundOf } from '../../contract/search.ts'
+import { normalizeText, soundOf } from '../../contract/search.ts'
 import { phoneSpellings } from '../../contract/typed/spellings.ts'
 import { sql } from '../core/database/database.ts'
 import { startShop, type TestShop, testApp } from '../testing/shop.ts'
@@ -73,7 +73,7 @@ test('the database folds each letter as the screens do', async () => {
       sql`select letter, folded(letter) as folded from unnest(${everyLetter}::text[]) letter`,
     ),
   )
-  expect(saved.map((row) => row.folded.trim())).toEqual(saved.map((row) => folded(row.letter)))
+  expect(saved.map((row) => row.folded.trim())).toEqual(saved.map((row) => normalizeText(row.letter)))
 })
 
 test('the database hears a name as the devices do', async () => {

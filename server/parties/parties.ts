@@ -1,6 +1,6 @@
 import type { Party } from '../../contract/parties.ts'
-import { canNamePlace, goodsSearchSound, searchSound, searchWords } from '../../contract/search.ts'
-import { phoneForApi } from '../../contract/typed/phones.ts'
+import { canMatchPlace, goodsSearchSound, searchSound, searchWords } from '../../contract/search.ts'
+import { normalizePhone } from '../../contract/typed/phones.ts'
 import { readKhata } from '../books/khata.ts'
 import { logActivity } from '../core/activity.ts'
 import {
@@ -21,7 +21,7 @@ import { updateRecipients } from '../core/messages.ts'
 export const parties = defineRoutes((on) => {
   on.get('/parties', { who: shopStaff }, (tx, asker, filter) => listParties(tx, asker.shop, filter))
   on.get('/parties/by-phone/:phone', { who: shopStaff }, async (tx, asker, { phone }) =>
-    readParty(tx, sql`shop_id = ${asker.shop} and phone = ${phoneForApi(phone)} and hidden_at is null`),
+    readParty(tx, sql`shop_id = ${asker.shop} and phone = ${normalizePhone(phone)} and hidden_at is null`),
   )
   on.get('/parties/:id', { who: shopStaff }, (tx, asker, { id }) =>
     readParty(tx, sql`shop_id = ${asker.shop} and id = ${id}`),
@@ -40,10 +40,10 @@ const columns = sql`
   )) as bills_balance`
 
 /** A deleted party is still listed while its balance isn't 0. */
-export const partyIsListed = sql`(party.hidden_at is null or party.balance_paisa <> 0)`
+export const isPartyListedSql = sql`(party.hidden_at is null or party.balance_paisa <> 0)`
 
 /** What tells a party from others with the same name: the phone number, otherwise the place, otherwise the CNIC. */
-export const partyKnownBy = sql`
+export const partyKnownBySql = sql`
   coalesce(party.phone, nullif(concat_ws(', ', party.address, party.city), ''), party.cnic)`
 
 const searchedText = sql`party.names || ' ' || party.places || ' ' || party.digits`
@@ -63,10 +63,10 @@ async function listParties(
   const found = sql`
     select ${columns} from party
     where shop_id = ${shop}
-      and ${partyIsListed}
+      and ${isPartyListedSql}
       ${kind ? sql`and ${kind} = any(kinds)` : emptySql}
       ${with_balance ? sql`and balance_paisa <> 0` : emptySql}
-      ${q ? sql`and ${as_written ? partyMatches(q) : partyMayBeMeant(q)}` : emptySql}
+      ${q ? sql`and ${as_written ? partyMatchesSql(q) : partySoundsLikeSql(q)}` : emptySql}
     order by ${first ? sql`(${first} = any(kinds)) desc,` : emptySql} ${q ? sql`${matchRank(q)} desc,` : emptySql} ${with_balance ? sql`abs(balance_paisa) desc,` : emptySql} dealt_at desc, id`
   return new JsonAnswer(await listJsonChunks(tx, found))
 }
@@ -74,24 +74,27 @@ async function listParties(
 /**
  * SQL that is true for a party that matches a search: each word must occur in its names, its place or its numbers, in any order.
  */
-export const partyMatches = (q: string) => (canNamePlace(q) ? holdsWords(searchedText, q) : partyIsCalled(q))
+export const partyMatchesSql = (q: string) =>
+  canMatchPlace(q) ? holdsWords(searchedText, q) : partyNameMatchesSql(q)
 
 /**
  * SQL that is true for a party that matches a search, even if a name only sounds like the typed one: Mohammad for "Muhammad",
  * شاہد for "Shahid".
  */
-export const partyMayBeMeant = (q: string) =>
-  canNamePlace(q) ? holdsWords(searchedText, q, '', searchSound) : partyIsCalled(q)
+export const partySoundsLikeSql = (q: string) =>
+  canMatchPlace(q) ? holdsWords(searchedText, q, '', searchSound) : partyNameMatchesSql(q)
 
 /** Ranks the matches of a search: "m ali" finds "M. Ali" before "Ali Muhammad". */
 function matchRank(q: string): Sql {
   const words = searchWords(q)
   const isTyped = sql`(strpos(' ' || party.names || ' ', ${` ${words.join(' ')} `}) > 0)::int`
-  return canNamePlace(q) && words.some(searchSound) ? sql`(${partyMatches(q)})::int + ${isTyped}` : isTyped
+  return canMatchPlace(q) && words.some(searchSound)
+    ? sql`(${partyMatchesSql(q)})::int + ${isTyped}`
+    : isTyped
 }
 
 /** SQL that is true for a party whose names or numbers match a search. With `wholeWords`, "Ali" doesn't find Khalid. */
-export const partyIsCalled = (q: string, wholeWords = false) =>
+export const partyNameMatchesSql = (q: string, wholeWords = false) =>
   holdsWords(sql`' ' || party.names || ' ' || party.digits || ' '`, q, wholeWords ? ' ' : '')
 
 function holdsWords(text: Sql, q: string, around = '', soundOf = goodsSearchSound): Sql {
@@ -130,7 +133,7 @@ export async function changeParty(
   const before = await readParty(tx, isThisParty)
   // Don't convert an unchanged phone number that is stored in an old format. Another khata may already have the number in the new
   // format, and the change would be refused.
-  if (party.phone && changes.phone === phoneForApi(party.phone)) changes.phone = party.phone
+  if (party.phone && changes.phone === normalizePhone(party.phone)) changes.phone = party.phone
   if (changes.phone !== party.phone) await refuseTakenPhone(tx, asker.shop, changes.phone)
   const name = changes.name ?? party.name
   const isRenamed = name !== party.name
@@ -158,7 +161,7 @@ export async function changeParty(
 async function refuseTakenPhone(tx: Transaction, shop: string, phone: string | null | undefined) {
   if (!phone) return
   const owner = await tx.find<{ name: string }>(
-    sql`select name from party where shop_id = ${shop} and phone = ${phone} and ${partyIsListed}`,
+    sql`select name from party where shop_id = ${shop} and phone = ${phone} and ${isPartyListedSql}`,
   )
   if (owner) throw new Refusal('party_phone_exists', { name: owner.name })
 }

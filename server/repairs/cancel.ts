@@ -8,65 +8,65 @@ import { deleteDebt, laterPayments } from '../money/debts.ts'
 import { replayFreeMoney } from '../money/free-money.ts'
 import { readFreeMoney } from '../money/recount.ts'
 import { undoUnitMoves } from '../stock/moves.ts'
-import { tripsWithLab } from './job-sql.ts'
-import { type Job, lostBill, readJob, setJobStatus } from './progress.ts'
+import { lostBillAmounts, type Repair, readRepair, setRepairStatus } from './progress.ts'
+import { tripsWithLab } from './repair-sql.ts'
 
 export const cancelling = defineRoutes((on) => {
   on.get('/delete-check/repair/:id', { who: ownerOrManager }, async (tx, { shop }, { id }) => {
-    const blockers = await listBlockers(tx, shop, await readJob(tx, shop, id))
+    const blockers = await listBlockers(tx, shop, await readRepair(tx, shop, id))
     return { ok: !blockers.length, blockers }
   })
-  on.post('/repairs/:id/cancel', { who: ownerOrManager, once: true }, cancelJob)
+  on.post('/repairs/:id/cancel', { who: ownerOrManager, once: true }, cancelRepair)
 })
 
 /** Cancels a repair, as if the phone had never been brought. An advance counts as paid back in cash. */
-async function cancelJob(
+async function cancelRepair(
   tx: Transaction,
   asker: Asker,
   { id, reason }: RequestTo<'POST /repairs/:id/cancel'>,
 ) {
-  const job = await readJob(tx, asker.shop, id)
-  if (job.status === 'cancelled') throw new Refusal('already_voided')
-  const blockers = await listBlockers(tx, asker.shop, job)
-  if (blockers.length) throw new Refusal('blocked', { no: job.no }, { blockers })
+  const repair = await readRepair(tx, asker.shop, id)
+  if (repair.status === 'cancelled') throw new Refusal('already_voided')
+  const blockers = await listBlockers(tx, asker.shop, repair)
+  if (blockers.length) throw new Refusal('blocked', { no: repair.no }, { blockers })
 
-  const why = { cause: 'void', reason } as const
+  const reversal = { cause: 'void', reason } as const
   // Skip a phone of the shop that was returned unrepaired: it went back on the shelf at that time.
-  if (job.status !== 'returned_unrepaired') await undoUnitMoves(tx, asker, id, why)
-  await reverseEntries(tx, asker, id, why)
+  if (repair.status !== 'returned_unrepaired') await undoUnitMoves(tx, asker, id, reversal)
+  await reverseEntries(tx, asker, id, reversal)
   await deleteDebt(tx, asker, id)
   await tx.run(sql`
     update lab_trip set status = 'cancelled', cancel_reason = ${reason}
     where shop_id = ${asker.shop} and job_id = ${id} and status = 'at_lab'`)
-  await setJobStatus(tx, asker, job, 'cancelled', reason)
+  await setRepairStatus(tx, asker, repair, 'cancelled', reason)
   await logActivity(tx, asker, {
     action: 'void',
     entity: 'repair',
-    paper: job.id,
-    ref: job.no,
-    amount_paisa: job.advance_paisa,
-    ...(await lostBill(tx, asker.shop, job)),
+    paper: repair.id,
+    ref: repair.no,
+    amount_paisa: repair.advance_paisa,
+    ...(await lostBillAmounts(tx, asker.shop, repair)),
   })
 }
 
-async function listBlockers(tx: Transaction, shop: string, job: Job): Promise<DeleteBlocker[]> {
-  if (job.status === 'delivered')
-    return [{ code: 'repair_given_back', ref: job.no, to: `/repairs/${job.id}` }]
+async function listBlockers(tx: Transaction, shop: string, repair: Repair): Promise<DeleteBlocker[]> {
+  if (repair.status === 'delivered')
+    return [{ code: 'repair_given_back', ref: repair.no, to: `/repairs/${repair.id}` }]
   return tx.list<DeleteBlocker>(sql`
-    select 'lab_charge_booked' as code, ${job.no}::text as ref, lab.name as who,
+    select 'lab_charge_booked' as code, ${repair.no}::text as ref, lab.name as who,
       rupees(greatest(final_cost_paisa, paid_now_paisa)) as amount, '/parties/' || lab.id as "to"
-    from ${tripsWithLab} where trip.shop_id = ${shop} and job_id = ${job.id} and final_cost_paisa + paid_now_paisa > 0
+    from ${tripsWithLab} where trip.shop_id = ${shop} and job_id = ${repair.id} and final_cost_paisa + paid_now_paisa > 0
     union all
     -- Refuse to cancel if the advance was already paid back through the khata: cancelling would pay it out a second time.
     select 'later_payment', no, null, rupees(whole_paisa), '/payments?id=' || payment_id from ${laterPayments} later
-    where shop_id = ${shop} and document_id = ${job.id} and not is_credit
+    where shop_id = ${shop} and document_id = ${repair.id} and not is_credit
     union all
     select 'later_payment', no, null, rupees(amount_paisa), '/payments?id=' || id from payment
-    where shop_id = ${shop} and id = any(${await listPaidBack(tx, shop, job)}::uuid[])`)
+    where shop_id = ${shop} and id = any(${await listAdvanceRefunds(tx, shop, repair)}::uuid[])`)
 }
 
 /** Only for a reopened repair: finds the payments with which the shop has already given the advance back. */
-async function listPaidBack(tx: Transaction, shop: string, { id, party_id, advance_paisa }: Job) {
+async function listAdvanceRefunds(tx: Transaction, shop: string, { id, party_id, advance_paisa }: Repair) {
   const wasGivenBack = await tx.find(sql`
     select 1 as given from repair_job job join repair_log log on log.shop_id = job.shop_id and job_id = job.id
     where job.shop_id = ${shop} and job.id = ${id} and closed_on is null and to_status in ('delivered', 'returned_unrepaired') limit 1`)

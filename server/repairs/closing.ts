@@ -1,8 +1,8 @@
 import { type Paisa, sumOf, toPaisa } from '../../contract/money.ts'
 import { stageOf } from '../../contract/repairs/values.ts'
 import { moveItems, movesByLine } from '../accessories/moves.ts'
-import { accountFor } from '../books/cash-accounts.ts'
-import { credit, debit, type Line, postEntry } from '../books/ledger.ts'
+import { findOrCreateCashAccount } from '../books/cash-accounts.ts'
+import { credit, debit, type JournalLine, postEntry } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
@@ -15,13 +15,13 @@ import { readDevice } from '../stock/devices.ts'
 import { listMovedUnits, recordUnitEvents } from '../stock/moves.ts'
 import { type Approver, checkOwnerPin, requireOwnerPin } from '../stock/price-rules.ts'
 import {
-  documentOf,
-  entryOf,
-  findFittedParts,
-  type Job,
-  readOpenJob,
-  refuseAtLab,
-  setJobStatus,
+  type Repair,
+  readOpenRepair,
+  reconcileFittedParts,
+  refuseIfAtLab,
+  repairDocument,
+  repairEntry,
+  setRepairStatus,
 } from './progress.ts'
 
 /**
@@ -33,9 +33,9 @@ export const closing = defineRoutes((on) => {
     '/repairs/:id/deliver',
     { who: shopStaff, once: true, before: checkOwnerPin },
     async (tx, asker, { id, ...handover }, approver) =>
-      giveBack(tx, asker, await readOpenJob(tx, asker.shop, id), handover, approver),
+      giveBack(tx, asker, await readOpenRepair(tx, asker.shop, id), handover, approver),
   )
-  on.post('/devices/:id/events', { who: shopStaff, once: true }, addEventOrCloseJob)
+  on.post('/devices/:id/events', { who: shopStaff, once: true }, addEventOrCloseRepair)
 })
 
 type Handover = Omit<RequestTo<'POST /repairs/:id/deliver'>, 'id' | 'approval_pin'> & { note?: string | null }
@@ -43,47 +43,47 @@ type Handover = Omit<RequestTo<'POST /repairs/:id/deliver'>, 'id' | 'approval_pi
 async function giveBack(
   tx: Transaction,
   asker: Asker,
-  job: Job,
+  repair: Repair,
   handover: Handover,
   approver?: Approver | null,
 ) {
   if (asker.user.role === 'technician') throw new Refusal('technician_gives_back')
-  refuseAtLab(job)
-  checkStateToken(handover.bill_token, job.bill_token)
-  if (stageOf(job.status) !== 'ready') throw new Refusal('repair_not_ready', { no: job.no })
+  refuseIfAtLab(repair)
+  checkStateToken(handover.bill_token, repair.bill_token)
+  if (stageOf(repair.status) !== 'ready') throw new Refusal('repair_not_ready', { no: repair.no })
 
-  const { party_id: party } = job
+  const { party_id: party } = repair
   const paid = party ? toPaisa(handover.paid) : 0
-  const outside = party ? 0 : toPaisa(handover.outside_cost ?? 0)
-  await findFittedParts(tx, asker, job)
-  const parts = await takeParts(tx, asker, job)
-  if (party) await judgeBill(tx, asker, job, parts, approver)
-  const cash = await accountFor(tx, asker.shop, asker.day, null)
+  const outsideCost = party ? 0 : toPaisa(handover.outside_cost ?? 0)
+  await reconcileFittedParts(tx, asker, repair)
+  const usedParts = await removePartsFromStock(tx, asker, repair)
+  if (party) await checkBillPrice(tx, asker, repair, usedParts, approver)
+  const cash = await findOrCreateCashAccount(tx, asker.shop, asker.day, null)
   if (party) {
-    await settle(tx, asker, job, party, { bill: job.total_paisa, paid, parts: parts.cost }, [
-      ...parts.lines,
+    await postClosing(tx, asker, repair, party, { bill: repair.total_paisa, paid, parts: usedParts.cost }, [
+      ...usedParts.lines,
       debit({ cash, reason: 'repairs' }, paid),
     ])
   } else {
-    await shelveUnit(tx, asker, job, { fixedFor: parts.cost + outside, note: handover.note })
-    await postEntry(tx, asker, entryOf(job, null), [
-      debit({ unit: job.device_id! }, parts.cost + outside),
-      ...parts.lines,
-      credit({ cash, reason: 'repair_parts' }, outside),
+    await returnToStock(tx, asker, repair, { repairCost: usedParts.cost + outsideCost, note: handover.note })
+    await postEntry(tx, asker, repairEntry(repair, null), [
+      debit({ unit: repair.device_id! }, usedParts.cost + outsideCost),
+      ...usedParts.lines,
+      credit({ cash, reason: 'repair_parts' }, outsideCost),
     ])
   }
   await tx.run(sql`
-    update repair_job set paid_paisa = ${paid}, parts_cost_paisa = ${parts.cost}, outside_cost_paisa = ${outside},
+    update repair_job set paid_paisa = ${paid}, parts_cost_paisa = ${usedParts.cost}, outside_cost_paisa = ${outsideCost},
       warranty_days = ${handover.warranty_days ?? null}, taken_before_paisa = null
-    where shop_id = ${asker.shop} and id = ${job.id}`)
-  await setJobStatus(tx, asker, job, 'delivered', handover.note)
+    where shop_id = ${asker.shop} and id = ${repair.id}`)
+  await setRepairStatus(tx, asker, repair, 'delivered', handover.note)
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'repair',
-    paper: job.id,
-    ref: party ? job.no : `${job.no} · ${job.device_desc}`,
+    paper: repair.id,
+    ref: party ? repair.no : `${repair.no} · ${repair.device_desc}`,
     // Log the total of the bill. For a phone of the shop, which has no bill, log what was paid for the repair in cash.
-    ...((party || outside > 0) && { amount_paisa: party ? job.total_paisa : outside }),
+    ...((party || outsideCost > 0) && { amount_paisa: party ? repair.total_paisa : outsideCost }),
   })
 }
 
@@ -91,19 +91,19 @@ async function giveBack(
  * Applies the shop's rules for low prices to the total of the bill. With the owner's PIN, any total is allowed, for example 0 for
  * a repair under warranty.
  */
-async function judgeBill(
+async function checkBillPrice(
   tx: Transaction,
   asker: Asker,
-  { id, no, total_paisa: paisa }: Job,
+  { id, no, total_paisa: paisa }: Repair,
   parts: Record<'lowest' | 'cost', Paisa>,
   approver: Approver | null | undefined,
 ) {
   const offer = { about: { entity: 'repair', paper: id }, name: no, paisa } as const
-  const isUnder = paisa < parts.lowest
-  const mayGoUnder = (await readShopSettings(tx, asker.shop)).sale_rules.below_asking === 'allow'
-  const isRefused = paisa < parts.cost || (isUnder && !mayGoUnder)
-  const owner = isRefused ? await requireOwnerPin(tx, asker, offer, approver) : null
-  if (isUnder || owner)
+  const isBelowMinimum = paisa < parts.lowest
+  const isLowPriceAllowed = (await readShopSettings(tx, asker.shop)).sale_rules.below_asking === 'allow'
+  const needsOwnerPin = paisa < parts.cost || (isBelowMinimum && !isLowPriceAllowed)
+  const owner = needsOwnerPin ? await requireOwnerPin(tx, asker, offer, approver) : null
+  if (isBelowMinimum || owner)
     await logActivity(
       tx,
       { ...asker, user: { ...asker.user, ...owner } },
@@ -113,105 +113,111 @@ async function judgeBill(
         paper: id,
         ref: no,
         amount_paisa: paisa,
-        ...(isUnder && { before_paisa: parts.lowest }),
+        ...(isBelowMinimum && { before_paisa: parts.lowest }),
         ...(owner && { of_user: asker.user.id }),
       },
     )
 }
 
 /** Closes the repair of a phone that wasn't fixed. The customer pays nothing, and the shop owes him his advance. */
-export async function returnUnrepaired(tx: Transaction, asker: Asker, job: Job, note: string | null = null) {
-  refuseAtLab(job)
-  if (job.party_id) await settle(tx, asker, job, job.party_id, { bill: 0, paid: 0, parts: 0 }, [])
-  else await shelveUnit(tx, asker, job, { note })
-  await setJobStatus(tx, asker, job, 'returned_unrepaired', note)
+export async function returnUnrepaired(
+  tx: Transaction,
+  asker: Asker,
+  repair: Repair,
+  note: string | null = null,
+) {
+  refuseIfAtLab(repair)
+  if (repair.party_id)
+    await postClosing(tx, asker, repair, repair.party_id, { bill: 0, paid: 0, parts: 0 }, [])
+  else await returnToStock(tx, asker, repair, { note })
+  await setRepairStatus(tx, asker, repair, 'returned_unrepaired', note)
 }
 
 /** Posts a customer's repair when it is closed. Until then, the advance and the labs' charges are in the account `suspense`. */
-async function settle(
+async function postClosing(
   tx: Transaction,
   asker: Asker,
-  job: Job,
+  repair: Repair,
   party: string,
   { bill, paid, parts }: Record<'bill' | 'paid' | 'parts', Paisa>,
-  stockAndCash: Line[],
+  stockAndCash: JournalLine[],
 ) {
   const khata = { party, movement: 'repairs' } as const
-  const taken = job.advance_paisa + paid
-  await postEntry(tx, asker, entryOf(job, party), [
+  const totalPaid = repair.advance_paisa + paid
+  await postEntry(tx, asker, repairEntry(repair, party), [
     debit(khata, bill),
     credit('repair_income', bill),
-    debit('suspense', job.advance_paisa),
-    credit(khata, taken),
-    debit('repair_income', parts + job.lab_charges_paisa),
-    credit('suspense', job.lab_charges_paisa),
+    debit('suspense', repair.advance_paisa),
+    credit(khata, totalPaid),
+    debit('repair_income', parts + repair.lab_charges_paisa),
+    credit('suspense', repair.lab_charges_paisa),
     ...stockAndCash,
   ])
-  await createDebt(tx, asker, { type: 'repair', document: job, party, amount_paisa: bill - taken })
+  await createDebt(tx, asker, { type: 'repair', document: repair, party, amount_paisa: bill - totalPaid })
 }
 
 /** Takes the bill's parts out of stock. Returns their cost, their lowest price, and their lines for the journal. */
-async function takeParts(tx: Transaction, asker: Asker, job: Job) {
-  const ofThisJob = sql`shop_id = ${asker.shop} and job_id = ${job.id}`
+async function removePartsFromStock(tx: Transaction, asker: Asker, repair: Repair) {
+  const isOfRepairSql = sql`shop_id = ${asker.shop} and job_id = ${repair.id}`
   const parts = await tx.list<{ position: number; item: string; out: number; lowest_paisa: Paisa }>(sql`
     select position, item_id as item, qty as out,
       qty * coalesce((select min_price_paisa from item where shop_id = part.shop_id and id = item_id), 0) as lowest_paisa
-    from repair_part part where ${ofThisJob} and item_id is not null order by position`)
-  const cause = { reason: 'repair', document: documentOf(job), party: job.party_id } as const
-  const moved = await moveItems(tx, asker, cause, parts)
-  for (const [{ position }, { value_paisa }] of movesByLine(parts, moved))
+    from repair_part part where ${isOfRepairSql} and item_id is not null order by position`)
+  const cause = { reason: 'repair', document: repairDocument(repair), party: repair.party_id } as const
+  const moves = await moveItems(tx, asker, cause, parts)
+  for (const [{ position }, { value_paisa }] of movesByLine(parts, moves))
     await tx.run(sql`
-      update repair_part set cost_paisa = ${0 - value_paisa} where ${ofThisJob} and position = ${position}`)
+      update repair_part set cost_paisa = ${0 - value_paisa} where ${isOfRepairSql} and position = ${position}`)
   return {
-    cost: 0 - sumOf(moved, (move) => move.value_paisa),
+    cost: 0 - sumOf(moves, (move) => move.value_paisa),
     lowest: sumOf(parts, (part) => part.lowest_paisa),
-    lines: moved.map(({ item, value_paisa }) => debit({ item }, value_paisa)),
+    lines: moves.map(({ item, value_paisa }) => debit({ item }, value_paisa)),
   }
 }
 
 /**
- * Puts a phone of the shop back on the shelf after a repair. `fixedFor`: what the repair cost. Absent: the phone wasn't fixed.
+ * Puts a phone of the shop back on the shelf after a repair. `repairCost`: what the repair cost. Absent: the phone wasn't fixed.
  */
-async function shelveUnit(
+async function returnToStock(
   tx: Transaction,
   asker: Asker,
-  job: Job,
-  { fixedFor, note }: { fixedFor?: Paisa; note: string | null | undefined },
+  repair: Repair,
+  { repairCost, note }: { repairCost?: Paisa; note: string | null | undefined },
 ) {
-  const [sent] = await listMovedUnits(tx, asker.shop, job.id, 'sent_to_repair')
-  const { unit, before } = sent!
+  const [sentUnit] = await listMovedUnits(tx, asker.shop, repair.id, 'sent_to_repair')
+  const { unit, before } = sentUnit!
   await recordUnitEvents(tx, asker, [
     {
       unit,
       type: 'repair_returned',
-      document: documentOf(job),
+      document: repairDocument(repair),
       changes:
-        fixedFor === undefined
+        repairCost === undefined
           ? { status: unit.faults.length ? 'faulty' : before.status! }
-          : { faults: [], cost_paisa: unit.cost_paisa + fixedFor },
-      amount_paisa: fixedFor || null,
+          : { faults: [], cost_paisa: unit.cost_paisa + repairCost },
+      amount_paisa: repairCost || null,
       data: { note },
     },
   ])
 }
 
 /** Records an event of a unit. If the unit is in repair, the event "back from repair" closes the repair. */
-async function addEventOrCloseJob(
+async function addEventOrCloseRepair(
   tx: Transaction,
   asker: Asker,
   request: RequestTo<'POST /devices/:id/events'>,
 ) {
-  const open =
+  const openRepair =
     request.type === 'repair_returned' &&
     (await tx.find<{ id: string }>(sql`
       select id from repair_job where shop_id = ${asker.shop} and device_id = ${request.id} and closed_on is null`))
-  if (!open) return addDeviceEvent(tx, asker, request)
+  if (!openRepair) return addDeviceEvent(tx, asker, request)
 
-  const job = await readOpenJob(tx, asker.shop, open.id)
-  if (stageOf(job.status) === 'ready') await giveBack(tx, asker, job, { paid: 0, note: request.note })
+  const repair = await readOpenRepair(tx, asker.shop, openRepair.id)
+  if (stageOf(repair.status) === 'ready') await giveBack(tx, asker, repair, { paid: 0, note: request.note })
   else {
-    await returnUnrepaired(tx, asker, job, request.note)
-    await logActivity(tx, asker, { action: 'update', entity: 'repair', paper: job.id, ref: job.no })
+    await returnUnrepaired(tx, asker, repair, request.note)
+    await logActivity(tx, asker, { action: 'update', entity: 'repair', paper: repair.id, ref: repair.no })
   }
   return readDevice(tx, asker.shop, request.id)
 }

@@ -1,6 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import { toPaisa } from '../../contract/money.ts'
-import { accountFor } from '../books/cash-accounts.ts'
+import { findOrCreateCashAccount } from '../books/cash-accounts.ts'
 import { readKhata } from '../books/khata.ts'
 import { credit, debit, postEntry } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
@@ -10,52 +10,57 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { recordUnitEvents } from '../stock/moves.ts'
 import { readUnit } from '../stock/units.ts'
-import { checkTechnician } from './jobs.ts'
-import { documentOf, entryOf } from './progress.ts'
-import { problemOf } from './words.ts'
+import { repairDocument, repairEntry } from './progress.ts'
+import { checkTechnician } from './repairs.ts'
+import { describeProblem } from './words.ts'
 
 export const intake = defineRoutes((on) => {
-  on.post('/repairs', { who: shopStaff, once: true }, takeForRepair)
+  on.post('/repairs', { who: shopStaff, once: true }, createRepair)
 })
 
 type Request = RequestTo<'POST /repairs'>
 
 /** Saves a new repair. Its advance is no income yet: it stays in the account `suspense` until the repair is closed. */
-async function takeForRepair(tx: Transaction, asker: Asker, request: Request) {
+async function createRepair(tx: Transaction, asker: Asker, request: Request) {
   const { shop, day, at, user } = asker
   const { party_id = null, technician_id = null, fault_text } = request
   if (!request.fault_codes.length && !fault_text) throw new Refusal('repair_needs_fault')
   await checkTechnician(tx, shop, technician_id)
   const { unit, device_desc, imei } = await readPhone(tx, shop, request)
 
-  const job = { id: randomUUID(), no: await nextNumber(tx, shop, 'repair', 'R'), device_desc }
+  const repair = { id: randomUUID(), no: await nextNumber(tx, shop, 'repair', 'R'), device_desc }
   const advance = toPaisa(request.advance)
-  const token = party_id && randomBytes(16).toString('base64url')
+  const statusToken = party_id && randomBytes(16).toString('base64url')
   if (unit)
     await recordUnitEvents(tx, asker, [
-      { unit, type: 'sent_to_repair', document: documentOf(job), data: { note: problemOf(request).en } },
+      {
+        unit,
+        type: 'sent_to_repair',
+        document: repairDocument(repair),
+        data: { note: describeProblem(request).en },
+      },
     ])
   await tx.run(sql`
     with logged as (
-      insert into repair_log (shop_id, job_id, to_status, at, user_id) values (${shop}, ${job.id}, 'received', ${at}, ${user.id})
+      insert into repair_log (shop_id, job_id, to_status, at, user_id) values (${shop}, ${repair.id}, 'received', ${at}, ${user.id})
     )
     insert into repair_job (shop_id, id, no, status, party_id, device_id, device_desc, imei, fault_codes, fault_text,
       received_accessories, technician_id, promised_at, estimate_paisa, advance_paisa, status_token, day, user_id, created_at)
-    values (${shop}, ${job.id}, ${job.no}, 'received', ${party_id}, ${unit?.id ?? null}, ${device_desc}, ${imei},
+    values (${shop}, ${repair.id}, ${repair.no}, 'received', ${party_id}, ${unit?.id ?? null}, ${device_desc}, ${imei},
       ${[...new Set(request.fault_codes)]}, ${fault_text}, ${[...new Set(request.received_accessories)]}, ${technician_id},
-      ${request.promised_at ?? null}, ${toPaisa(request.estimate)}, ${advance}, ${token}, ${day}, ${user.id}, ${at})`)
-  await postEntry(tx, asker, entryOf(job, party_id), [
-    debit({ cash: await accountFor(tx, shop, day, null), reason: 'repairs' }, advance),
+      ${request.promised_at ?? null}, ${toPaisa(request.estimate)}, ${advance}, ${statusToken}, ${day}, ${user.id}, ${at})`)
+  await postEntry(tx, asker, repairEntry(repair, party_id), [
+    debit({ cash: await findOrCreateCashAccount(tx, shop, day, null), reason: 'repairs' }, advance),
     credit('suspense', advance),
   ])
   await logActivity(tx, asker, {
     action: 'create',
     entity: 'repair',
-    paper: job.id,
-    ref: job.no,
+    paper: repair.id,
+    ref: repair.no,
     ...(advance > 0 && { amount_paisa: advance }),
   })
-  return { id: job.id, no: job.no }
+  return { id: repair.id, no: repair.no }
 }
 
 async function readPhone(tx: Transaction, shop: string, request: Request) {

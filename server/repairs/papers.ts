@@ -17,31 +17,31 @@ import {
   stamp,
   totals,
 } from '../core/documents/page-elements.ts'
-import { bothNames, createPaper, type Paper, type Text } from '../core/documents/paper.ts'
+import { bilingualName, createPaper, type Paper, type Text } from '../core/documents/paper.ts'
 import { printStickers, type StickerField } from '../core/documents/stickers.ts'
 import type { Environment } from '../core/environment.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
-import { codeOfJob } from '../trade/paper/codes.ts'
-import { listWholeJobs, readWholeJob, type WholeJob } from './jobs.ts'
-import { billOf, warrantyOf } from './public-status.ts'
-import { joinWords, ownDevice, problemOf, receivedWords, repairStatusWords } from './words.ts'
+import { repairSlipCode } from '../trade/paper/codes.ts'
+import { computeBill, warrantyPeriod } from './public-status.ts'
+import { listRepairDetails, type RepairDetails, readRepairDetails } from './repairs.ts'
+import { describeProblem, joinWords, ownDeviceWords, receivedItemWords, repairStatusWords } from './words.ts'
 
 /** Prints the slip for the customer and the sticker for his phone. */
 export const papers = ({ PUBLIC_URL }: Environment) =>
   defineRoutes((on) => {
     on.get('/repairs/:id/job-sheet', { who: shopStaff }, async (tx, asker, { id, ...query }) => {
       const paper = await createPaper(tx, asker, query)
-      const job = await readWholeJob(tx, asker, id)
-      const customer = job.party_id ? await readKhata(tx, asker.shop, job.party_id) : null
-      return printJobSheet(paper, job, customer, PUBLIC_URL)
+      const repair = await readRepairDetails(tx, asker, id)
+      const customer = repair.party_id ? await readKhata(tx, asker.shop, repair.party_id) : null
+      return printJobSheet(paper, repair, customer, PUBLIC_URL)
     })
     on.get('/labels/repairs', { who: shopStaff }, printRepairStickers)
   })
 
-const cameWith = (job: WholeJob) =>
-  job.received_accessories.length
-    ? joinWords(job.received_accessories.map((item) => receivedWords[item]))
+const describeReceivedItems = (repair: RepairDetails) =>
+  repair.received_accessories.length
+    ? joinWords(repair.received_accessories.map((item) => receivedItemWords[item]))
     : null
 
 const bringSlip = {
@@ -49,109 +49,133 @@ const bringSlip = {
   ur: 'موبائل لینے آئیں تو یہ پرچی ساتھ لائیں۔',
 }
 
-function printJobSheet(paper: Paper, job: WholeJob, customer: Khata | null, publicUrl: string | undefined) {
-  const { final, bill, paid, left, owed, to_khata } = billOf(job)
-  const warranty = warrantyOf(job)
-  const isCalledOff = job.status === 'cancelled' || job.status === 'returned_unrepaired'
-  const money = (en: string, ur: string, rupees: Rupees, more = {}) =>
-    rupees > 0 && figure('rupees', en, ur, rupees, more)
-  const pieces = [
-    isCalledOff && stamp(paper, repairStatusWords[job.status]),
+function printJobSheet(
+  paper: Paper,
+  repair: RepairDetails,
+  customer: Khata | null,
+  publicUrl: string | undefined,
+) {
+  const { final, bill, paid, left, owed, to_khata } = computeBill(repair)
+  const warranty = warrantyPeriod(repair)
+  const isCalledOff = repair.status === 'cancelled' || repair.status === 'returned_unrepaired'
+  const moneyFigure = (en: string, ur: string, rupees: Rupees, options = {}) =>
+    rupees > 0 && figure('rupees', en, ur, rupees, options)
+  const sections = [
+    isCalledOff && stamp(paper, repairStatusWords[repair.status]),
     person(paper, {
-      name: customer ? bothNames(customer.name, customer.name_ur) : ownDevice(paper),
+      name: customer ? bilingualName(customer.name, customer.name_ur) : ownDeviceWords(paper),
       details: [customer?.phone],
     }),
     facts(paper, [
-      figure('text', 'Phone', 'موبائل', job.device_desc),
-      figure('code', 'IMEI', 'IMEI', job.imei),
-      figure('day', 'Date in', 'آمد کی تاریخ', job.day),
-      figure('day', 'Ready by', 'کب تک تیار', job.promised_at),
-      figure('text', 'Problem', 'خرابی', problemOf(job)),
-      figure('text', 'Came with', 'ساتھ آیا', cameWith(job) ?? { en: 'Nothing', ur: 'کچھ نہیں' }),
-      figure('count', 'Warranty (days)', 'وارنٹی (دن)', job.warranty_days || null),
+      figure('text', 'Phone', 'موبائل', repair.device_desc),
+      figure('code', 'IMEI', 'IMEI', repair.imei),
+      figure('day', 'Date in', 'آمد کی تاریخ', repair.day),
+      figure('day', 'Ready by', 'کب تک تیار', repair.promised_at),
+      figure('text', 'Problem', 'خرابی', describeProblem(repair)),
+      figure(
+        'text',
+        'Came with',
+        'ساتھ آیا',
+        describeReceivedItems(repair) ?? { en: 'Nothing', ur: 'کچھ نہیں' },
+      ),
+      figure('count', 'Warranty (days)', 'وارنٹی (دن)', repair.warranty_days || null),
       figure('day', 'Warranty from', 'وارنٹی کب سے', warranty?.from),
       figure('day', 'Warranty until', 'وارنٹی کب تک', warranty?.until),
     ]),
     !isCalledOff &&
-      job.parts.length > 0 &&
+      repair.parts.length > 0 &&
       lineTable(
         paper,
-        table(job.parts, [
+        table(repair.parts, [
           column('text', 'Part', 'پرزہ', (part) => part.description),
           column('count', 'Qty', 'تعداد', (part) => part.qty),
           column('money', 'Amount', 'رقم', (part) => part.qty * toPaisa(part.unit_price)),
         ]),
       ),
     totals(paper, [
-      !isCalledOff && money('Work charge', 'مزدوری', job.labour),
+      !isCalledOff && moneyFigure('Work charge', 'مزدوری', repair.labour),
       final
-        ? money('Bill', 'بل', bill)
-        : money('Likely cost', 'اندازاً خرچ', bill, { noSecret: 'It is what the customer was told.' }),
-      job.status === 'delivered' ? money('Paid', 'ادا شدہ', job.paid) : money('Advance', 'ایڈوانس', job.paid),
-      money('From your khata', 'آپ کے کھاتے سے', paid - job.paid),
-      money('To your khata', 'آپ کے کھاتے میں', to_khata),
-      job.party_id !== null && money('Left to pay', 'باقی رقم', left, { strong: true }),
-      money('Owed to the customer', 'گاہک کو دینے ہیں', owed, { strong: true }),
+        ? moneyFigure('Bill', 'بل', bill)
+        : moneyFigure('Likely cost', 'اندازاً خرچ', bill, { noSecret: 'It is what the customer was told.' }),
+      repair.status === 'delivered'
+        ? moneyFigure('Paid', 'ادا شدہ', repair.paid)
+        : moneyFigure('Advance', 'ایڈوانس', repair.paid),
+      moneyFigure('From your khata', 'آپ کے کھاتے سے', paid - repair.paid),
+      moneyFigure('To your khata', 'آپ کے کھاتے میں', to_khata),
+      repair.party_id !== null && moneyFigure('Left to pay', 'باقی رقم', left, { strong: true }),
+      moneyFigure('Owed to the customer', 'گاہک کو دینے ہیں', owed, { strong: true }),
     ]),
-    html`<div style="text-align:center;margin:4mm 0">${barcode(codeOfJob(job))}</div>`,
-    job.party_id &&
+    html`<div style="text-align:center;margin:4mm 0">${barcode(repairSlipCode(repair))}</div>`,
+    repair.party_id &&
       !isCalledOff &&
-      job.status !== 'delivered' &&
+      repair.status !== 'delivered' &&
       paragraph(paper, adaptToGoods(bringSlip, paper.goods)),
-    job.party_id &&
+    repair.party_id &&
       signatures(paper, [{ name: { en: 'Customer', ur: 'گاہک' } }, { name: { en: 'Shop', ur: 'دکان' } }]),
   ]
   return printPage(paper, {
     title: { en: 'Repair slip', ur: 'مرمت کی پرچی' },
-    subtitle: job.no,
-    body: html`${pieces}`,
+    subtitle: repair.no,
+    body: html`${sections}`,
     forCustomer: true,
-    ...(publicUrl && job.status_token && { qr: `${publicUrl}/r/${job.status_token}` }),
+    ...(publicUrl && repair.status_token && { qr: `${publicUrl}/r/${repair.status_token}` }),
     qrSays: { en: 'Scan to see how your repair stands', ur: 'مرمت کا حال دیکھنے کے لیے اسکین کریں' },
   })
 }
 
 async function printRepairStickers(tx: Transaction, asker: Asker, query: RequestTo<'GET /labels/repairs'>) {
   const paper = await createPaper(tx, asker, query)
-  const jobs = await listWholeJobs(tx, asker, query.ids)
-  if (!jobs.length) throw new Refusal('not_found')
-  const noted = await tx.list<{ job_id: string; notes: string }>(sql`
+  const repairs = await listRepairDetails(tx, asker, query.ids)
+  if (!repairs.length) throw new Refusal('not_found')
+  const labNotes = await tx.list<{ job_id: string; notes: string }>(sql`
     select job_id, notes from lab_trip
     where shop_id = ${asker.shop} and job_id = any(${query.ids}::uuid[]) and status = 'at_lab'`)
 
-  type Field = StickerField<WholeJob>
-  const named = (en: string, ur: string, value: (job: WholeJob) => Text | null | undefined): Field => ({
+  type Field = StickerField<RepairDetails>
+  const labelledField = (
+    en: string,
+    ur: string,
+    textOf: (repair: RepairDetails) => Text | null | undefined,
+  ): Field => ({
     look: 'small',
-    text(job) {
-      const said = value(job)
-      return said && `${paper.say({ en, ur })}: ${paper.say(said)}`
+    text(repair) {
+      const value = textOf(repair)
+      return value && `${paper.say({ en, ur })}: ${paper.say(value)}`
     },
   })
-  const money = (rupees: Rupees) => (rupees > 0 ? paper.rupees(rupees) : null)
+  const formatAmount = (rupees: Rupees) => (rupees > 0 ? paper.rupees(rupees) : null)
   const fields: Record<RepairStickerField, Field> = {
-    shop: { look: 'line', text: () => bothNames(paper.settings.name, paper.settings.name_ur) },
-    no: { look: 'title', text: (job) => job.no, essential: true },
-    barcode: { look: 'barcode', text: (job) => job.no, essential: true },
+    shop: { look: 'line', text: () => bilingualName(paper.settings.name, paper.settings.name_ur) },
+    no: { look: 'title', text: (repair) => repair.no, essential: true },
+    barcode: { look: 'barcode', text: (repair) => repair.no, essential: true },
     customer: {
       look: 'small',
-      text: (job) => job.party_name ?? ownDevice(paper),
+      text: (repair) => repair.party_name ?? ownDeviceWords(paper),
       essential: true,
     },
-    phone: { look: 'small', text: (job) => job.party_phone },
-    device: { look: 'line', text: (job) => job.device_desc },
-    imei: { look: 'small', text: (job) => job.imei },
-    fault: { look: 'small', text: problemOf },
-    accessories: named('With', 'ساتھ', cameWith),
-    received: named('In', 'آمد', (job) => formatDay(job.day)),
-    promised: named('Ready by', 'تیار', (job) => job.promised_at && formatDay(job.promised_at)),
-    estimate: named('Estimate', 'اندازہ', (job) => money(job.estimate)),
-    advance: named('Advance', 'ایڈوانس', (job) => money(job.advance)),
-    left: named('Left', 'باقی', (job) => job.party_id && money(billOf(job).left)),
-    lab: named('Lab', 'لیب', (job) => job.at_lab?.lab_name),
+    phone: { look: 'small', text: (repair) => repair.party_phone },
+    device: { look: 'line', text: (repair) => repair.device_desc },
+    imei: { look: 'small', text: (repair) => repair.imei },
+    fault: { look: 'small', text: describeProblem },
+    accessories: labelledField('With', 'ساتھ', describeReceivedItems),
+    received: labelledField('In', 'آمد', (repair) => formatDay(repair.day)),
+    promised: labelledField(
+      'Ready by',
+      'تیار',
+      (repair) => repair.promised_at && formatDay(repair.promised_at),
+    ),
+    estimate: labelledField('Estimate', 'اندازہ', (repair) => formatAmount(repair.estimate)),
+    advance: labelledField('Advance', 'ایڈوانس', (repair) => formatAmount(repair.advance)),
+    left: labelledField(
+      'Left',
+      'باقی',
+      (repair) => repair.party_id && formatAmount(computeBill(repair).left),
+    ),
+    lab: labelledField('Lab', 'لیب', (repair) => repair.at_lab?.lab_name),
     notes: {
       look: 'small',
-      text: (job) => noted.find(({ job_id }) => job_id === job.id)?.notes ?? job.at_lab?.problem,
+      text: (repair) => labNotes.find(({ job_id }) => job_id === repair.id)?.notes ?? repair.at_lab?.problem,
     },
   }
-  return printStickers(paper, query, jobs, fields, { inAskedOrder: true })
+  return printStickers(paper, query, repairs, fields, { inAskedOrder: true })
 }

@@ -2,23 +2,23 @@ import { type Paisa, sumOf } from '../../contract/money.ts'
 import { type RepairStatus, stageOf } from '../../contract/repairs/values.ts'
 import { undoLosses, writeOffPieces } from '../accessories/adjustments.ts'
 import {
+  arePartsFittedSql,
   fittedParts,
-  fittedPieces,
+  fittedPiecesSql,
   giveBackToReservations,
-  hasItsParts,
-  type Taken,
+  type TakenPieces,
   takeFromReservations,
 } from '../accessories/item-sql.ts'
 import { readKhata } from '../books/khata.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
-import { cancelMessages, writeMessage } from '../core/messages.ts'
-import { readVoice } from '../money/letters.ts'
-import { jobToken, labCharges, ofJob, partsToken, tripsWithLab } from './job-sql.ts'
+import { cancelMessages, queueMessage } from '../core/messages.ts'
+import { readMessageLocale } from '../money/letters.ts'
+import { belongsToRepairSql, billTokenSql, labChargesSql, partsTokenSql, tripsWithLab } from './repair-sql.ts'
 
 /** A repair with the fields that its rules need. It has either a customer or a unit of the shop. */
-export interface Job {
+export interface Repair {
   id: string
   no: string
   status: RepairStatus
@@ -38,63 +38,63 @@ export interface Job {
   at_lab: string | null
 }
 
-export function readJob(tx: Transaction, shop: string, id: string): Promise<Job> {
-  return tx.read<Job>(sql`
+export function readRepair(tx: Transaction, shop: string, id: string): Promise<Repair> {
+  return tx.read<Repair>(sql`
     select id, no, status, party_id, device_id, device_desc, unfixed_on is not null as unfixed,
       moment(created_at) as created_at, advance_paisa, labour_paisa, total_paisa,
-      ${partsToken} as parts_token, ${jobToken} as bill_token,
-      ${labCharges} as lab_charges_paisa,
-      (select lab.name from ${tripsWithLab} where ${ofJob('trip')} and trip.status = 'at_lab') as at_lab
+      ${partsTokenSql} as parts_token, ${billTokenSql} as bill_token,
+      ${labChargesSql} as lab_charges_paisa,
+      (select lab.name from ${tripsWithLab} where ${belongsToRepairSql('trip')} and trip.status = 'at_lab') as at_lab
     from repair_job where shop_id = ${shop} and id = ${id}`)
 }
 
-export async function readOpenJob(tx: Transaction, shop: string, id: string): Promise<Job> {
-  const job = await readJob(tx, shop, id)
-  if (stageOf(job.status) === 'given') throw new Refusal('repair_closed', { no: job.no })
-  return job
+export async function readOpenRepair(tx: Transaction, shop: string, id: string): Promise<Repair> {
+  const repair = await readRepair(tx, shop, id)
+  if (stageOf(repair.status) === 'given') throw new Refusal('repair_closed', { no: repair.no })
+  return repair
 }
 
-export function refuseAtLab({ no, at_lab }: Job) {
+export function refuseIfAtLab({ no, at_lab }: Repair) {
   if (at_lab) throw new Refusal('repair_at_lab', { no, lab: at_lab })
 }
 
 /** The repair as a document, for the journal and the history of units. */
-export const documentOf = ({ id, no }: Pick<Job, 'id' | 'no'>) => ({ type: 'repair', id, no }) as const
+export const repairDocument = ({ id, no }: Pick<Repair, 'id' | 'no'>) => ({ type: 'repair', id, no }) as const
 
-export const entryOf = (job: Pick<Job, 'id' | 'no' | 'device_desc'>, party: string | null) =>
-  ({ type: 'repair', document: documentOf(job), party, memo: job.device_desc }) as const
+export const repairEntry = (repair: Pick<Repair, 'id' | 'no' | 'device_desc'>, party: string | null) =>
+  ({ type: 'repair', document: repairDocument(repair), party, memo: repair.device_desc }) as const
 
 /** The only function that changes the status of a repair. `unfixed`: the phone couldn't be fixed and waits for its owner. */
-export async function setJobStatus(
+export async function setRepairStatus(
   tx: Transaction,
   asker: Asker,
-  job: Job,
+  repair: Repair,
   status: RepairStatus,
   note: string | null = null,
   { unfixed = false } = {},
 ) {
-  if (status === job.status && unfixed === job.unfixed && !note) return
+  if (status === repair.status && unfixed === repair.unfixed && !note) return
   const { shop, day, at, user } = asker
   const isCancelled = status === 'cancelled'
   await tx.run(sql`
     with logged as (
       insert into repair_log (shop_id, job_id, to_status, unfixed, note, at, user_id)
-      values (${shop}, ${job.id}, ${status}, ${unfixed}, ${note}, ${at}, ${user.id})
+      values (${shop}, ${repair.id}, ${status}, ${unfixed}, ${note}, ${at}, ${user.id})
     )
     update repair_job set status = ${status}, ready_on = ${status === 'repaired' ? day : unfixed ? null : sql`ready_on`},
       unfixed_on = ${unfixed ? day : null}, closed_on = ${stageOf(status) === 'given' ? day : null},
       voided_at = ${isCancelled ? at : null}, voided_by = ${isCancelled ? user.id : null}, void_reason = ${isCancelled ? note : null}
-    where shop_id = ${shop} and id = ${job.id}`)
-  if (status !== 'delivered') await findFittedParts(tx, asker, job)
+    where shop_id = ${shop} and id = ${repair.id}`)
+  if (status !== 'delivered') await reconcileFittedParts(tx, asker, repair)
   // Don't ask the customer to collect his phone if "given back" was only undone: he has already come for it.
-  if ((status === 'repaired' || unfixed) && stageOf(job.status) !== 'given')
-    await writeFetchMessage(tx, shop, job, unfixed)
-  else if (stageOf(job.status) === 'ready' || job.unfixed)
-    await cancelMessages(tx, shop, 'repair_ready', job.id)
+  if ((status === 'repaired' || unfixed) && stageOf(repair.status) !== 'given')
+    await writePickupMessage(tx, shop, repair, unfixed)
+  else if (stageOf(repair.status) === 'ready' || repair.unfixed)
+    await cancelMessages(tx, shop, 'repair_ready', repair.id)
 }
 
 /** Returns whether the repair was ever finished, even if the work was resumed since. */
-export const wasFinished = async (tx: Transaction, shop: string, { id }: Job) =>
+export const wasFinished = async (tx: Transaction, shop: string, { id }: Repair) =>
   Boolean(
     await tx.find(
       sql`select 1 as finished from repair_log where shop_id = ${shop} and job_id = ${id} and to_status = 'repaired' limit 1`,
@@ -105,35 +105,36 @@ export const wasFinished = async (tx: Transaction, shop: string, { id }: Job) =>
  * Returns the amounts for the activity log when a repair is cancelled or closed as not repaired. If it was already finished, its
  * bill falls to 0.
  */
-export const lostBill = async (tx: Transaction, shop: string, job: Job) =>
-  job.party_id && stageOf(job.status) !== 'given' && (await wasFinished(tx, shop, job))
-    ? { before_paisa: job.total_paisa, amount_paisa: 0 }
+export const lostBillAmounts = async (tx: Transaction, shop: string, repair: Repair) =>
+  repair.party_id && stageOf(repair.status) !== 'given' && (await wasFinished(tx, shop, repair))
+    ? { before_paisa: repair.total_paisa, amount_paisa: 0 }
     : {}
 
 /** A stock count may have written off parts as missing that are really built into this phone. Puts them back into stock. */
-export async function findFittedParts(
+export async function reconcileFittedParts(
   tx: Transaction,
   asker: Asker,
-  { id, no, device_desc, created_at, party_id }: Job,
+  { id, no, device_desc, created_at, party_id }: Repair,
 ) {
   const { shop } = asker
-  if (party_id) await takeKeptParts(tx, shop, id, party_id)
-  const why = `${no}: ${device_desc}`
+  if (party_id) await applyReservations(tx, shop, id, party_id)
+  const reason = `${no}: ${device_desc}`
   const parts = await tx.list<Record<'fitted' | 'found' | 'short', number> & { item: string }>(sql`
     with fitted as (
       select part.item_id, sum(part.qty)::int as qty from ${fittedParts} where job.shop_id = ${shop} and job.id = ${id} group by 1
     ),
     found as (select item_id, qty from found_part where shop_id = ${shop} and job_id = ${id})
-    select item.id as item, coalesce(fitted.qty, 0) as fitted, coalesce(found.qty, 0) as found, ${fittedPieces} - item.qty as short
+    select item.id as item, coalesce(fitted.qty, 0) as fitted, coalesce(found.qty, 0) as found, ${fittedPiecesSql} - item.qty as short
     from fitted full join found using (item_id) join item on item.shop_id = ${shop} and item.id = item_id
     order by item.id`)
-  for (const { item, fitted, found, short } of parts) {
-    const [gone, missing] = [found - fitted, Math.min(fitted - found, short)]
-    if (gone > 0) await writeOffPieces(tx, asker, { item, qty: gone, why })
-    const more = missing > 0 ? await undoLosses(tx, asker, { item, qty: missing, since: created_at, why }) : 0
-    if (gone > 0 || more)
+  for (const { item, fitted, found: restoredBefore, short: shortage } of parts) {
+    const [removed, missing] = [restoredBefore - fitted, Math.min(fitted - restoredBefore, shortage)]
+    if (removed > 0) await writeOffPieces(tx, asker, { item, qty: removed, reason })
+    const restoredNow =
+      missing > 0 ? await undoLosses(tx, asker, { item, qty: missing, since: created_at, reason }) : 0
+    if (removed > 0 || restoredNow)
       await tx.run(sql`
-        insert into found_part (shop_id, job_id, item_id, qty) values (${shop}, ${id}, ${item}, ${Math.min(found, fitted) + more})
+        insert into found_part (shop_id, job_id, item_id, qty) values (${shop}, ${id}, ${item}, ${Math.min(restoredBefore, fitted) + restoredNow})
         on conflict (shop_id, job_id, item_id) do update set qty = excluded.qty`)
   }
 }
@@ -142,52 +143,52 @@ export async function findFittedParts(
  * Uses a customer's reservations for the parts that were built into his phone. `kept_part` stores which reservations were used,
  * so that they can be restored.
  */
-async function takeKeptParts(tx: Transaction, shop: string, id: string, owner: string) {
+async function applyReservations(tx: Transaction, shop: string, repairId: string, customer: string) {
   const parts = await tx.list<
-    Record<'fitted' | 'others', number> & { item: string; reservations: Taken[]; has_parts: boolean }
+    Record<'fitted' | 'others', number> & { item: string; reservations: TakenPieces[]; has_parts: boolean }
   >(sql`
     with fitted as (
       select part.item_id, sum(part.qty)::int as qty from ${fittedParts}
-      where job.shop_id = ${shop} and job.id = ${id} and part.item_id is not null group by 1
+      where job.shop_id = ${shop} and job.id = ${repairId} and part.item_id is not null group by 1
     ),
-    kept as (select item_id, others, reservations from kept_part where shop_id = ${shop} and job_id = ${id})
+    kept as (select item_id, others, reservations from kept_part where shop_id = ${shop} and job_id = ${repairId})
     select item_id as item, coalesce(qty, 0) as fitted, coalesce(others, 0) as others, coalesce(reservations, '[]') as reservations,
-      (select ${hasItsParts} from repair_job job where shop_id = ${shop} and id = ${id}) as has_parts
+      (select ${arePartsFittedSql} from repair_job job where shop_id = ${shop} and id = ${repairId}) as has_parts
     from fitted full join kept using (item_id) order by item_id`)
   for (const { item, fitted, others, reservations, has_parts } of parts) {
-    const back = piecesIn(await giveBackToReservations(tx, shop, reservations))
+    const returned = countPieces(await giveBackToReservations(tx, shop, reservations))
     // The parts in the phone that came from no reservation, or from one that was released in the meantime.
-    const unkept = others + piecesIn(reservations) - back
-    const wanted = Math.max(Math.min(back, fitted), fitted - unkept)
-    const taken = wanted > 0 ? await takeFromReservations(tx, shop, item, owner, wanted) : []
+    const unreserved = others + countPieces(reservations) - returned
+    const qtyToTake = Math.max(Math.min(returned, fitted), fitted - unreserved)
+    const taken = qtyToTake > 0 ? await takeFromReservations(tx, shop, item, customer, qtyToTake) : []
     await tx.run(sql`
       insert into kept_part (shop_id, job_id, item_id, others, reservations)
-      values (${shop}, ${id}, ${item}, ${has_parts ? fitted - piecesIn(taken) : unkept}, ${JSON.stringify(taken)}::jsonb)
+      values (${shop}, ${repairId}, ${item}, ${has_parts ? fitted - countPieces(taken) : unreserved}, ${JSON.stringify(taken)}::jsonb)
       on conflict (shop_id, job_id, item_id) do update set others = excluded.others, reservations = excluded.reservations`)
   }
 }
 
-const piecesIn = (taken: Taken[]) => sumOf(taken, ({ qty }) => qty)
+const countPieces = (taken: TakenPieces[]) => sumOf(taken, ({ qty }) => qty)
 
 // Tells the customer that his phone is ready. The message has no amount, because the bill may still change.
-async function writeFetchMessage(
+async function writePickupMessage(
   tx: Transaction,
   shop: string,
-  { id, no, party_id, device_desc }: Job,
+  { id, no, party_id, device_desc }: Repair,
   unfixed: boolean,
 ) {
   if (!party_id) return
   const { phone, ...customer } = await readKhata(tx, shop, party_id)
   if (!phone) return
-  const { language, shopName, words, nameOf } = await readVoice(tx, shop)
-  const inUrdu = unfixed
+  const { language, shopName, words, nameOf } = await readMessageLocale(tx, shop)
+  const urduText = unfixed
     ? `معذرت، آپ کا ${device_desc} (${no}) ٹھیک نہیں ہو سکا۔ ${shopName} سے واپس لے جائیں۔`
     : `آپ کا ${device_desc} (${no}) ٹھیک ہو گیا ہے۔ ${shopName} سے لے جائیں۔`
-  const inEnglish = unfixed
+  const englishText = unfixed
     ? `we are sorry: your ${device_desc} (${no}) could not be repaired. Please collect it from ${shopName}.`
     : `your ${device_desc} (${no}) is ready. Please collect it from ${shopName}.`
-  const body = words.letter(nameOf(customer), language === 'ur' ? inUrdu : inEnglish)
-  await writeMessage(tx, shop, {
+  const body = words.letter(nameOf(customer), language === 'ur' ? urduText : englishText)
+  await queueMessage(tx, shop, {
     topic: 'repair_ready',
     about: id,
     recipient: phone,

@@ -6,28 +6,28 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
 import { deleteDebt } from '../money/debts.ts'
 import { undoUnitMoves } from '../stock/moves.ts'
-import { type Job, readJob, setJobStatus } from './progress.ts'
+import { type Repair, readRepair, setRepairStatus } from './progress.ts'
 
 /** Reopens a repair whose phone was given back by mistake or with a wrong bill. */
 export const reopening = defineRoutes((on) => {
-  on.post('/repairs/:id/reopen', { who: ownerOrManager, once: true }, reopenJob)
+  on.post('/repairs/:id/reopen', { who: ownerOrManager, once: true }, reopenRepair)
 })
 
 /** Undoes only the closing of a repair: the advance stays paid, and the labs' charges stay owed. */
-async function reopenJob(
+async function reopenRepair(
   tx: Transaction,
   asker: Asker,
   { id, reason }: RequestTo<'POST /repairs/:id/reopen'>,
 ) {
   const { shop } = asker
-  const job = await readJob(tx, shop, id)
-  if (job.status !== 'delivered' && job.status !== 'returned_unrepaired')
-    throw new Refusal('repair_not_given_back', { no: job.no })
+  const repair = await readRepair(tx, shop, id)
+  if (repair.status !== 'delivered' && repair.status !== 'returned_unrepaired')
+    throw new Refusal('repair_not_given_back', { no: repair.no })
 
-  const why = { cause: 'void', reason } as const
-  await undoItemMoves(tx, asker, id, why)
-  await undoUnitMoves(tx, asker, id, why, 'repair_returned')
-  await reverseEntries(tx, asker, id, why, ofClosing(job))
+  const reversal = { cause: 'void', reason } as const
+  await undoItemMoves(tx, asker, id, reversal)
+  await undoUnitMoves(tx, asker, id, reversal, 'repair_returned')
+  await reverseEntries(tx, asker, id, reversal, closingEntriesSql(repair))
   await deleteDebt(tx, asker, id)
   await tx.run(
     sql`update repair_part set cost_paisa = null where shop_id = ${shop} and job_id = ${id} and cost_paisa is not null`,
@@ -36,21 +36,21 @@ async function reopenJob(
     update repair_job set paid_paisa = 0, parts_cost_paisa = 0, outside_cost_paisa = 0,
       taken_before_paisa = case status when 'delivered' then paid_paisa end
     where shop_id = ${shop} and id = ${id}`)
-  const { before, unfixed } = await tx.one<{ before: Job['status']; unfixed: boolean }>(sql`
+  const { before, unfixed } = await tx.one<{ before: Repair['status']; unfixed: boolean }>(sql`
     select to_status as before, unfixed from repair_log
-    where shop_id = ${shop} and job_id = ${id} and to_status <> ${job.status} order by seq desc limit 1`)
-  await setJobStatus(tx, asker, job, before, reason, { unfixed })
+    where shop_id = ${shop} and job_id = ${id} and to_status <> ${repair.status} order by seq desc limit 1`)
+  await setRepairStatus(tx, asker, repair, before, reason, { unfixed })
   await logActivity(tx, asker, {
     action: 'reverse',
     entity: 'repair',
-    paper: job.id,
-    ref: job.no,
-    amount_paisa: job.status === 'delivered' && job.party_id ? job.total_paisa : 0,
+    paper: repair.id,
+    ref: repair.no,
+    amount_paisa: repair.status === 'delivered' && repair.party_id ? repair.total_paisa : 0,
   })
 }
 
 /** SQL for the journal entries that closed the repair. */
-const ofClosing = ({ party_id }: Job) =>
+const closingEntriesSql = ({ party_id }: Repair) =>
   party_id
     ? sql`and exists (
         select from journal_line line where line.shop_id = entry.shop_id and line.entry_id = entry.id

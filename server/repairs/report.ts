@@ -1,15 +1,21 @@
 import type { Day } from '../../contract/days.ts'
 import { type Paisa, sumOf } from '../../contract/money.ts'
 import type { RepairStatus } from '../../contract/repairs/values.ts'
-import { listAsJson, sql, type Transaction } from '../core/database/database.ts'
+import { listViaJson, sql, type Transaction } from '../core/database/database.ts'
 import { column, figure, figures, table } from '../core/documents/content.ts'
-import { createPaper, type Paper, type Text, type Words } from '../core/documents/paper.ts'
+import { type BilingualText, createPaper, type Paper, type Text } from '../core/documents/paper.ts'
 import { exportReport } from '../core/documents/reports.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
 import { listInChunks } from '../core/pagination.ts'
-import { within } from '../core/periods.ts'
-import { jobsWithKhata, labCharges, labOfJob, ofJob, statusOn } from './job-sql.ts'
-import { ownDevice, repairStatusWords } from './words.ts'
+import { dayInPeriodSql } from '../core/periods.ts'
+import {
+  belongsToRepairSql,
+  labChargesSql,
+  labNameSql,
+  repairStatusSql,
+  repairsWithKhata,
+} from './repair-sql.ts'
+import { ownDeviceWords, repairStatusWords } from './words.ts'
 
 /** Exports the repairs that were taken in or closed in a period. Money counts on the day when a repair is closed. */
 export const repairReport = defineRoutes((on) => {
@@ -37,61 +43,62 @@ interface Row {
   lab: Paisa
 }
 
-const profitOf = (job: Row) => job.bill - job.parts - job.lab
-const isEarning = (job: Row) => job.counts && job.party_id !== null
-const summed = { total: 'sum' } as const
-const amount = (en: string, ur: string, of: (job: Row) => Paisa) => column('money', en, ur, of, summed)
+const profitOf = (row: Row) => row.bill - row.parts - row.lab
+const isBilled = (row: Row) => row.counts && row.party_id !== null
+const withTotal = { total: 'sum' } as const
+const moneyColumn = (en: string, ur: string, amountOf: (row: Row) => Paisa) =>
+  column('money', en, ur, amountOf, withTotal)
 
-const whichJob = (paper: Paper) => [
-  column('code', 'No.', 'نمبر', (job: Row) => job.no),
-  column('day', 'Date in', 'آمد', (job: Row) => job.day),
-  column('text', 'Customer', 'گاہک', (job: Row) => job.customer ?? ownDevice(paper)),
-  column('text', 'Phone', 'موبائل', (job: Row) => job.device_desc),
-  column('text', 'Repaired by', 'ٹیکنیشن', (job: Row) => job.repairer),
-  column('text', 'Status', 'حالت', (job: Row) => repairStatusWords[job.status]),
+const repairColumns = (paper: Paper) => [
+  column('code', 'No.', 'نمبر', (row: Row) => row.no),
+  column('day', 'Date in', 'آمد', (row: Row) => row.day),
+  column('text', 'Customer', 'گاہک', (row: Row) => row.customer ?? ownDeviceWords(paper)),
+  column('text', 'Phone', 'موبائل', (row: Row) => row.device_desc),
+  column('text', 'Repaired by', 'ٹیکنیشن', (row: Row) => row.repairer),
+  column('text', 'Status', 'حالت', (row: Row) => repairStatusWords[row.status]),
 ]
-const partsColumn = amount('Parts', 'پرزے', (job) => job.parts)
-const labColumn = amount('Lab', 'لیب', (job) => job.lab)
+const partsColumn = moneyColumn('Parts', 'پرزے', (row) => row.parts)
+const labColumn = moneyColumn('Lab', 'لیب', (row) => row.lab)
 
 async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GET /repairs/report'>) {
   const paper = await createPaper(tx, asker, query)
-  const isClosedThen = within(query, 'closed_on')
-  const which = sql`
+  const closedInPeriodSql = dayInPeriodSql(query, 'closed_on')
+  const idsSql = sql`
     select id from repair_job
-    where shop_id = ${asker.shop} and (${within(query)} or ${isClosedThen}) order by day, no`
-  const jobs = await listInChunks(tx, which, (ids) =>
-    listAsJson<Row>(
+    where shop_id = ${asker.shop} and (${dayInPeriodSql(query)} or ${closedInPeriodSql}) order by day, no`
+  const rows = await listInChunks(tx, idsSql, (ids) =>
+    listViaJson<Row>(
       tx,
       sql`
-    select repair_job.no, repair_job.day, closed_on, ${statusOn(asker.day)} as status, repair_job.party_id,
+    select repair_job.no, repair_job.day, closed_on, ${repairStatusSql(asker.day)} as status, repair_job.party_id,
       party.name as customer, party.phone, device_desc,
-      coalesce(${labOfJob}, (select name from app_user where id = technician_id)) as repairer,
-      coalesce(${isClosedThen} and status <> 'cancelled', false) as counts,
+      coalesce(${labNameSql}, (select name from app_user where id = technician_id)) as repairer,
+      coalesce(${closedInPeriodSql} and status <> 'cancelled', false) as counts,
       case when status = 'cancelled' then 0 else coalesce(nullif(total_paisa, 0), estimate_paisa) end as expected,
       case when status = 'cancelled' then 0 else advance_paisa end as advance,
       case when status = 'delivered' then total_paisa else 0 end as bill,
-      coalesce(due_paisa, 0) as due, parts_cost_paisa as parts, ${labCharges} + outside_cost_paisa as lab
-    from ${jobsWithKhata}
+      coalesce(due_paisa, 0) as due, parts_cost_paisa as parts, ${labChargesSql} + outside_cost_paisa as lab
+    from ${repairsWithKhata}
     where repair_job.shop_id = ${asker.shop} and repair_job.id = any(${ids}::uuid[])
     order by repair_job.day, repair_job.no`,
     ),
   )
-  const parts = await tx.list<{ description: string; qty: number; billed: Paisa; cost: Paisa }>(sql`
+  const usedParts = await tx.list<{ description: string; qty: number; billed: Paisa; cost: Paisa }>(sql`
     select description, sum(qty) as qty, coalesce(sum(cost_paisa), 0)::bigint as cost,
       coalesce(sum(qty * unit_price_paisa) filter (where party_id is not null), 0)::bigint as billed
-    from repair_job join repair_part part on ${ofJob('part')}
-    where repair_job.shop_id = ${asker.shop} and status = 'delivered' and ${isClosedThen}
+    from repair_job join repair_part part on ${belongsToRepairSql('part')}
+    where repair_job.shop_id = ${asker.shop} and status = 'delivered' and ${closedInPeriodSql}
     group by description order by qty desc, description`)
 
-  const closed = jobs.filter(isEarning)
-  const own = jobs.filter((job) => job.counts && !job.party_id)
-  const others = jobs.filter((job) => !job.counts)
+  const billedRepairs = rows.filter(isBilled)
+  const ownRepairs = rows.filter((row) => row.counts && !row.party_id)
+  const otherRepairs = rows.filter((row) => !row.counts)
   // Cancelled repairs are listed with a line through them, and left out of the totals.
-  const kept = jobs.filter((job) => job.status !== 'cancelled')
-  const owing = closed.filter((job) => job.due > 0)
-  const profit = sumOf(closed, profitOf)
-  const inAll = (en: string, ur: string, of: (job: Row) => Paisa) =>
-    figure('money', en, ur, sumOf(closed, of))
+  const liveRepairs = rows.filter((row) => row.status !== 'cancelled')
+  const unpaidRepairs = billedRepairs.filter((row) => row.due > 0)
+  const profit = sumOf(billedRepairs, profitOf)
+  const totalFigure = (en: string, ur: string, amountOf: (row: Row) => Paisa) =>
+    figure('money', en, ur, sumOf(billedRepairs, amountOf))
   return exportReport(paper, {
     file: 'repairs',
     title: { en: 'Shop repairs', ur: 'دکان کی مرمت' },
@@ -99,77 +106,81 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
     period: query,
     content: [
       figures([
-        figure('count', 'Jobs', 'کام', kept.length),
-        inAll('Bills', 'بل', (job) => job.bill),
-        inAll('Parts', 'پرزے', (job) => job.parts),
-        inAll('Lab charges', 'لیب کا خرچ', (job) => job.lab),
-        inAll('Profit', 'منافع', profitOf),
-        inAll('Udhaar', 'ادھار', (job) => job.due),
+        figure('count', 'Jobs', 'کام', liveRepairs.length),
+        totalFigure('Bills', 'بل', (row) => row.bill),
+        totalFigure('Parts', 'پرزے', (row) => row.parts),
+        totalFigure('Lab charges', 'لیب کا خرچ', (row) => row.lab),
+        totalFigure('Profit', 'منافع', profitOf),
+        totalFigure('Udhaar', 'ادھار', (row) => row.due),
       ]),
       table(
-        closed,
+        billedRepairs,
         [
-          ...whichJob(paper),
-          amount('Bill', 'بل', (job) => job.bill),
+          ...repairColumns(paper),
+          moneyColumn('Bill', 'بل', (row) => row.bill),
           // Leave out the part of an advance that the customer gets back.
-          amount('Paid', 'ادا', (job) => job.bill - job.due),
-          amount('Udhaar', 'ادھار', (job) => job.due),
+          moneyColumn('Paid', 'ادا', (row) => row.bill - row.due),
+          moneyColumn('Udhaar', 'ادھار', (row) => row.due),
           partsColumn,
           labColumn,
-          amount('Profit', 'منافع', profitOf),
+          moneyColumn('Profit', 'منافع', profitOf),
         ],
         { title: { en: 'Given back', ur: 'واپس دیے' } },
       ),
-      others.length > 0 &&
+      otherRepairs.length > 0 &&
         table(
-          others,
+          otherRepairs,
           [
-            ...whichJob(paper),
-            amount('Bill or estimate', 'بل یا اندازہ', (job) => job.expected),
-            amount('Advance', 'ایڈوانس', (job) => job.advance),
+            ...repairColumns(paper),
+            moneyColumn('Bill or estimate', 'بل یا اندازہ', (row) => row.expected),
+            moneyColumn('Advance', 'ایڈوانس', (row) => row.advance),
             labColumn,
           ],
           {
             title: { en: 'Not given back in these days', ur: 'ان دنوں میں واپس نہیں ہوئے' },
-            look: (job) => job.status === 'cancelled' && 'gone',
+            look: (row) => row.status === 'cancelled' && 'gone',
           },
         ),
-      own.length > 0 &&
+      ownRepairs.length > 0 &&
         table(
-          own,
+          ownRepairs,
           [
-            ...whichJob(paper),
+            ...repairColumns(paper),
             partsColumn,
             labColumn,
-            amount('Added to its cost', 'لاگت میں شامل', (job) => job.parts + job.lab),
+            moneyColumn('Added to its cost', 'لاگت میں شامل', (row) => row.parts + row.lab),
           ],
           { title: { en: "The shop's own devices", ur: 'دکان کے اپنے موبائل' } },
         ),
-      splitBy(kept, { en: 'By status', ur: 'حالت کے حساب سے' }, (job) => repairStatusWords[job.status]),
-      splitBy(
-        kept,
-        { en: 'By technician or lab', ur: 'ٹیکنیشن یا لیب کے حساب سے' },
-        (job) => job.repairer ?? inTheShop,
+      breakdownTable(
+        liveRepairs,
+        { en: 'By status', ur: 'حالت کے حساب سے' },
+        (row) => repairStatusWords[row.status],
       ),
-      owing.length > 0 &&
+      breakdownTable(
+        liveRepairs,
+        { en: 'By technician or lab', ur: 'ٹیکنیشن یا لیب کے حساب سے' },
+        (row) => row.repairer ?? inShopWords,
+      ),
+      unpaidRepairs.length > 0 &&
         table(
-          groups(owing, (job) => job.party_id),
+          groupBy(unpaidRepairs, (row) => row.party_id),
           [
-            column('text', 'Customer', 'گاہک', ([job]) => job!.customer),
-            column('call', 'Mobile', 'موبائل نمبر', ([job]) => job!.phone),
-            column('text', 'Jobs', 'کام', (his) => his.map((job) => job.no).join(', ')),
-            column('money', 'Udhaar', 'ادھار', (his) => sumOf(his, (job) => job.due), summed),
+            column('text', 'Customer', 'گاہک', ([row]) => row!.customer),
+            column('call', 'Mobile', 'موبائل نمبر', ([row]) => row!.phone),
+            column('text', 'Jobs', 'کام', (rows) => rows.map((row) => row.no).join(', ')),
+            column('money', 'Udhaar', 'ادھار', (rows) => sumOf(rows, (row) => row.due), withTotal),
           ],
           { title: { en: 'Customers still owing', ur: 'جن گاہکوں پر باقی ہے' } },
         ),
-      parts.length > 0 &&
+      usedParts.length > 0 &&
         table(
-          parts,
+          usedParts,
           [
             column('text', 'Part', 'پرزہ', (part) => part.description),
-            column('count', 'Qty', 'تعداد', (part) => part.qty, summed),
-            column('money', 'Billed', 'بل میں', (part) => part.billed, summed),
-            column('money', 'Cost', 'لاگت', (part) => part.cost, summed),
+            column('count', 'Qty', 'تعداد', (part) => part.qty, withTotal),
+            column('money', 'Billed', 'بل میں', (part) => part.billed, withTotal),
+            column('money', 'Cost', 'لاگت', (part) => part.cost, withTotal),
           ],
           { title: { en: 'Parts used', ur: 'لگے ہوئے پرزے' } },
         ),
@@ -187,33 +198,34 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
   })
 }
 
-const inTheShop: Words = { en: 'In the shop', ur: 'دکان میں' }
+const inShopWords: BilingualText = { en: 'In the shop', ur: 'دکان میں' }
 
-function splitBy(jobs: Row[], title: Words, nameOf: (job: Row) => Text) {
-  const earned = (of: (job: Row) => Paisa) => (some: Row[]) => sumOf(some.filter(isEarning), of)
+function breakdownTable(rows: Row[], title: BilingualText, nameOf: (row: Row) => Text) {
+  const sumOfBilled = (amountOf: (row: Row) => Paisa) => (rows: Row[]) =>
+    sumOf(rows.filter(isBilled), amountOf)
   return (
-    jobs.length > 0 &&
+    rows.length > 0 &&
     table(
-      groups(jobs, nameOf),
+      groupBy(rows, nameOf),
       [
-        column('text', 'Name', 'نام', ([job]) => nameOf(job!)),
-        column('count', 'Jobs', 'کام', (some) => some.length, summed),
+        column('text', 'Name', 'نام', ([row]) => nameOf(row!)),
+        column('count', 'Jobs', 'کام', (rows) => rows.length, withTotal),
         column(
           'money',
           'Bills',
           'بل',
-          earned((job) => job.bill),
-          summed,
+          sumOfBilled((row) => row.bill),
+          withTotal,
         ),
-        column('money', 'Profit', 'منافع', earned(profitOf), summed),
+        column('money', 'Profit', 'منافع', sumOfBilled(profitOf), withTotal),
       ],
       { title },
     )
   )
 }
 
-function groups(jobs: Row[], keyOf: (job: Row) => unknown): Row[][] {
-  const found = new Map<unknown, Row[]>()
-  for (const job of jobs) found.get(keyOf(job))?.push(job) ?? found.set(keyOf(job), [job])
-  return [...found.values()]
+function groupBy(rows: Row[], keyOf: (row: Row) => unknown): Row[][] {
+  const rowsByKey = new Map<unknown, Row[]>()
+  for (const row of rows) rowsByKey.get(keyOf(row))?.push(row) ?? rowsByKey.set(keyOf(row), [row])
+  return [...rowsByKey.values()]
 }

@@ -1,6 +1,6 @@
 import { type Paisa, toPaisa } from '../../contract/money.ts'
 import type { RepairStatus } from '../../contract/repairs/values.ts'
-import { accountFor } from '../books/cash-accounts.ts'
+import { findOrCreateCashAccount } from '../books/cash-accounts.ts'
 import { credit, debit, postEntry } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
@@ -9,8 +9,16 @@ import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/htt
 import { createDebt } from '../money/debts.ts'
 import { recordUnitEvents } from '../stock/moves.ts'
 import { readUnit } from '../stock/units.ts'
-import { tripsWithLab } from './job-sql.ts'
-import { documentOf, entryOf, type Job, readJob, readOpenJob, refuseAtLab, setJobStatus } from './progress.ts'
+import {
+  type Repair,
+  readOpenRepair,
+  readRepair,
+  refuseIfAtLab,
+  repairDocument,
+  repairEntry,
+  setRepairStatus,
+} from './progress.ts'
+import { tripsWithLab } from './repair-sql.ts'
 
 /** Sends phones to outside labs and takes them back. Only the lab's final charge is posted, not its quote. */
 export const trips = defineRoutes((on) => {
@@ -21,8 +29,8 @@ export const trips = defineRoutes((on) => {
 
 async function sendToLab(tx: Transaction, asker: Asker, request: RequestTo<'POST /repairs/:id/lab'>) {
   const { shop, day, at, user } = asker
-  const job = await readOpenJob(tx, shop, request.id)
-  refuseAtLab(job)
+  const repair = await readOpenRepair(tx, shop, request.id)
+  refuseIfAtLab(repair)
   const lab = await tx.read<{ name: string; is_lab: boolean }>(sql`
     select name, 'technician' = any(kinds) as is_lab from party where shop_id = ${shop} and id = ${request.lab_party_id}`)
   if (!lab.is_lab) throw new Refusal('not_a_lab', { name: lab.name })
@@ -30,11 +38,11 @@ async function sendToLab(tx: Transaction, asker: Asker, request: RequestTo<'POST
   const trip = await tx.one<{ id: string }>(sql`
     insert into lab_trip (shop_id, job_id, lab_party_id, job_status_before, unfixed_before, problem, notes, quoted_cost_paisa,
       sent_on, expected_back, user_id, created_at)
-    values (${shop}, ${job.id}, ${request.lab_party_id}, ${job.status}, ${job.unfixed}, ${request.problem}, ${request.notes},
+    values (${shop}, ${repair.id}, ${request.lab_party_id}, ${repair.status}, ${repair.unfixed}, ${request.problem}, ${request.notes},
       ${toPaisa(request.quoted_cost)}, ${day}, ${request.expected_back ?? null}, ${user.id}, ${at})
     returning id`)
-  await setJobStatus(tx, asker, job, 'in_progress', noteOf(`→ ${lab.name}`, request.notes))
-  await logActivity(tx, asker, { action: 'update', entity: 'repair', paper: job.id, ref: job.no })
+  await setRepairStatus(tx, asker, repair, 'in_progress', formatNote(`→ ${lab.name}`, request.notes))
+  await logActivity(tx, asker, { action: 'update', entity: 'repair', paper: repair.id, ref: repair.no })
   return trip
 }
 
@@ -43,57 +51,67 @@ async function takeBackFromLab(
   asker: Asker,
   { id, trip_id, outcome, note, ...request }: RequestTo<'POST /repairs/:id/lab/:trip_id/back'>,
 ) {
-  const job = await readJob(tx, asker.shop, id)
+  const repair = await readRepair(tx, asker.shop, id)
   const trip = await readOpenTrip(tx, asker.shop, id, trip_id)
   const [charge, paid] = [toPaisa(request.final_cost), toPaisa(request.paid_now)]
   await tx.run(sql`
     update lab_trip set status = 'back', back_on = ${asker.day}, outcome = ${outcome}, back_note = ${note},
       final_cost_paisa = ${charge}, paid_now_paisa = ${paid}
     where shop_id = ${asker.shop} and id = ${trip_id}`)
-  if (charge || paid) await bookCharge(tx, asker, job, trip, charge, paid)
+  if (charge || paid) await bookLabCharge(tx, asker, repair, trip, charge, paid)
   const status = outcome === 'fixed' ? 'repaired' : 'in_progress'
-  await setJobStatus(
+  await setRepairStatus(
     tx,
     asker,
-    job,
+    repair,
     status,
-    noteOf(`${outcome === 'fixed' ? '✓' : '✗'} ${trip.lab_name}`, note),
+    formatNote(`${outcome === 'fixed' ? '✓' : '✗'} ${trip.lab_name}`, note),
   )
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'repair',
-    paper: job.id,
-    ref: job.no,
+    paper: repair.id,
+    ref: repair.no,
     amount_paisa: charge,
   })
 }
 
 /** Posts the lab's charge. For a customer's phone, it stays in the account `suspense` until the repair is closed. */
-async function bookCharge(tx: Transaction, asker: Asker, job: Job, trip: Trip, charge: Paisa, paid: Paisa) {
+async function bookLabCharge(
+  tx: Transaction,
+  asker: Asker,
+  repair: Repair,
+  trip: Trip,
+  charge: Paisa,
+  paid: Paisa,
+) {
   const party = trip.lab_party_id
   const khata = { party, movement: 'other' } as const
-  if (job.device_id && charge) {
-    const unit = await readUnit(tx, asker.shop, job.device_id)
+  if (repair.device_id && charge) {
+    const unit = await readUnit(tx, asker.shop, repair.device_id)
     await recordUnitEvents(tx, asker, [
       {
         unit,
         type: 'note',
-        document: documentOf(job),
+        document: repairDocument(repair),
         changes: { cost_paisa: unit.cost_paisa + charge },
         amount_paisa: charge,
         data: { note: `Lab: ${trip.lab_name}` },
       },
     ])
   }
-  await postEntry(tx, asker, entryOf(job, party), [
-    debit(job.device_id ? { unit: job.device_id } : 'suspense', charge),
+  await postEntry(tx, asker, repairEntry(repair, party), [
+    debit(repair.device_id ? { unit: repair.device_id } : 'suspense', charge),
     credit(khata, charge),
     debit(khata, paid),
-    credit({ cash: await accountFor(tx, asker.shop, asker.day, null), reason: 'repair_parts' }, paid),
+    credit(
+      { cash: await findOrCreateCashAccount(tx, asker.shop, asker.day, null), reason: 'repair_parts' },
+      paid,
+    ),
   ])
   await createDebt(tx, asker, {
     type: 'lab',
-    document: { id: trip.id, no: job.no },
+    document: { id: trip.id, no: repair.no },
     party,
     amount_paisa: charge - paid,
   })
@@ -104,18 +122,18 @@ async function cancelTrip(
   asker: Asker,
   { id, trip_id, reason }: RequestTo<'POST /repairs/:id/lab/:trip_id/cancel'>,
 ) {
-  const job = await readJob(tx, asker.shop, id)
+  const repair = await readRepair(tx, asker.shop, id)
   const trip = await readOpenTrip(tx, asker.shop, id, trip_id)
   await tx.run(sql`
     update lab_trip set status = 'cancelled', cancel_reason = ${reason} where shop_id = ${asker.shop} and id = ${trip_id}`)
-  await setJobStatus(tx, asker, job, trip.job_status_before, noteOf(trip.lab_name, reason), {
+  await setRepairStatus(tx, asker, repair, trip.job_status_before, formatNote(trip.lab_name, reason), {
     unfixed: trip.unfixed_before,
   })
-  await logActivity(tx, asker, { action: 'update', entity: 'repair', paper: job.id, ref: job.no })
+  await logActivity(tx, asker, { action: 'update', entity: 'repair', paper: repair.id, ref: repair.no })
 }
 
 /** The note in the repair's history: only names and typed text, because users read it in three languages. */
-const noteOf = (lab: string, typed: string | null) => (typed ? `${lab}: ${typed}` : lab)
+const formatNote = (labName: string, text: string | null) => (text ? `${labName}: ${text}` : labName)
 
 interface Trip {
   id: string
@@ -125,10 +143,10 @@ interface Trip {
   unfixed_before: boolean
 }
 
-async function readOpenTrip(tx: Transaction, shop: string, job: string, id: string): Promise<Trip> {
+async function readOpenTrip(tx: Transaction, shop: string, repairId: string, tripId: string): Promise<Trip> {
   const trip = await tx.read<Trip & { status: string }>(sql`
     select trip.id, lab_party_id, lab.name as lab_name, job_status_before, unfixed_before, trip.status from ${tripsWithLab}
-    where trip.shop_id = ${shop} and job_id = ${job} and trip.id = ${id}`)
+    where trip.shop_id = ${shop} and job_id = ${repairId} and trip.id = ${tripId}`)
   if (trip.status !== 'at_lab') throw new Refusal('trip_over')
   return trip
 }

@@ -1,7 +1,7 @@
 import type { FaultCode } from '../../contract/repairs/jobs.ts'
 import type { ReceivedItem, RepairStatus } from '../../contract/repairs/values.ts'
 import { adaptToGoods } from '../../contract/words/other-goods.ts'
-import type { Paper, Words } from '../core/documents/paper.ts'
+import type { BilingualText, Paper } from '../core/documents/paper.ts'
 
 /** The faults that phones come in with, most common first. Repairs store the codes, so never change one. */
 export const faultCodes: FaultCode[] = [
@@ -22,24 +22,24 @@ export const faultCodes: FaultCode[] = [
   { code: 'software', en: 'Software', ur: 'سافٹ ویئر' },
 ]
 
-export const faultOf = (code: string): FaultCode =>
+export const faultFromCode = (code: string): FaultCode =>
   faultCodes.find((fault) => fault.code === code) ?? { code, en: code, ur: code }
 
-export const joinWords = (all: Words[]): Words => ({
-  en: all.map(({ en }) => en).join(', '),
-  ur: all.map(({ ur }) => ur).join('، '),
+export const joinWords = (words: BilingualText[]): BilingualText => ({
+  en: words.map(({ en }) => en).join(', '),
+  ur: words.map(({ ur }) => ur).join('، '),
 })
 
 /** Joins the chosen faults and the typed one in one line. */
-export const problemOf = ({
+export const describeProblem = ({
   fault_codes,
   fault_text,
 }: {
   fault_codes: string[]
   fault_text: string | null
-}) => joinWords([...fault_codes, ...(fault_text ? [fault_text] : [])].map(faultOf))
+}) => joinWords([...fault_codes, ...(fault_text ? [fault_text] : [])].map(faultFromCode))
 
-export const receivedWords: Record<ReceivedItem, Words> = {
+export const receivedItemWords: Record<ReceivedItem, BilingualText> = {
   sim: { en: 'SIM', ur: 'سم' },
   memory_card: { en: 'Memory card', ur: 'میموری کارڈ' },
   cover: { en: 'Cover', ur: 'کور' },
@@ -48,7 +48,7 @@ export const receivedWords: Record<ReceivedItem, Words> = {
   earphones: { en: 'Earphones', ur: 'ہینڈ فری' },
 }
 
-export const repairStatusWords: Record<RepairStatus, Words> = {
+export const repairStatusWords: Record<RepairStatus, BilingualText> = {
   received: { en: 'Received', ur: 'موصول' },
   diagnosed: { en: 'Diagnosed', ur: 'جانچ ہو گئی' },
   in_progress: { en: 'In progress', ur: 'کام جاری' },
@@ -60,5 +60,5 @@ export const repairStatusWords: Record<RepairStatus, Words> = {
   cancelled: { en: 'Deleted', ur: 'ڈیلیٹ شدہ' },
 }
 
-export const ownDevice = ({ goods }: Paper): Words =>
+export const ownDeviceWords = ({ goods }: Paper): BilingualText =>
   adaptToGoods({ en: "Shop's own device", ur: 'دکان کا اپنا موبائل' }, goods)

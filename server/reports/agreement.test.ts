@@ -4,7 +4,7 @@ import type { Api } from '../../contract/api.ts'
 import { addDays, type Day } from '../../contract/days.ts'
 import type { ExpenseCategory } from '../../contract/ledger/expenses.ts'
 import { sumOf, toPaisa, toRupees } from '../../contract/money.ts'
-import { heldStatuses } from '../../contract/stock/values.ts'
+import { stockPageStatuses } from '../../contract/stock/values.ts'
 import { expectOk } from '../testing/goods.ts'
 import { type ByHand, readByHand } from '../testing/history/by-hand.ts'
 import { simulateHistory } from '../testing/history/history.ts'
@@ -647,7 +647,7 @@ async function proveHome({ read, same, onPaper, byHand, period }: Desk) {
   const status = await read('/devices/stock-status')
   same('all goods', now.inventory, home.stock_value_cost, status.value_cost)
   const { on_hand } = status.units
-  const listed = await read('/devices', `statuses=${heldStatuses}&limit=1000`)
+  const listed = await read('/devices', `statuses=${stockPageStatuses}&limit=1000`)
   const { alerts } = await read('/reports/overview')
   same(
     'phones on hand',

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { addParty, enterPhone, expectOk, sell, unitAt } from '../testing/goods.ts'
 import { startShop, type TestUser } from '../testing/shop.ts'
-import { codeOfBill, codeOfJob } from '../trade/paper/codes.ts'
+import { receiptCode, repairSlipCode } from '../trade/paper/codes.ts'
 
 test('a code that the shop does not know is an answer, so that it can be added', async () => {
   const { hire } = await startShop()
@@ -30,11 +30,11 @@ test('what belongs to another branch is not taken for a paper of the same number
   const lookUp = async (user: TestUser, code: string) =>
     (await user.get(`/barcodes/lookup?code=${code}`)).body
   expect(await lookUp(owner, `IMEI1: ${phone.imei1}/01`)).toMatchObject({ device: { id: phone.id } })
-  const receipt = codeOfBill({ ...sold, public_token: '' })
-  expect(await lookUp(owner, codeOfJob(ours))).toMatchObject({ kind: 'repair', repair: { id: ours.id } })
-  expect((await owner.get(`/repairs?q=${codeOfJob(ours)}`)).body).toMatchObject([{ id: ours.id }])
+  const receipt = receiptCode({ ...sold, public_token: '' })
+  expect(await lookUp(owner, repairSlipCode(ours))).toMatchObject({ kind: 'repair', repair: { id: ours.id } })
+  expect((await owner.get(`/repairs?q=${repairSlipCode(ours)}`)).body).toMatchObject([{ id: ours.id }])
   expect(await lookUp(owner, receipt)).toMatchObject({ kind: 'sale', sale: { id: sold.id } })
-  for (const code of [codeOfJob(ours), receipt, phone.imei1, sold.lines[0]!.imei1!])
+  for (const code of [repairSlipCode(ours), receipt, phone.imei1, sold.lines[0]!.imei1!])
     expect(await lookUp(branch.owner, code), code).toMatchObject({ kind: 'none', in_branch: 'Bilal Mobiles' })
   const stranger = await startShop()
   expect((await lookUp(stranger.owner, receipt)).in_branch).toBeUndefined()

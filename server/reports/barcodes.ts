@@ -1,13 +1,19 @@
 import type { BarcodeLookup } from '../../contract/reports/barcodes.ts'
 import { isOnShelf, serialKey } from '../../contract/stock/values.ts'
-import { bareCode } from '../../contract/typed/imeis.ts'
-import { heldPieces, isListed } from '../accessories/item-sql.ts'
+import { extractScannedImei } from '../../contract/typed/imeis.ts'
+import { heldPiecesSql, isItemListedSql } from '../accessories/item-sql.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
-import { displayStatus, holdsNumber, isKnown, onHand, onShelf } from '../stock/unit-sql.ts'
-import { findInBranch } from '../stock/units.ts'
-import { documentNumberFromCode, findBranchOfPaper, findSaleOf } from '../trade/paper/codes.ts'
+import {
+  displayStatusSql,
+  holdsNumberSql,
+  isNotRemovedSql,
+  isOnShelfSql,
+  isOwnedByShopSql,
+} from '../stock/unit-sql.ts'
+import { findBranchWithUnit } from '../stock/units.ts'
+import { documentNumberFromCode, findBranchByCode, findSaleByNumber } from '../trade/paper/codes.ts'
 
 export const barcodes = defineRoutes((on) => {
   on.get('/barcodes/lookup', { who: shopStaff }, lookUp)
@@ -22,7 +28,7 @@ async function lookUp(
   { code: typed }: RequestTo<'GET /barcodes/lookup'>,
 ): Promise<BarcodeLookup> {
   const { shop } = asker
-  const code = bareCode(typed)
+  const code = extractScannedImei(typed)
   const paper = await documentNumberFromCode(tx, shop, code)
   const found =
     (await findUnit(tx, shop, code)) ??
@@ -48,8 +54,8 @@ type Found = Partial<BarcodeLookup> | undefined
 
 async function findInOtherBranch(tx: Transaction, asker: Asker, code: string): Promise<Found> {
   const branch =
-    (await findInBranch(tx, asker, [serialKey(code)], sql`(${onHand} or status = 'sold')`)) ??
-    (await findBranchOfPaper(tx, asker, code))
+    (await findBranchWithUnit(tx, asker, [serialKey(code)], sql`(${isOwnedByShopSql} or status = 'sold')`)) ??
+    (await findBranchByCode(tx, asker, code))
   return branch && { in_branch: branch.name }
 }
 
@@ -64,17 +70,17 @@ async function findUnit(
   // The manufacturer's barcode is the same on every box of a model. It identifies a unit only if no other unit on the shelf has
   // it.
   const hits = byItsBox
-    ? sql`select (array_agg(id))[1] as id, 'Maker''s barcode' as matched ${own} and manufacturer_code = ${code} and ${onShelf} having count(*) = 1`
+    ? sql`select (array_agg(id))[1] as id, 'Maker''s barcode' as matched ${own} and manufacturer_code = ${code} and ${isOnShelfSql} having count(*) = 1`
     : sql`
       select id, 'IMEI' as matched ${own} and imei1 = ${key} and imei1 ~ '^[0-9]{15}$'
       union all select id, 'IMEI 2' ${own} and imei2 = ${key}
       union all select id, 'Serial' ${own} and serial_key = ${key}
       union all select id, 'Barcode' ${own} and barcode = ${code.toUpperCase()}`
   const unit = await tx.find<NonNullable<BarcodeLookup['device']> & { status: string; matched: string }>(sql`
-    select device.id, imei1, ${displayStatus} as status, matched, (select name from brand where id = brand_id) as brand_name,
+    select device.id, imei1, ${displayStatusSql} as status, matched, (select name from brand where id = brand_id) as brand_name,
       (select name from model where id = model_id) as model_name
     from (${hits}) hit, lateral (select * from device where shop_id = ${shop} and id = hit.id offset 0) device
-    where ${isKnown} order by ${holdsNumber} desc, came_in_at desc, matched desc limit 1`)
+    where ${isNotRemovedSql} order by ${holdsNumberSql} desc, came_in_at desc, matched desc limit 1`)
   if (!unit) return
   const { status, matched, ...device } = unit
   return { kind: 'device', matched, device, ...(isOnShelf(status) ? { sellable: true } : { status }) }
@@ -82,13 +88,13 @@ async function findUnit(
 
 async function findItem(tx: Transaction, shop: string, code: string): Promise<Found> {
   const hit = await tx.find<NonNullable<BarcodeLookup['item']> & { matched: string; free: number }>(sql`
-    select item.id, name, name_ur, variant, sku, qty, rupees(price_paisa) as price, qty - ${heldPieces()} as free, matched
+    select item.id, name, name_ur, variant, sku, qty, rupees(price_paisa) as price, qty - ${heldPiecesSql()} as free, matched
     from (
       select id, 'Barcode' as matched from item where shop_id = ${shop} and barcode = ${code}
       union all select id, 'Code' from item where shop_id = ${shop} and sku = ${code}
       union all select item_id, 'Dealer''s code' from item_supplier_code where shop_id = ${shop} and upper(sku) = ${code}
     ) hit, lateral (select * from item where shop_id = ${shop} and id = hit.id offset 0) item
-    where ${isListed} order by matched, qty desc limit 1`)
+    where ${isItemListedSql} order by matched, qty desc limit 1`)
   if (!hit) return
   const { matched, free, ...item } = hit
   const sellable = free > 0 || (await readShopSettings(tx, shop)).item_prefs.allow_negative_stock
@@ -105,6 +111,6 @@ async function findRepair(tx: Transaction, shop: string, no: string): Promise<Fo
 async function findSale(tx: Transaction, shop: string, no: string): Promise<Found> {
   // A code with only digits is a manufacturer's code, not a bill number.
   if (!/\D/.test(no)) return
-  const sale = await findSaleOf(tx, shop, no)
+  const sale = await findSaleByNumber(tx, shop, no)
   return sale && { kind: 'sale', matched: 'Bill number', sale: { id: sale.id, no: sale.no } }
 }

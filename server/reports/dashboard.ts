@@ -1,15 +1,15 @@
 import type { CashAccountKind } from '../../contract/ledger/accounts.ts'
-import { bankKinds, onItsWayKinds } from '../../contract/ledger/books.ts'
+import { bankKinds, inTransitKinds } from '../../contract/ledger/books.ts'
 import { type Paisa, sumOf, toRupees } from '../../contract/money.ts'
 import type { DashboardFigures, TrendSeries } from '../../contract/reports/dashboard.ts'
-import { isListed, isLow } from '../accessories/item-sql.ts'
-import { sumMoney } from '../books/cash-accounts.ts'
+import { isItemListedSql, isStockLowSql } from '../accessories/item-sql.ts'
+import { sumMoneyByAccountKind } from '../books/cash-accounts.ts'
 import { sumKhatas } from '../books/khata.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
-import { hasFailed } from '../core/messages.ts'
+import { hasFailedSql } from '../core/messages.ts'
 import { countDueLending } from '../money/lending.ts'
-import { checkOpen, onHand, onShelf } from '../stock/unit-sql.ts'
+import { isIdCheckOpenSql, isOnShelfSql, isOwnedByShopSql } from '../stock/unit-sql.ts'
 import { countDueInstallments } from '../trade/installments/plans.ts'
 import { listBillTotals, sumReturns } from './figures/by-bill.ts'
 import { listProfits } from './figures/by-book.ts'
@@ -27,7 +27,7 @@ async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFi
   const { shop, day } = asker
   const open = await countWhatIsOpen(tx, shop)
   const goods = await sumGoods(tx, shop)
-  const money = await sumMoney(tx, shop, day)
+  const money = await sumMoneyByAccountKind(tx, shop, day)
   const netToday = (...kinds: CashAccountKind[]) =>
     toRupees(sumOf(money, (sums) => (kinds.includes(sums.kind) ? sums.in_paisa - sums.out_paisa : 0)))
   const countReturns = async (period: Period) =>
@@ -37,7 +37,7 @@ async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFi
   const { lending_late, lending_we_owe_due } = await countDueLending(tx, shop, day)
   const forOwner = await tx.one<Pick<DashboardFigures, 'missing_backups' | 'failed_messages'>>(sql`
     select (select count(*) from missing_backup) as missing_backups,
-      (select count(*) from message where shop_id = ${shop} and ${hasFailed}) as failed_messages`)
+      (select count(*) from message where shop_id = ${shop} and ${hasFailedSql}) as failed_messages`)
   return {
     stock_value_cost: toRupees(goods.cost_value_paisa),
     stock_value_asking: toRupees(goods.asking_value_paisa),
@@ -45,7 +45,7 @@ async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFi
     cash_in_hand: toRupees(sumOf(money, (sums) => sums.balance_paisa)),
     today_cash: netToday('cash'),
     today_bank: netToday(...bankKinds),
-    today_on_its_way: netToday(...onItsWayKinds),
+    today_on_its_way: netToday(...inTransitKinds),
     ...inRupees(await sumKhatas(tx, shop)),
     returns_month: await countReturns(monthUpTo(day)),
     returns_today: await countReturns(oneDay(day)),
@@ -61,20 +61,20 @@ async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFi
 
 const countWhatIsOpen = (tx: Transaction, shop: string) =>
   tx.one<Pick<DashboardFigures, 'pending_verification' | 'repairs_open' | 'low_stock_items'>>(sql`
-    select (select count(*) from device where shop_id = ${shop} and ${onShelf} and ${checkOpen}) as pending_verification,
+    select (select count(*) from device where shop_id = ${shop} and ${isOnShelfSql} and ${isIdCheckOpenSql}) as pending_verification,
       (select count(*) from repair_job where shop_id = ${shop} and closed_on is null) as repairs_open,
-      (select count(*) from item where shop_id = ${shop} and ${isListed} and ${isLow(shop)}) as low_stock_items`)
+      (select count(*) from item where shop_id = ${shop} and ${isItemListedSql} and ${isStockLowSql(shop)}) as low_stock_items`)
 
 /** Counts the units in stock, and sums what all goods of the shop are worth. */
 const sumGoods = (tx: Transaction, shop: string) =>
   tx.one<{ units: number; cost_value_paisa: Paisa; asking_value_paisa: Paisa }>(sql`
     select sum(units)::int as units, sum(cost)::bigint as cost_value_paisa, sum(asking)::bigint as asking_value_paisa from (
-      select count(*) filter (where ${onShelf}) as units, coalesce(sum(cost_paisa), 0) as cost, coalesce(sum(asking_paisa), 0) as asking
-      from device where shop_id = ${shop} and ${onHand}
+      select count(*) filter (where ${isOnShelfSql}) as units, coalesce(sum(cost_paisa), 0) as cost, coalesce(sum(asking_paisa), 0) as asking
+      from device where shop_id = ${shop} and ${isOwnedByShopSql}
       union all
       -- The quantity is negative if more was sold than was entered. Such items add nothing to the asking value.
       select 0, coalesce(sum(value_paisa), 0), coalesce(sum(greatest(qty, 0) * price_paisa), 0)
-      from item where shop_id = ${shop} and ${isListed}
+      from item where shop_id = ${shop} and ${isItemListedSql}
     ) goods`)
 
 async function readTrends(

@@ -1,12 +1,12 @@
 import type { InvoiceRow } from '../../contract/reports/invoices.ts'
 import { foldDigits } from '../../contract/search.ts'
 import { emptySql, joinSql, rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
-import { matchesDocumentNumber } from '../core/document-numbers.ts'
+import { matchesDocumentNumberSql } from '../core/document-numbers.ts'
 import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
-import { within } from '../core/periods.ts'
-import { partyMatches } from '../parties/parties.ts'
+import { dayInPeriodSql } from '../core/periods.ts'
+import { partyMatchesSql } from '../parties/parties.ts'
 import type { BillKind } from '../trade/bill-kinds.ts'
-import { duePaisa, goodsOf, isSentBack, lineText, withDebt } from '../trade/bill-sql.ts'
+import { duePaisaSql, goodsTextSql, isPurchaseReturnedSql, lineTextSql, withDebt } from '../trade/bill-sql.ts'
 import { documentNumberFromCode } from '../trade/paper/codes.ts'
 
 /** Lists every bill of the shop: sales, purchases, returns in both directions, and customers' repairs. */
@@ -25,7 +25,7 @@ async function listInvoices(tx: Transaction, asker: Asker, request: Filter) {
   const candidates = billQueries(asker, filter).map((found) => sql`(${found} order by ${newest})`)
   if (!candidates.length) return { rows: [], to_get: 0, to_give: 0 }
   // A search finds only the newest matches. Find the bill with exactly the typed number separately, because it may be older.
-  const hasExactNumber = filter.q ? matchesDocumentNumber(sql`no`, filter.q) : sql`false`
+  const hasExactNumber = filter.q ? matchesDocumentNumberSql(sql`no`, filter.q) : sql`false`
   if (filter.q) candidates.push(...billQueries(asker, filter, { fits: () => hasExactNumber }))
   const exactNumberFirst = sql`case when ${hasExactNumber} then 0 else 1 end`
   const named = filter.q ? searchMatchesSql(shop, filter.q) : emptySql
@@ -56,16 +56,16 @@ function billQueries(
 ) {
   const { shop } = asker
   const where = (table: Table) => sql`where ${rawSql(table)}.shop_id = ${shop} and ${fits(table)}`
-  const dueOrPaid = sql`when ${duePaisa} > 0 then 'due' else 'paid' end`
+  const dueOrPaid = sql`when ${duePaisaSql} > 0 then 'due' else 'paid' end`
   const sources = {
     sale: sql`
-      select sale.id, 'sale', no, sale.day, sale.created_at, sale.party_id, null::uuid, total_paisa, ${duePaisa},
-        case when voided_at is not null then 'void' when is_returned and ${duePaisa} = 0 then 'returned' ${dueOrPaid}
+      select sale.id, 'sale', no, sale.day, sale.created_at, sale.party_id, null::uuid, total_paisa, ${duePaisaSql},
+        case when voided_at is not null then 'void' when is_returned and ${duePaisaSql} = 0 then 'returned' ${dueOrPaid}
       from sale ${withDebt('sale')} ${where('sale')} ${onlyOwed}`,
     purchase: sql`
-      select purchase.id, 'purchase', no, purchase.day, purchase.created_at, purchase.party_id, null::uuid, total_paisa, ${duePaisa},
+      select purchase.id, 'purchase', no, purchase.day, purchase.created_at, purchase.party_id, null::uuid, total_paisa, ${duePaisaSql},
         case when voided_at is not null then 'void'
-          when ${duePaisa} = 0 and returned_paisa > 0 and ${isSentBack} then 'returned' ${dueOrPaid}
+          when ${duePaisaSql} = 0 and returned_paisa > 0 and ${isPurchaseReturnedSql} then 'returned' ${dueOrPaid}
       from purchase ${withDebt('purchase')} ${where('purchase')} ${onlyOwed}`,
     return: sql`
       select id, kind || '_return', no, day, created_at, party_id, coalesce(sale_id, purchase_id), amount_paisa, 0,
@@ -74,9 +74,9 @@ function billQueries(
     // Leave out repairs of the shop's own phones: they aren't bills, and their total is a cost.
     repair: sql`
       select id, 'repair', no, repair_job.day, repair_job.created_at, repair_job.party_id, null::uuid,
-        case when total_paisa = 0 and closed_on is null then estimate_paisa else total_paisa end, ${duePaisa},
+        case when total_paisa = 0 and closed_on is null then estimate_paisa else total_paisa end, ${duePaisaSql},
         case when voided_at is not null then 'void' when closed_on is null then 'open'
-          when status = 'returned_unrepaired' and ${duePaisa} = 0 then 'returned' ${dueOrPaid}
+          when status = 'returned_unrepaired' and ${duePaisaSql} = 0 then 'returned' ${dueOrPaid}
       from repair_job left join debt on debt.shop_id = repair_job.shop_id and document_id = id
       ${where('repair_job')} and device_id is null ${onlyOwed}`,
   }
@@ -91,12 +91,12 @@ function billQueries(
 
 function goodsShown(shop: string) {
   const returned = (bill: BillKind) => sql`(
-    select string_agg(${lineText}, ', ' order by back.position) from bill_return_line back
+    select string_agg(${lineTextSql}, ', ' order by back.position) from bill_return_line back
     join ${rawSql(`${bill}_line line on line.shop_id = back.shop_id and line.id = ${bill}_line_id`)}
     where back.shop_id = ${shop} and back.return_id = shown.id)`
   return sql`case kind
-    when 'sale' then (select ${goodsOf('sale')} from sale where shop_id = ${shop} and id = shown.id)
-    when 'purchase' then (select ${goodsOf('purchase')} from purchase where shop_id = ${shop} and id = shown.id)
+    when 'sale' then (select ${goodsTextSql('sale')} from sale where shop_id = ${shop} and id = shown.id)
+    when 'purchase' then (select ${goodsTextSql('purchase')} from purchase where shop_id = ${shop} and id = shown.id)
     when 'sale_return' then ${returned('sale')}
     when 'purchase_return' then ${returned('purchase')}
     else (select device_desc from repair_job where shop_id = ${shop} and id = shown.id)
@@ -106,7 +106,7 @@ function goodsShown(shop: string) {
 /** SQL for the bills that match the search text, on any day. Without a search text: the bills of the requested days. */
 function matchesFilter(table: Table, { q, ...days }: Filter): Sql {
   const bill = rawSql(table)
-  if (!q) return within(days, `${table}.day`)
+  if (!q) return dayInPeriodSql(days, `${table}.day`)
   const number = normalizeNumber(q)
   const holdsUnit = {
     sale: sql`sale.id in (select bill_id from sold)`,
@@ -116,7 +116,7 @@ function matchesFilter(table: Table, { q, ...days }: Filter): Sql {
       where line.shop_id = bill_return.shop_id and coalesce(sale_line_id, purchase_line_id) in (select id from sold union all select id from bought))`,
     repair_job: sql`strpos(lower(imei), ${number}) > 0`,
   }
-  return sql`(strpos(no, ${number.toUpperCase()}) > 0 or ${matchesDocumentNumber(sql`no`, q)} or ${bill}.party_id in (select id from people)
+  return sql`(strpos(no, ${number.toUpperCase()}) > 0 or ${matchesDocumentNumberSql(sql`no`, q)} or ${bill}.party_id in (select id from people)
     ${number.length >= 4 ? sql`or ${holdsUnit[table]}` : emptySql})`
 }
 
@@ -132,7 +132,7 @@ function searchMatchesSql(shop: string, q: string): Sql {
     select id, ${rawSql(of)}_id as bill_id from ${rawSql(of)}_line
     where shop_id = ${shop} and device_id = any(array(select id from unit)))`
   return sql`
-    with people as materialized (select id from party where shop_id = ${shop} and ${partyMatches(q)}),
+    with people as materialized (select id from party where shop_id = ${shop} and ${partyMatchesSql(q)}),
     unit as materialized (
       select id from device where shop_id = ${shop} and strpos(search, ${number}) > 0
         and strpos(lower(concat_ws(' ', imei1, imei2, serial)), ${number}) > 0

@@ -7,11 +7,11 @@ import type {
   ItemsLow,
   ItemsValue,
 } from '../../contract/reports/items.ts'
-import { isListed, isLow, itemLabel, shelfPieces } from '../accessories/item-sql.ts'
+import { isItemListedSql, isStockLowSql, itemLabelSql, shelfPiecesSql } from '../accessories/item-sql.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
-import { type Period, within } from '../core/periods.ts'
-import { isKept } from '../trade/bill-sql.ts'
+import { dayInPeriodSql, type Period } from '../core/periods.ts'
+import { isStillSoldSql } from '../trade/bill-sql.ts'
 
 /* Six reports on accessories, for every role. Lists are sorted by cost only for users who may see costs. */
 
@@ -24,14 +24,14 @@ export const itemReports = defineRoutes((on) => {
   on.get('/accessories/reports/suppliers', { who: shopStaff }, listSuppliers)
 })
 
-const named = sql`item.id, ${itemLabel} as name, item.sku, item.qty`
+const named = sql`item.id, ${itemLabelSql} as name, item.sku, item.qty`
 
 /** What was sold of each item on these days. The revenue is without tax. */
 const sold = (shop: string, dates: Period) => sql`(
   select item_id, sum(qty) as pieces, sum(net_total_paisa - tax_paisa)::bigint as revenue,
     sum(net_total_paisa - tax_paisa - cost_paisa)::bigint as profit
   from sale_line line
-  where shop_id = ${shop} and ${within(dates)} and item_id is not null and ${isKept}
+  where shop_id = ${shop} and ${dayInPeriodSql(dates)} and item_id is not null and ${isStillSoldSql}
   group by item_id
 )`
 
@@ -42,15 +42,15 @@ const soldItems = (shop: string, dates: Period) => sql`${sold(shop, dates)} sold
 async function readOrderList(tx: Transaction, shop: string): Promise<ItemsLow> {
   const groups = await tx.list<ItemsLow['groups'][number]>(sql`
     with low as (
-      select item.id, ${itemLabel} as name, item.sku, ${shelfPieces(shop)} as qty, reorder_level, avg_cost_paisa, last.party_id, coalesce(last.cost_paisa, avg_cost_paisa) as cost_paisa,
-        greatest(0, coalesce(max_stock, 3 * reorder_level) - ${shelfPieces(shop)}) as suggest_qty
+      select item.id, ${itemLabelSql} as name, item.sku, ${shelfPiecesSql(shop)} as qty, reorder_level, avg_cost_paisa, last.party_id, coalesce(last.cost_paisa, avg_cost_paisa) as cost_paisa,
+        greatest(0, coalesce(max_stock, 3 * reorder_level) - ${shelfPiecesSql(shop)}) as suggest_qty
       from item left join lateral (
         select party_id, round(landed_cost_paisa::numeric / pieces)::bigint as cost_paisa
         from purchase_line line join purchase on purchase.shop_id = line.shop_id and purchase.id = purchase_id
-        where line.shop_id = item.shop_id and item_id = item.id and ${isKept}
+        where line.shop_id = item.shop_id and item_id = item.id and ${isStillSoldSql}
         order by line.day desc, purchase.created_at desc limit 1
       ) last on true
-      where item.shop_id = ${shop} and ${isListed} and ${isLow(shop)}
+      where item.shop_id = ${shop} and ${isItemListedSql} and ${isStockLowSql(shop)}
     )
     select party_id, party.name as party_name, rupees(sum(suggest_qty * avg_cost_paisa)::bigint) as estimated_cost,
       json_agg(json_build_object('id', low.id, 'name', low.name, 'sku', sku, 'qty', qty, 'reorder_level', reorder_level,
@@ -66,7 +66,7 @@ async function readValue(tx: Transaction, shop: string): Promise<ItemsValue> {
   const cost = sql`coalesce(sum(value_paisa), 0)::bigint`
   const retail = sql`coalesce(sum(qty * price_paisa), 0)::bigint`
   const figures = sql`count(*) as items, coalesce(sum(qty), 0) as units, rupees(${cost}) as cost, rupees(${retail}) as retail`
-  const items = sql`from item where shop_id = ${shop} and ${isListed}`
+  const items = sql`from item where shop_id = ${shop} and ${isItemListedSql}`
   return {
     ...(await tx.one<Omit<ItemsValue, 'by_category'>>(
       sql`select ${figures}, rupees(${retail} - ${cost}) as expected_profit ${items}`,
@@ -111,7 +111,7 @@ function listDeadStock(
   return tx.list<DeadItem>(sql`
     select ${named}, last.day as last_sold, rupees(value_paisa) as value
     from item left join lateral (
-      select day from sale_line line where line.shop_id = item.shop_id and item_id = item.id and ${isKept}
+      select day from sale_line line where line.shop_id = item.shop_id and item_id = item.id and ${isStillSoldSql}
       order by day desc limit 1
     ) last on true
     where shop_id = ${asker.shop} and qty > 0 and (last.day is null or last.day < ${addDays(asker.day, -days)})
@@ -125,7 +125,7 @@ function listSuppliers(tx: Transaction, asker: Asker, dates: Period) {
     from purchase_line line
     join purchase on purchase.shop_id = line.shop_id and purchase.id = purchase_id
     join party on party.shop_id = line.shop_id and party.id = party_id
-    where line.shop_id = ${asker.shop} and ${within(dates, 'line.day')} and item_id is not null and ${isKept}
+    where line.shop_id = ${asker.shop} and ${dayInPeriodSql(dates, 'line.day')} and item_id is not null and ${isStillSoldSql}
     group by party_id, party.name
     order by ${canManage(asker) ? sql`sum(net_cost_paisa)` : sql`sum(pieces)`} desc, party.name`)
 }

@@ -10,14 +10,14 @@ import { lockBusiness } from '../core/http/gate.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, owner } from '../core/http/requests.ts'
 import { runJob } from '../core/jobs.ts'
-import { listMessages, ownerRecipients, writeMessages } from '../core/messages.ts'
-import { readGoods, readNotificationSettings } from '../core/shop-settings.ts'
-import { readVoice } from '../money/letters.ts'
-import { dailyWorker } from '../settings/daily.ts'
-import { messageWorkers } from '../settings/sending.ts'
+import { listMessages, ownerRecipients, queueMessages } from '../core/messages.ts'
+import { readNonPhoneGoods, readNotificationSettings } from '../core/shop-settings.ts'
+import { readMessageLocale } from '../money/letters.ts'
+import { createDailyWorker } from '../settings/daily.ts'
+import { createMessageWorkers } from '../settings/sending.ts'
 import { readDayFigures } from './day/day.ts'
 import { sumKhatasOn } from './figures/khatas.ts'
-import { sumHeldOn } from './figures/money.ts'
+import { sumMoneyOn } from './figures/money.ts'
 import { oneDay } from './figures/periods.ts'
 import { sumClosedRepairs } from './figures/repairs.ts'
 import { sumStockOn } from './figures/stock.ts'
@@ -25,7 +25,7 @@ import { sumStockOn } from './figures/stock.ts'
 /** Sends the day's hisaab to the owner, when he asks for it. `nightReportWorker` sends it every night. */
 export const nightReport = (environment: Environment) =>
   defineRoutes((on) => {
-    const workers = messageWorkers(environment)
+    const workers = createMessageWorkers(environment)
     on.post('/notifications/daily-report', { who: owner, ownTransactions: true }, async (database, asker) => {
       const written = await database.transaction((tx) => writeReportNow(tx, asker))
       await Promise.all(
@@ -38,7 +38,7 @@ export const nightReport = (environment: Environment) =>
     })
   })
 
-export const nightReportWorker = dailyWorker('night_report', async (tx, shop, day, wishes) => {
+export const nightReportWorker = createDailyWorker('night_report', async (tx, shop, day, wishes) => {
   // If the report is sent after midnight, it covers the day that has just ended.
   const reported = wishes.daily_report_time < businessDayEnds ? addDays(day, -1) : day
   const topic = `night_report ${reported}`
@@ -93,14 +93,14 @@ async function writeReport(
   addresses: ReturnType<typeof ownerRecipients>,
 ) {
   if (!addresses.length) return []
-  const { language, shopName, money } = await readVoice(tx, shop)
+  const { language, shopName, money } = await readMessageLocale(tx, shop)
   const report = await readDayFigures(tx, shop, oneDay(day))
   const repairs = await sumClosedRepairs(tx, shop, oneDay(day))
-  const held = await sumHeldOn(tx, shop, day)
+  const held = await sumMoneyOn(tx, shop, day)
   const { day: khatas } = await sumKhatasOn(tx, shop, { day })
   const { day: stock } = await sumStockOn(tx, { shop, day: shopDay(new Date()) }, { day })
   const rupees = (amount: number | null) => money(toPaisa(amount ?? 0))
-  const goods = await readGoods(tx, shop)
+  const goods = await readNonPhoneGoods(tx, shop)
   const ofPhones = (count: number, [en, ur, value]: Line): Line[] => {
     const named = adaptDeviceCount({ en, ur }, goods)
     return goods !== 'items' || count ? [[named.en, named.ur, value]] : []
@@ -131,7 +131,7 @@ async function writeReport(
     ? `دن کا حساب \u200e${formatDay(day)}\u200f: ${shopName}`
     : `${shopName}: hisaab of ${formatDay(day)}`
   const body = [subject, ...lines.map(([en, ur, value]) => `${isUrdu ? ur : en}: ${value}`)].join('\n')
-  return writeMessages(
+  return queueMessages(
     tx,
     shop,
     addresses.map((to) => ({ ...to, topic, about: shop, subject, body })),

@@ -1,15 +1,15 @@
 import { expect, test } from 'vitest'
 import { z } from 'zod'
-import type { Address } from '../../contract/answers.ts'
+import type { RouteContract } from '../../contract/answers.ts'
 import { api } from '../../contract/api.ts'
 import { days, startWorkedExample } from '../testing/worked-example.ts'
 
-const takes = ({ query }: Address, field: string) =>
+const takes = ({ query }: RouteContract, field: string) =>
   !!query && field in (z.toJSONSchema(query, { io: 'input', unrepresentable: 'any' }).properties ?? {})
 
 /** Every read route of the API that accepts such a day. */
 const listPaths = (field: string) =>
-  Object.entries<Address>(api)
+  Object.entries<RouteContract>(api)
     .filter(([name, address]) => /^GET \/(?!admin)/.test(name) && takes(address, field))
     .map(([name]) => name.slice('GET '.length))
 

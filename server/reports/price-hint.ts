@@ -3,8 +3,8 @@ import { type Paisa, toRupees } from '../../contract/money.ts'
 import type { PriceHint } from '../../contract/stock/checks.ts'
 import { joinSql, sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
-import { onShelf } from '../stock/unit-sql.ts'
-import { isKept } from '../trade/bill-sql.ts'
+import { isOnShelfSql } from '../stock/unit-sql.ts'
+import { isStillSoldSql } from '../trade/bill-sql.ts'
 
 export const priceHint = defineRoutes((on) => {
   on.get('/devices/price-hint', { who: shopStaff }, readPriceHint)
@@ -36,14 +36,14 @@ async function readPriceHint(tx: Transaction, asker: Asker, question: Question):
     join sale on sale.shop_id = line.shop_id and sale.id = line.sale_id
     left join purchase_line bought
       on bought.shop_id = line.shop_id and bought.device_id = line.device_id and bought.round = line.round
-    where ${ofModel} and line.day >= ${addDays(asker.day, -sixMonths)} and ${isKept}
+    where ${ofModel} and line.day >= ${addDays(asker.day, -sixMonths)} and ${isStillSoldSql}
     order by line.day desc, sale.created_at desc, line.position desc`)
   const { basis, sales } = findSimilarSales(sold, question)
   // Select units in stock by the same criteria as the sales, because the screen shows both under one heading.
   const { condition = null, storage_id = null } = question
   const likeTheSales = [
     ofModel,
-    onShelf,
+    isOnShelfSql,
     ...(basis === 'exact' || basis === 'condition' ? [sql`condition = ${condition}`] : []),
     ...(basis === 'exact' ? [sql`storage_id is not distinct from ${storage_id}::uuid`] : []),
   ]

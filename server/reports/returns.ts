@@ -5,7 +5,7 @@ import { type Asker, canManage, defineRoutes, shopStaff } from '../core/http/req
 import type { BillKind } from '../trade/bill-kinds.ts'
 import { listReturnRecords, type FullReturnRecord as Row } from '../trade/returns/records.ts'
 import { sumBills } from './figures/by-bill.ts'
-import { type Period, readAuditPeriod, readPeriod, within } from './figures/periods.ts'
+import { dayInPeriodSql, type Period, readAuditPeriod, readPeriod } from './figures/periods.ts'
 
 /** What customers returned in a period, and what the shop returned to suppliers. */
 export const returnsReport = defineRoutes((on) => {
@@ -18,7 +18,7 @@ export const returnsReport = defineRoutes((on) => {
 })
 
 async function readReport(tx: Transaction, asker: Asker, period: Period): Promise<ReturnsReport> {
-  const all = await listReturnRecords(tx, asker.shop, within(period, 'back.day'))
+  const all = await listReturnRecords(tx, asker.shop, dayInPeriodSql(period, 'back.day'))
   const { phones } = await sumBills(tx, 'sale', asker.shop, period)
   return {
     show_cost: canManage(asker),

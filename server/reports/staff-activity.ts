@@ -6,10 +6,10 @@ import type {
 import { sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, defineRoutes, owner, type RequestTo } from '../core/http/requests.ts'
 import { nextPageSql } from '../core/pagination.ts'
-import { labOfJob } from '../repairs/job-sql.ts'
-import { staffOf } from '../users/staff.ts'
-import { keptPaisa, liveBills } from './figures/by-bill.ts'
-import { happenedIn, type Period, readPeriod, within } from './figures/periods.ts'
+import { labNameSql } from '../repairs/repair-sql.ts'
+import { isStaffOfShopSql } from '../users/staff.ts'
+import { isLiveBillInPeriodSql, unreturnedPaisaSql } from './figures/by-bill.ts'
+import { dayInPeriodSql, type Period, readPeriod, timestampInPeriodSql } from './figures/periods.ts'
 
 /** What each user did: his figures, and the activity log behind them. */
 export const staffActivity = defineRoutes((on) => {
@@ -23,29 +23,29 @@ export const staffActivity = defineRoutes((on) => {
 const listStaffActivity = (tx: Transaction, { shop, day }: Pick<Asker, 'shop' | 'day'>, period: Period) =>
   tx.list<StaffActivityRow>(sql`
     with sold as (
-      select user_id, count(*) as bills, sum(${keptPaisa.sale}) as paisa, sum(paid_paisa) as paid_paisa
-      from sale where ${liveBills('sale', shop, period)} group by 1
+      select user_id, count(*) as bills, sum(${unreturnedPaisaSql.sale}) as paisa, sum(paid_paisa) as paid_paisa
+      from sale where ${isLiveBillInPeriodSql('sale', shop, period)} group by 1
     ),
     bought as (
-      select user_id, count(*) as bills, sum(${keptPaisa.purchase}) as paisa
-      from purchase where ${liveBills('purchase', shop, period)} group by 1
+      select user_id, count(*) as bills, sum(${unreturnedPaisaSql.purchase}) as paisa
+      from purchase where ${isLiveBillInPeriodSql('purchase', shop, period)} group by 1
     ),
     taken as (
       select user_id, sum(amount_paisa) as paisa from payment
-      where shop_id = ${shop} and ${within(period)} and direction = 'in' and voided_at is null group by 1
+      where shop_id = ${shop} and ${dayInPeriodSql(period)} and direction = 'in' and voided_at is null group by 1
     ),
     spent as (
       select user_id, sum(amount_paisa) as paisa from expense
-      where shop_id = ${shop} and ${within(period)} and voided_at is null group by 1
+      where shop_id = ${shop} and ${dayInPeriodSql(period)} and voided_at is null group by 1
     ),
     -- Repairs that the user took in, and repairs that he did.
     repairs as (
       select user_id, count(*) as jobs from (
-        select user_id, id from repair_job where shop_id = ${shop} and ${within(period)} and status <> 'cancelled'
+        select user_id, id from repair_job where shop_id = ${shop} and ${dayInPeriodSql(period)} and status <> 'cancelled'
         union
         select technician_id, id from repair_job
-        where shop_id = ${shop} and ${within(period, 'ready_on')} and status in ('repaired', 'delivered') and technician_id is not null
-          and ${labOfJob} is null
+        where shop_id = ${shop} and ${dayInPeriodSql(period, 'ready_on')} and status in ('repaired', 'delivered') and technician_id is not null
+          and ${labNameSql} is null
       ) job group by 1
     ),
     logged as (select user_id, count(*) as entries from activity where shop_id = ${shop} and ${arrivedIn(period)} group by 1)
@@ -58,7 +58,7 @@ const listStaffActivity = (tx: Transaction, { shop, day }: Pick<Asker, 'shop' | 
       coalesce(logged.entries, 0) as actions
     from (
       select id as user_id, name, role, is_superuser, is_active, last_login_at from app_user
-      where ${staffOf(shop)} or (is_superuser and id in (select user_id from logged))
+      where ${isStaffOfShopSql(shop)} or (is_superuser and id in (select user_id from logged))
     ) staff
     left join sold using (user_id) left join bought using (user_id) left join taken using (user_id)
     left join spent using (user_id) left join repairs using (user_id) left join logged using (user_id)
@@ -82,4 +82,4 @@ export const listLatestActivity = (tx: Transaction, shop: string, maxRows: numbe
     from activity join app_user on app_user.id = user_id
     where shop_id = ${shop} order by activity.at desc limit ${maxRows}`)
 
-const arrivedIn = (period: Period) => happenedIn(period, 'activity.at')
+const arrivedIn = (period: Period) => timestampInPeriodSql(period, 'activity.at')

@@ -2,7 +2,7 @@ import type { BarcodeChoices, BarcodeSettings } from '../../contract/settings/la
 import { encodeWithPattern } from '../../contract/settings/price-code.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
-import { bothNames, createPaper } from '../core/documents/paper.ts'
+import { bilingualName, createPaper } from '../core/documents/paper.ts'
 import { printStickers } from '../core/documents/stickers.ts'
 import { type Asker, defineRoutes, owner, type RequestTo } from '../core/http/requests.ts'
 import { codesOf, type OwnBarcodes, readBarcodeSettings } from './own-barcodes.ts'
@@ -81,7 +81,7 @@ async function printTestLabel(tx: Transaction, asker: Asker, query: RequestTo<'G
     { ids: [code], copies: 1, size: '50x30', lang: query.lang, ...(w && { w: Number(w), h: Number(h) }) },
     [{ id: code }],
     {
-      shop: { look: 'line', text: () => bothNames(name, name_ur) },
+      shop: { look: 'line', text: () => bilingualName(name, name_ur) },
       name: { look: 'title', text: () => ({ en: 'Test label', ur: 'ٹیسٹ لیبل' }) },
       type: { look: 'small', text: () => typeNames[type] },
       barcode: { look: 'barcode', text: () => code, essential: true },

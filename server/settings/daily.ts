@@ -5,7 +5,7 @@ import { lockBusiness } from '../core/http/gate.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { addJob, cancelJob, type JobWorker } from '../core/jobs.ts'
 import type { CheckMachine } from '../core/machine.ts'
-import { isReminder } from '../core/messages.ts'
+import { isReminderSql } from '../core/messages.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
 
 /*
@@ -73,7 +73,7 @@ export async function rescheduleJobs(database: Database, checkMachine: CheckMach
         update later_job set due_at = ${now} where shop_id = ${shop} and ${isTooFar} and kind <> all(${daily})`)
       await tx.run(sql`
         delete from message
-        where shop_id = ${shop} and status <> 'sent' and created_at > ${inTwoHours} and (${isReminder} or topic like 'night_report %')`)
+        where shop_id = ${shop} and status <> 'sent' and created_at > ${inTwoHours} and (${isReminderSql} or topic like 'night_report %')`)
       // Delete the jobs of daily messages whose time is still to come, and schedule them again. This includes finished jobs,
       // because their messages were sent too early.
       const settings = await readNotificationSettings(tx, shop)
@@ -97,7 +97,7 @@ export async function rescheduleJobs(database: Database, checkMachine: CheckMach
  * Creates the worker for a daily message: it schedules the next message, and calls `write` for this one. If the server stops
  * before the job is marked as done, `write` runs again for the same day.
  */
-export const dailyWorker =
+export const createDailyWorker =
   (
     kind: Daily,
     write: (tx: Transaction, shop: string, day: Day, settings: NotificationSettings) => Promise<unknown>,

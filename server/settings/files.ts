@@ -9,7 +9,7 @@ export const storedFiles = (files: FileStore) =>
     // `quiet`: the upload is not logged, but the record that uses the picture is.
     const upload = { who: shopStaff, uploadMegabytes: 15, quiet: true, ownTransactions: true } as const
     on.post('/files', upload, async (_, { shop }, { file }) => ({
-      path: await files.keepPicture(shop, file.bytes),
+      path: await files.savePicture(shop, file.bytes),
     }))
 
     // Search the other branches, too. After a phone was sent to another branch, the pictures of its ID check are still in the

@@ -1,7 +1,7 @@
 import { logActivity } from '../core/activity.ts'
 import { emptySql, firstOrNotFound, sql } from '../core/database/database.ts'
 import { type Asker, canManage, defineRoutes, owner, shopStaff } from '../core/http/requests.ts'
-import { hasFailed, listChannels, listMessages, updateRecipients } from '../core/messages.ts'
+import { hasFailedSql, listChannels, listMessages, updateRecipients } from '../core/messages.ts'
 import { nextPageSql } from '../core/pagination.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
 import { scheduleDaily } from './daily.ts'
@@ -10,7 +10,7 @@ export const messages = defineRoutes((on) => {
   on.get('/notifications', { who: shopStaff }, async (tx, asker, { before, failed }) =>
     listMessages(
       tx,
-      sql`${mayRead(asker)} ${failed ? sql`and ${hasFailed}` : emptySql} and ${await nextPageSql(tx, asker.shop, 'message', before, ['created_at'])}`,
+      sql`${mayRead(asker)} ${failed ? sql`and ${hasFailedSql}` : emptySql} and ${await nextPageSql(tx, asker.shop, 'message', before, ['created_at'])}`,
     ),
   )
 

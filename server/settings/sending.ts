@@ -3,8 +3,8 @@ import { type Database, type Sql, sql, type Transaction } from '../core/database
 import type { Environment } from '../core/environment.ts'
 import { logServiceFailure } from '../core/external-services.ts'
 import type { JobWorker } from '../core/jobs.ts'
-import { isStillRelevant, processMessages } from '../core/messages.ts'
-import { createGateway, type Sending } from '../users/gateway.ts'
+import { isStillRelevantSql, processMessages } from '../core/messages.ts'
+import { createGateway, type SendResult } from '../users/gateway.ts'
 
 /*
  * Sends the shops' messages by WhatsApp and e-mail, if the provider has set up these channels. Otherwise a message waits in the
@@ -21,7 +21,7 @@ interface Outgoing {
 }
 
 type Channel = Outgoing['channel']
-type Send = (message: Outgoing) => Promise<Sending>
+type Send = (message: Outgoing) => Promise<SendResult>
 
 /**
  * How many WhatsApp messages, and how many e-mails, a shop can send in a day. The limit protects the provider's accounts, from
@@ -48,7 +48,7 @@ export const declareChannels = (database: Database, environment: Environment) =>
   })
 
 /** The workers for the channels that this server has. Jobs of other channels wait for another server. */
-export const messageWorkers = (environment: Environment): Partial<Record<Channel, JobWorker>> =>
+export const createMessageWorkers = (environment: Environment): Partial<Record<Channel, JobWorker>> =>
   Object.fromEntries(
     Object.entries(createChannels(environment)).map(([channel, send]) => [channel, messageWorker(send)]),
   )
@@ -59,7 +59,7 @@ const messageWorker =
     const message = await database.snapshot((tx) =>
       tx.find<Outgoing & { obstacle: 'late' | 'tooMany' | null }>(sql`
         select channel, recipient, subject, body, shop.name as shop_name, settings ->> 'default_locale' = 'ur' as is_urdu,
-          case when not ${isStillRelevant} then 'late' when exists (
+          case when not ${isStillRelevantSql} then 'late' when exists (
             select from message_tally tally
             where tally.shop_id = message.shop_id and tally.channel = message.channel and sent >= ${maxDaily} and not ${isOver}
           ) then 'tooMany' end as obstacle
@@ -79,7 +79,7 @@ const messageWorker =
       await saveOutcome(sql`status = 'failed', error = ${failureText(message.obstacle)}`)
       return
     }
-    const sending: Sending = wasCutOff
+    const sending: SendResult = wasCutOff
       ? { is: 'unclear', cause: 'The server stopped while sending' }
       : await send(message)
     if (sending.is !== 'refused') await database.transaction((tx) => countMessage(tx, shop, message.channel))

@@ -39,7 +39,7 @@ export const shopSettings = (files: FileStore) =>
       '/shops/current/logo',
       { who: owner, uploadMegabytes: 5, ownTransactions: true },
       async (database, asker, { file }) => {
-        const path = await files.keepPicture(asker.shop, file.bytes)
+        const path = await files.savePicture(asker.shop, file.bytes)
         await deleteLogoFile(files, asker, await database.transaction((tx) => changeLogo(tx, asker, path)))
       },
     )

@@ -1,5 +1,5 @@
 import { type Database, sql, type Transaction } from '../core/database/database.ts'
-import { findSaleOfLink } from '../trade/paper/codes.ts'
+import { findSaleByToken } from '../trade/paper/codes.ts'
 
 const linkPattern = /^\/([br])\/([\w-]+)\/?$/
 
@@ -16,7 +16,7 @@ export async function describeCustomerLink(database: Database, path: string): Pr
 }
 
 async function findBill(tx: Transaction, token: string) {
-  const sale = await findSaleOfLink(tx, token)
+  const sale = await findSaleByToken(tx, token)
   if (!sale) return
   const { name } = await tx.one<{ name: string }>(sql`select name from shop where id = ${sale.shop_id}`)
   return { shop: name, what: 'Bill', no: sale.no }

@@ -1,17 +1,17 @@
 import { existsSync } from 'node:fs'
-import { androidApp } from '../client-files.ts'
+import { androidAppPath } from '../client-files.ts'
 import { saveShopRequest } from '../control/requests.ts'
 import type { Database } from '../core/database/database.ts'
 import type { Environment } from '../core/environment.ts'
 import { anonymous, defineRoutes, type Visitor } from '../core/http/requests.ts'
-import { countAttempt } from '../users/attempts.ts'
+import { countOrRefuseAttempt } from '../users/attempts.ts'
 
 /** The requests of the public website, which need no sign-in. */
 export const siteRoutes = (environment: Environment) =>
   defineRoutes((on) => {
     on.get('/public/info', { who: anonymous }, async () => ({
       whatsapp: environment.PROVIDER_WHATSAPP ?? null,
-      android_app: existsSync(androidApp(environment)),
+      android_app: existsSync(androidAppPath(environment)),
     }))
     on.post(
       '/public/shop-requests',
@@ -21,7 +21,7 @@ export const siteRoutes = (environment: Environment) =>
   })
 
 const limitShopRequests = (database: Database, { browser }: Visitor, { phone }: { phone: string }) =>
-  countAttempt(database, [
+  countOrRefuseAttempt(database, [
     { of: `shop requests of ${phone}`, free: 3, hours: 24 },
     { of: `shop requests from ${browser.ip}`, free: 10, hours: 1 },
   ])

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { androidApp } from '../client-files.ts'
+import { androidAppPath } from '../client-files.ts'
 import type { Environment } from '../core/environment.ts'
 
 /** What the website's files say about the site and the provider. Values that aren't set are left out. */
@@ -33,7 +33,7 @@ export function describeSite(environment: Environment, port: number): Site {
     whatsapp: environment.PROVIDER_WHATSAPP ?? environment.VITE_PROVIDER_TEL,
     providerSite: urlOf(environment.VITE_PROVIDER_SITE),
     repairSite: urlOf(environment.VITE_PROVIDER_REPAIR_SITE),
-    app: existsSync(androidApp(environment)) ? `${base}/app.apk` : undefined,
+    app: existsSync(androidAppPath(environment)) ? `${base}/app.apk` : undefined,
     updated: environment.SITE_UPDATED,
   }
 }

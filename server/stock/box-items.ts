@@ -1,17 +1,17 @@
 import type { z } from 'zod'
 import type { Day } from '../../contract/days.ts'
-import type { NewDeviceAccessory } from '../../contract/stock/devices.ts'
-import type { AccessoryKind } from '../../contract/stock/values.ts'
+import type { BoxItemRequest } from '../../contract/stock/devices.ts'
+import type { BoxItemKind } from '../../contract/stock/values.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 
 /* The accessories in a unit's box. Rows of earlier rounds remain in the table, so join by `round` too. */
 
-interface Round {
+interface UnitRound {
   id: string
   round: number
 }
 
-export type NewBoxItem = z.output<typeof NewDeviceAccessory> & {
+export type NewBoxItem = z.output<typeof BoxItemRequest> & {
   /**
    * Only for a unit from another branch: the name of the seller who still owes the accessory. He has a khata only in that branch.
    */
@@ -22,12 +22,12 @@ export type NewBoxItem = z.output<typeof NewDeviceAccessory> & {
 export async function addBoxItems(
   tx: Transaction,
   shop: string,
-  units: (Round & { accessories: NewBoxItem[] })[],
+  units: (UnitRound & { accessories: NewBoxItem[] })[],
 ) {
   const rows = units.flatMap(({ id, round, accessories }) =>
     accessories
-      .filter((thing) => thing.came_with || thing.pending_from === 'vendor')
-      .map((thing) => ({ ...thing, id, round })),
+      .filter((boxItem) => boxItem.came_with || boxItem.pending_from === 'vendor')
+      .map((boxItem) => ({ ...boxItem, id, round })),
   )
   if (rows.length)
     await tx.run(sql`
@@ -39,16 +39,20 @@ export async function addBoxItems(
         as thing (id uuid, round int, kind text, label text, came_with boolean, expected_at date, seller_name text, seller_phone text)`)
 }
 
-export interface HandedOver {
-  given: AccessoryKind[]
-  pending: { kind: AccessoryKind; promised_at: Day | null }[]
+export interface BoxItemHandover {
+  given: BoxItemKind[]
+  pending: { kind: BoxItemKind; promised_at: Day | null }[]
 }
 
 /** Saves which accessories each buyer has got, and which the shop has promised him. */
-export async function handOverBoxItems(tx: Transaction, shop: string, units: (Round & HandedOver)[]) {
+export async function handOverBoxItems(
+  tx: Transaction,
+  shop: string,
+  units: (UnitRound & BoxItemHandover)[],
+) {
   const rows = units.flatMap(({ id, round, given, pending }) => [
     ...given.map((kind) => ({ id, round, kind, given: true })),
-    ...pending.map((thing) => ({ id, round, ...thing, given: false })),
+    ...pending.map((boxItem) => ({ id, round, ...boxItem, given: false })),
   ])
   if (!rows.length) return
   await tx.run(sql`
@@ -71,31 +75,29 @@ export async function handOverBoxItems(tx: Transaction, shop: string, units: (Ro
  * When sold units come back, removes what was noted at the sale: which accessories the buyer got, and which the shop still owed
  * him.
  */
-export async function undoBoxItems(tx: Transaction, shop: string, units: string[]) {
-  if (!units.length) return
-  const ofTheirRound = ofPresentRound(shop, units)
+export async function undoBoxItems(tx: Transaction, shop: string, unitIds: string[]) {
+  if (!unitIds.length) return
+  const filter = isOfPresentRoundSql(shop, unitIds)
+  await tx.run(sql`delete from device_accessory box where ${filter} and not came_with and not owed_by_seller`)
   await tx.run(
-    sql`delete from device_accessory box where ${ofTheirRound} and not came_with and not owed_by_seller`,
-  )
-  await tx.run(
-    sql`update device_accessory box set given_at_sale = false, owed_to_buyer = false, promised_at = null where ${ofTheirRound}`,
+    sql`update device_accessory box set given_at_sale = false, owed_to_buyer = false, promised_at = null where ${filter}`,
   )
 }
 
 /** Lists the accessories that the sellers of these units still owe, as input for `addBoxItems` in another branch. */
-export const listOwedBySellers = (tx: Transaction, shop: string, units: string[]) =>
+export const listBoxItemsOwedBySellers = (tx: Transaction, shop: string, unitIds: string[]) =>
   tx.list<{ device_id: string } & NewBoxItem>(sql`
     select device_id, kind, label, false as came_with, 'vendor' as pending_from, expected_at,
       coalesce(party.name, seller_name) as seller_name, coalesce(party.phone, seller_phone) as seller_phone
     from device_accessory thing
     join device on device.shop_id = thing.shop_id and device.id = device_id and device.round = thing.round
     left join party on party.shop_id = device.shop_id and party.id = source_party_id
-    where thing.shop_id = ${shop} and device_id = any(${units}::uuid[]) and owed_by_seller`)
+    where thing.shop_id = ${shop} and device_id = any(${unitIds}::uuid[]) and owed_by_seller`)
 
 /**
  * If the seller delivered a missing accessory while the unit was in another branch, marks it as delivered in the home shop too.
  */
-export const learnDeliveries = (
+export const copyDeliveriesToHome = (
   tx: Transaction,
   home: string,
   branch: string,
@@ -110,33 +112,33 @@ export const learnDeliveries = (
       and mine.round = (select round from device home where home.shop_id = mine.shop_id and home.id = mine.device_id)`)
 
 /** Lists the accessories that are in the boxes now. They move with the units. */
-export const listThingsInBox = (tx: Transaction, shop: string, units: string[]) =>
-  tx.list<{ device_id: string } & Pick<z.output<typeof NewDeviceAccessory>, 'kind' | 'label'>>(sql`
+export const listBoxItems = (tx: Transaction, shop: string, unitIds: string[]) =>
+  tx.list<{ device_id: string } & Pick<z.output<typeof BoxItemRequest>, 'kind' | 'label'>>(sql`
     select device_id, kind, label from device_accessory thing
     join device on device.shop_id = thing.shop_id and device.id = device_id and device.round = thing.round
-    where thing.shop_id = ${shop} and device_id = any(${units}::uuid[]) and came_with and not given_at_sale`)
+    where thing.shop_id = ${shop} and device_id = any(${unitIds}::uuid[]) and came_with and not given_at_sale`)
 
-const givenToBuyer = sql`coalesce(jsonb_agg(distinct kind) filter (where given_at_sale), '[]')`
-const owedToBuyer = sql`coalesce(
+const givenToBuyerSql = sql`coalesce(jsonb_agg(distinct kind) filter (where given_at_sale), '[]')`
+const owedToBuyerSql = sql`coalesce(
   jsonb_agg(distinct jsonb_build_object('kind', kind, 'promised_at', promised_at)) filter (where owed_to_buyer), '[]')`
 
 /**
  * SQL for the accessories that the buyer of a unit has got, and those that he is still owed. Only valid while he has the unit.
  * `line` must be a row of `sale_line`.
  */
-export const handedOverOfLine = sql`(
-  select jsonb_build_object('given', ${givenToBuyer}, 'pending', ${owedToBuyer}) from device_accessory box
+export const lineHandoverSql = sql`(
+  select jsonb_build_object('given', ${givenToBuyerSql}, 'pending', ${owedToBuyerSql}) from device_accessory box
   where box.shop_id = line.shop_id and box.device_id = line.device_id and box.round = line.round
 )`
 
 /** Lists which accessories the buyers of these units have got and which they are still owed. */
-export const listHandedOver = (tx: Transaction, shop: string, units: string[]) =>
-  tx.list<HandedOver & { id: string }>(sql`
-    select device_id as id, ${givenToBuyer} as given, ${owedToBuyer} as pending
-    from device_accessory box where ${ofPresentRound(shop, units)} group by device_id`)
+export const listBoxItemHandovers = (tx: Transaction, shop: string, unitIds: string[]) =>
+  tx.list<BoxItemHandover & { id: string }>(sql`
+    select device_id as id, ${givenToBuyerSql} as given, ${owedToBuyerSql} as pending
+    from device_accessory box where ${isOfPresentRoundSql(shop, unitIds)} group by device_id`)
 
-const ofPresentRound = (
+const isOfPresentRoundSql = (
   shop: string,
-  units: string[],
-) => sql`box.shop_id = ${shop} and device_id = any(${units}::uuid[])
+  unitIds: string[],
+) => sql`box.shop_id = ${shop} and device_id = any(${unitIds}::uuid[])
   and round = (select round from device where device.shop_id = box.shop_id and device.id = box.device_id)`

@@ -13,18 +13,18 @@ export interface Round {
   round: number
 }
 
-export const isRound = ({ shop_id, device_id, round }: Round) =>
+export const matchesRoundSql = ({ shop_id, device_id, round }: Round) =>
   sql`(shop_id, device_id, round) = (${shop_id}, ${device_id}, ${round})`
 
-export async function findHomeRound(tx: Transaction, of: Round): Promise<Round> {
+export async function findHomeRound(tx: Transaction, round: Round): Promise<Round> {
   const home = await tx.find<Round>(sql`
     select home_shop_id as shop_id, home_device_id as device_id, home_round as round from branch_round
-    where ${isRound(of)}`)
-  return home ?? of
+    where ${matchesRoundSql(round)}`)
+  return home ?? round
 }
 
 /** SQL for the rounds of this unit in all shops, given the round in which it was bought. */
-export const roundsOf = ({ shop_id, device_id, round }: Round) => sql`(
+export const roundsInAllShopsSql = ({ shop_id, device_id, round }: Round) => sql`(
   select ${shop_id}::uuid as shop_id, ${device_id}::uuid as device_id, ${round}::int as round
   union
   select shop_id, device_id, round from branch_round
@@ -48,14 +48,14 @@ export const linkBranchRounds = (
   tx: Transaction,
   from: Asker,
   to: Asker,
-  units: { left: Unit; came: Unit }[],
+  units: { sentUnit: Unit; receivedUnit: Unit }[],
 ) =>
   tx.run(sql`
     with sent as (
       select * from jsonb_to_recordset(${JSON.stringify(
-        units.map(({ left, came }) => ({
-          ...{ id: left.id, round: left.round },
-          ...{ came_id: came.id, came_round: came.round },
+        units.map(({ sentUnit, receivedUnit }) => ({
+          ...{ id: sentUnit.id, round: sentUnit.round },
+          ...{ came_id: receivedUnit.id, came_round: receivedUnit.round },
         })),
       )}::jsonb) as sent (id uuid, round int, came_id uuid, came_round int)
     ),

@@ -6,8 +6,8 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { readDevice } from './devices.ts'
 import { recordUnitEvents } from './moves.ts'
-import { isKnown } from './unit-sql.ts'
-import { nameOf, readUnit } from './units.ts'
+import { isNotRemovedSql } from './unit-sql.ts'
+import { formatUnitName, readUnit } from './units.ts'
 
 /** Routes for what is found out about a unit: from the PTA, from the device's settings, and from earlier units of its model. */
 export const checks = defineRoutes((on) => {
@@ -26,7 +26,8 @@ async function savePtaCheck(
   { id, result, via }: RequestTo<'POST /devices/:id/pta-check'>,
 ) {
   const unit = await readUnit(tx, asker.shop, id)
-  if (!takesImei(unit) || !isImei(unit.imei1)) throw new Refusal('pta_needs_imei', { unit: nameOf(unit) })
+  if (!takesImei(unit) || !isImei(unit.imei1))
+    throw new Refusal('pta_needs_imei', { unit: formatUnitName(unit) })
 
   const changes = {
     ...(result !== 'blocked' && { pta_status: result }),
@@ -34,7 +35,7 @@ async function savePtaCheck(
     ...(result === 'pta_approved' && { sim_time_months: null }),
   }
   await recordUnitEvents(tx, asker, [{ unit, type: 'pta_checked', changes, data: { result, via } }])
-  await logActivity(tx, asker, { action: 'update', entity: 'device', ref: nameOf(unit) })
+  await logActivity(tx, asker, { action: 'update', entity: 'device', ref: formatUnitName(unit) })
   return readDevice(tx, asker.shop, id)
 }
 
@@ -45,32 +46,32 @@ async function saveLockCheck(
   { id, note, ...request }: RequestTo<'POST /devices/:id/lock-check'>,
 ) {
   const unit = await readUnit(tx, asker.shop, id)
-  if (unit.condition === 'box_pack') throw new Refusal('box_pack_has_no_lock', { unit: nameOf(unit) })
+  if (unit.condition === 'box_pack') throw new Refusal('box_pack_has_no_lock', { unit: formatUnitName(unit) })
   const items: readonly string[] = lockCheckItems[unit.category]
   const answers = Object.entries(request.checks).filter(([item]) => items.includes(item))
   // An empty check would delete a lock that was found earlier.
-  if (!answers.length) throw new Refusal('lock_check_empty', { unit: nameOf(unit) })
+  if (!answers.length) throw new Refusal('lock_check_empty', { unit: formatUnitName(unit) })
 
   const checks = Object.fromEntries(answers)
   await recordUnitEvents(tx, asker, [
     { unit, type: 'lock_checked', changes: { lock_checks: checks }, data: { checks, note } },
   ])
-  await logActivity(tx, asker, { action: 'update', entity: 'device', ref: nameOf(unit) })
+  await logActivity(tx, asker, { action: 'update', entity: 'device', ref: formatUnitName(unit) })
   return readDevice(tx, asker.shop, id)
 }
 
 /** Reads the specifications of a model. Each value comes from the newest unit that has it. */
 function readModelSpecs(tx: Transaction, { shop }: Asker, { id }: RequestTo<'GET /devices/model-specs/:id'>) {
-  const ofModel = sql`device.shop_id = ${shop} and model_id = ${id} and ${isKnown}`
-  const newest = (column: 'model_number' | 'ram_gb') => sql`(
-    select ${rawSql(column)} from device where ${ofModel} and ${rawSql(column)} is not null order by came_in_at desc limit 1
+  const isOfModelSql = sql`device.shop_id = ${shop} and model_id = ${id} and ${isNotRemovedSql}`
+  const newestValueSql = (column: 'model_number' | 'ram_gb') => sql`(
+    select ${rawSql(column)} from device where ${isOfModelSql} and ${rawSql(column)} is not null order by came_in_at desc limit 1
   )`
   return tx.one<ModelSpecs>(sql`
     with spec as (
       select distinct on (key) key, value from device, jsonb_each(device.specs)
-      where ${ofModel} and jsonb_typeof(specs) = 'object' and key <> 'battery_hours'
+      where ${isOfModelSql} and jsonb_typeof(specs) = 'object' and key <> 'battery_hours'
       order by key, came_in_at desc
     )
-    select ${newest('model_number')} as model_number, ${newest('ram_gb')} as ram_gb,
+    select ${newestValueSql('model_number')} as model_number, ${newestValueSql('ram_gb')} as ram_gb,
       (select jsonb_object_agg(key, value) from spec) as specs`)
 }

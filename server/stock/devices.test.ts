@@ -4,7 +4,7 @@ import type { Device, DeviceHistoryEntry } from '../../contract/stock/devices.ts
 import type { PendingBoxItem } from '../../contract/stock/from-items.ts'
 import { daysInStock } from '../../contract/stock/lists.ts'
 import type { Loan } from '../../contract/stock/loans.ts'
-import type { AccessoryKind } from '../../contract/stock/values.ts'
+import type { BoxItemKind } from '../../contract/stock/values.ts'
 import { checkBooks } from '../testing/books.ts'
 import {
   addParty,
@@ -138,7 +138,7 @@ test('each phone has its own seller, buyer, box and history, also beside another
     await addParty(owner, 'Sana'),
   ]
   const inDays = (days: number) => addDays(shopDay(new Date()), days)
-  const take = async (party: { id: string }, cost: number, asking_price: number, owed: AccessoryKind) => {
+  const take = async (party: { id: string }, cost: number, asking_price: number, owed: BoxItemKind) => {
     const accessories = [
       { kind: owed, came_with: false, pending_from: 'vendor', expected_at: inDays(2) },
     ] as const

@@ -6,21 +6,21 @@ import type {
   StockStatus,
 } from '../../contract/stock/devices.ts'
 import {
-  accessoryKinds,
+  boxItemKinds,
   defaultFaults,
   defaultRegionCodes,
   defaultSimTypes,
   deviceCategories,
   isImei,
-  luhnValid,
+  isLuhnValid,
   serialKey,
 } from '../../contract/stock/values.ts'
-import { isListed, isLow, isOut } from '../accessories/item-sql.ts'
-import { findGoods, isNamedSo } from '../catalogue/goods-search.ts'
+import { isItemListedSql, isOutOfStockSql, isStockLowSql } from '../accessories/item-sql.ts'
+import { nameMatchesSearchSql, searchWithSpellingCorrection } from '../catalogue/goods-search.ts'
 import {
   joinSql,
-  listAsJson,
   listJsonChunks,
+  listViaJson,
   rawSql,
   type Sql,
   sql,
@@ -30,44 +30,44 @@ import { JsonAnswer } from '../core/http/answers.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 import {
-  held,
-  holdsNumber,
+  holdsNumberSql,
   inspection,
-  isKnown,
+  isHeldByShopSql,
+  isNotRemovedSql,
+  isOwnedByShopSql,
   latestFirst,
-  leftAt,
+  leftAtSql,
   locked,
-  onHand,
-  partyName,
+  partyNameSql,
   reserved,
   sellable,
-  unitsWhere,
+  unitFilterSql,
 } from './unit-sql.ts'
-import { detailColumns, findInBranch, listUnits, matchesNumbers, readUnit } from './units.ts'
+import { detailColumns, findBranchWithUnit, listUnits, matchesNumbersSql, readUnit } from './units.ts'
 
 export const devices = defineRoutes((on) => {
   on.get('/devices', { who: shopStaff }, listDevices)
-  on.get('/devices/options', { who: shopStaff }, readOptions)
+  on.get('/devices/options', { who: shopStaff }, readDeviceOptions)
   on.get('/devices/stock-status', { who: shopStaff }, countStock)
-  on.get('/devices/imei/:number', { who: shopStaff }, lookUp)
+  on.get('/devices/imei/:number', { who: shopStaff }, lookUpImei)
   on.get('/devices/:id', { who: shopStaff }, (tx, asker, { id }) => readDevice(tx, asker.shop, id))
   on.get('/devices/:id/history', { who: shopStaff }, (tx, asker, { id }) => listHistory(tx, asker.shop, id))
 })
 
 /** SQL that turns rows of `device` into `Device`s, newest first as on the stock page. */
-export const selectDevices = (units: Sql, order = latestFirst) => sql`
+export const selectDevicesSql = (units: Sql, order = latestFirst) => sql`
   select device.id, ${rawSql(detailColumns.map((column) => `device.${column}`).join(', '))}, device.status, device.verification_status,
   brand.name as brand_name, model.name as model_name, storage.name as storage_name, colour.name as colour_name,
   rupees(device.asking_paisa) as asking_price, rupees(device.cost_paisa) as cost_price,
-  device.reserved_party_id, ${partyName('reserved_party_id')} as reserved_party_name, device.reserved_until, device.reserved_note,
-  device.source_party_id, ${partyName('source_party_id')} as source_party_name,
-  device.current_party_id, ${partyName('current_party_id')} as current_party_name,
-  moment(device.came_in_at) as first_seen_at, moment(${leftAt}) as left_at, moment(device.last_event_at) as last_event_at, device.words, (
+  device.reserved_party_id, ${partyNameSql('reserved_party_id')} as reserved_party_name, device.reserved_until, device.reserved_note,
+  device.source_party_id, ${partyNameSql('source_party_id')} as source_party_name,
+  device.current_party_id, ${partyNameSql('current_party_id')} as current_party_name,
+  moment(device.came_in_at) as first_seen_at, moment(${leftAtSql}) as left_at, moment(device.last_event_at) as last_event_at, device.words, (
     select coalesce(json_agg(json_build_object(
       'id', box.id, 'kind', kind, 'label', label, 'came_with', came_with, 'given_at_sale', given_at_sale,
       'pending_from', case when owed_by_seller then 'vendor' when owed_to_buyer then 'shop' else 'none' end,
       'expected_at', case when owed_by_seller then expected_at when owed_to_buyer then promised_at end
-    ) order by array_position(${rawSql(`'{${accessoryKinds}}'`)}::text[], kind), box.id), '[]')
+    ) order by array_position(${rawSql(`'{${boxItemKinds}}'`)}::text[], kind), box.id), '[]')
     from device_accessory box where box.shop_id = device.shop_id and device_id = device.id and box.round = device.round
   ) as accessories
   from (${units}) device
@@ -79,31 +79,31 @@ export const selectDevices = (units: Sql, order = latestFirst) => sql`
 
 async function listDevices(tx: Transaction, asker: Asker, { limit, ...filter }: RequestTo<'GET /devices'>) {
   // Hide the limit in a subquery. If PostgreSQL knew the number, it would plan the statement again for every search.
-  const atMost = sql`limit (select ${limit}::int)`
-  const list = (q = filter.q) => {
-    const which = unitsWhere(asker, { ...filter, q })
+  const limitSql = sql`limit (select ${limit}::int)`
+  const listMatches = (q = filter.q) => {
+    const filterSql = unitFilterSql(asker, { ...filter, q })
     if (!q)
       return listJsonChunks(
         tx,
-        selectDevices(sql`select * from device where ${which} ${latestFirst} ${atMost}`),
+        selectDevicesSql(sql`select * from device where ${filterSql} ${latestFirst} ${limitSql}`),
       )
     // Units whose own name matches come before those whose seller's name matches.
     const order = sql`order by is_named desc, device.came_in_at desc, device.id`
-    const found = sql`select *, ${isNamedSo(q, sql`device.words`)} as is_named from device where ${which} ${order} ${atMost}`
-    return listJsonChunks(tx, selectDevices(found, order))
+    const matchesSql = sql`select *, ${nameMatchesSearchSql(q, sql`device.words`)} as is_named from device where ${filterSql} ${order} ${limitSql}`
+    return listJsonChunks(tx, selectDevicesSql(matchesSql, order))
   }
-  return new JsonAnswer(await findGoods(tx, asker.shop, filter.q, list))
+  return new JsonAnswer(await searchWithSpellingCorrection(tx, asker.shop, filter.q, listMatches))
 }
 
 export function readDevice(tx: Transaction, shop: string, id: string): Promise<Device> {
   return tx.read<Device>(
-    selectDevices(sql`select * from device where shop_id = ${shop} and id = ${id} and ${isKnown}`),
+    selectDevicesSql(sql`select * from device where shop_id = ${shop} and id = ${id} and ${isNotRemovedSql}`),
   )
 }
 
 export async function listHistory(tx: Transaction, shop: string, id: string) {
   await readUnit(tx, shop, id)
-  return listAsJson<DeviceHistoryEntry>(
+  return listViaJson<DeviceHistoryEntry>(
     tx,
     sql`
     select seq, type, moment(at) as at, (select name from app_user where id = user_id) as user_name, party_id,
@@ -125,7 +125,7 @@ export async function listHistory(tx: Transaction, shop: string, id: string) {
 }
 
 /** Finds a unit by its IMEI. A number that the shop never had is a valid answer, not an error. */
-async function lookUp(
+async function lookUpImei(
   tx: Transaction,
   asker: Asker,
   { number }: RequestTo<'GET /devices/imei/:number'>,
@@ -135,31 +135,31 @@ async function lookUp(
   const [unit] = await listUnits(
     tx,
     shop,
-    sql`${matchesNumbers(shop, [key])} and ${isKnown} order by ${holdsNumber} desc, came_in_at desc limit 1`,
+    sql`${matchesNumbersSql(shop, [key])} and ${isNotRemovedSql} order by ${holdsNumberSql} desc, came_in_at desc limit 1`,
   )
-  const branch = await findInBranch(tx, asker, [key], holdsNumber)
+  const branch = await findBranchWithUnit(tx, asker, [key], holdsNumberSql)
   return {
     found: Boolean(unit),
-    luhn_ok: isImei(key) ? luhnValid(key) : null,
+    luhn_ok: isImei(key) ? isLuhnValid(key) : null,
     times_bought: unit?.times_bought ?? 0,
     device: unit ? await readDevice(tx, shop, unit.id) : null,
     ...(branch && { in_branch: branch.name }),
   }
 }
 
-async function readOptions(tx: Transaction, { shop }: Asker): Promise<DeviceOptions> {
+async function readDeviceOptions(tx: Transaction, { shop }: Asker): Promise<DeviceOptions> {
   const { require_lock_check, grades } = (await readShopSettings(tx, shop)).device_prefs
-  const learned = await tx.list<{ kind: string; word: string }>(sql`
+  const shopWords = await tx.list<{ kind: string; word: string }>(sql`
     select kind, word from device_word where shop_id = ${shop} order by lower(word)`)
-  const offer = (kind: string, builtIn: readonly string[]) => [
-    ...new Set([...builtIn, ...learned.flatMap((row) => (row.kind === kind ? row.word : []))]),
+  const withShopWords = (kind: string, builtIn: readonly string[]) => [
+    ...new Set([...builtIn, ...shopWords.flatMap((row) => (row.kind === kind ? row.word : []))]),
   ]
   return {
     require_lock_check,
     grades,
-    region_codes: offer('region_code', defaultRegionCodes),
-    sim_types: offer('sim_type', defaultSimTypes),
-    faults: offer('fault', defaultFaults),
+    region_codes: withShopWords('region_code', defaultRegionCodes),
+    sim_types: withShopWords('sim_type', defaultSimTypes),
+    faults: withShopWords('fault', defaultFaults),
   }
 }
 
@@ -169,9 +169,9 @@ export function countStock(
   { shop }: Asker,
   { category }: RequestTo<'GET /devices/stock-status'> = {},
 ) {
-  const isChosen = sql`category = coalesce(${category ?? null}, category)`
-  const cards = {
-    on_hand: held,
+  const isInCategorySql = sql`category = coalesce(${category ?? null}, category)`
+  const cardFilters = {
+    on_hand: isHeldByShopSql,
     available: sellable,
     reserved,
     approval: sql`status = 'with_customer_for_approval'`,
@@ -181,21 +181,21 @@ export function countStock(
     faulty: sql`status = 'faulty'`,
     locked,
   }
-  const counts = (tests: [string, Sql][]) =>
-    sql`json_build_object(${joinSql(tests.map(([name, test]) => sql`${rawSql(`'${name}'`)}, count(*) filter (where ${test})`))})`
+  const countsJsonSql = (filters: [string, Sql][]) =>
+    sql`json_build_object(${joinSql(filters.map(([name, filter]) => sql`${rawSql(`'${name}'`)}, count(*) filter (where ${filter})`))})`
   return tx.one<StockStatus>(sql`
     with of_units as (
-      select ${counts(Object.entries(cards).map(([name, test]) => [name, sql`${isChosen} and ${test}`]))} as units,
-        ${counts(deviceCategories.map((kind) => [kind, sql`${held} and category = ${kind}`]))} as by_kind,
-        coalesce(sum(cost_paisa), 0) as paisa, coalesce(sum(cost_paisa) filter (where ${isChosen} and ${held}), 0) as chosen_paisa
-      from device where shop_id = ${shop} and ${onHand}
+      select ${countsJsonSql(Object.entries(cardFilters).map(([name, filter]) => [name, sql`${isInCategorySql} and ${filter}`]))} as units,
+        ${countsJsonSql(deviceCategories.map((kind) => [kind, sql`${isHeldByShopSql} and category = ${kind}`]))} as by_kind,
+        coalesce(sum(cost_paisa), 0) as paisa, coalesce(sum(cost_paisa) filter (where ${isInCategorySql} and ${isHeldByShopSql}), 0) as chosen_paisa
+      from device where shop_id = ${shop} and ${isOwnedByShopSql}
     ),
     of_items as (
       select coalesce(sum(value_paisa), 0) as paisa, json_build_object(
-        'on_hand', coalesce(sum(greatest(qty, 0)), 0), 'low', count(*) filter (where ${isLow(shop)}), 'out', count(*) filter (where ${isOut(shop)}),
+        'on_hand', coalesce(sum(greatest(qty, 0)), 0), 'low', count(*) filter (where ${isStockLowSql(shop)}), 'out', count(*) filter (where ${isOutOfStockSql(shop)}),
         'reserved', (select coalesce(sum(qty_left), 0) from item_reservation where shop_id = ${shop} and status = 'open')
       ) as items
-      from item where shop_id = ${shop} and ${isListed}
+      from item where shop_id = ${shop} and ${isItemListedSql}
     )
     select units, items, by_kind, rupees(of_units.paisa + of_items.paisa) as value_cost, rupees(chosen_paisa) as units_value_cost
     from of_units, of_items`)

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { isUnitKind } from '../../contract/accessories/values.ts'
+import { canBecomeUnit } from '../../contract/accessories/values.ts'
 import { toPaisa } from '../../contract/money.ts'
 import { stockDifferenceLine } from '../accessories/adjustments.ts'
 import { readListedItem } from '../accessories/listed.ts'
@@ -11,31 +11,31 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
 import { readDevice } from './devices.ts'
 import { receiveUnits } from './intake.ts'
-import { nameOf } from './units.ts'
+import { formatUnitName } from './units.ts'
 
 export const fromItem = defineRoutes((on) => {
-  on.post('/devices/from-item/:id', { who: ownerOrManager, once: true }, makeUnit)
+  on.post('/devices/from-item/:id', { who: ownerOrManager, once: true }, convertItemToUnit)
 })
 
 /**
  * Turns one piece of an item, for example a watch, into a unit. If the typed cost differs from the piece's cost, the difference
  * is booked as a gain or loss.
  */
-async function makeUnit(
+async function convertItemToUnit(
   tx: Transaction,
   asker: Asker,
   { id, identity, cost }: RequestTo<'POST /devices/from-item/:id'>,
 ) {
   const item = await readListedItem(tx, asker.shop, id)
-  if (!isUnitKind(item.category)) throw new Refusal('not_a_unit_kind', { item: item.label })
+  if (!canBecomeUnit(item.category)) throw new Refusal('not_a_unit_kind', { item: item.label })
   const { cost_price: _typed, asking_price, accessories, ...device } = identity
 
   const document = { type: 'other', id: randomUUID(), no: device.serial ?? device.imei1 ?? item.sku } as const
   const [piece] = await moveItems(tx, asker, { reason: 'adjust', document, onlyOnHand: true }, [
     { item: id, out: 1 },
   ])
-  const worth = -piece!.value_paisa
-  const cost_paisa = cost ? toPaisa(cost) : worth
+  const pieceCost = -piece!.value_paisa
+  const cost_paisa = cost ? toPaisa(cost) : pieceCost
   const asking_paisa = toPaisa(asking_price ?? 0)
   const [unit] = await receiveUnits(
     tx,
@@ -43,15 +43,15 @@ async function makeUnit(
     { document: { ...document, no: item.sku }, data: { note: item.label } },
     [{ device, cost_paisa, asking_paisa, accessories, verification_status: 'not_required' }],
   )
-  await postEntry(tx, asker, { type: 'other', document, memo: `${item.label} → ${nameOf(unit!)}` }, [
+  await postEntry(tx, asker, { type: 'other', document, memo: `${item.label} → ${formatUnitName(unit!)}` }, [
     debit({ unit: unit!.id }, cost_paisa),
-    debit({ item: id }, -worth),
-    stockDifferenceLine(cost_paisa - worth),
+    debit({ item: id }, -pieceCost),
+    stockDifferenceLine(cost_paisa - pieceCost),
   ])
   await logActivity(tx, asker, {
     action: 'create',
     entity: 'device',
-    ref: nameOf(unit!),
+    ref: formatUnitName(unit!),
     amount_paisa: cost_paisa,
   })
   return readDevice(tx, asker.shop, unit!.id)

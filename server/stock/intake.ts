@@ -9,9 +9,21 @@ import type { Asker } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 import { allocateBarcodes, claimBarcode, readBarcodeSettings } from '../settings/own-barcodes.ts'
 import { addBoxItems, type NewBoxItem } from './box-items.ts'
-import { isRound, moveHomeRounds } from './branch-rounds.ts'
-import { checkUnitNumbers, cleanDetails, readLabels, saveDeviceWords, type UnitInput } from './details.ts'
-import { isAnothers, type Moved, moveChecks, needsCheck, resetBranchChecks } from './id-check/seller.ts'
+import { matchesRoundSql, moveHomeRounds } from './branch-rounds.ts'
+import {
+  checkUnitNumbers,
+  cleanDetails,
+  readLabels,
+  saveDeviceSuggestions,
+  type UnitInput,
+} from './details.ts'
+import {
+  isOfWrongSellerSql,
+  type MovedIdCheck,
+  moveIdChecks,
+  needsIdCheck,
+  resetBranchIdChecks,
+} from './id-check/seller.ts'
 import {
   identifyingNumbersOf,
   listFlaggedNumbers,
@@ -19,7 +31,14 @@ import {
   recordUnitEvents,
   unitColumns,
 } from './moves.ts'
-import { describeUnitState, listUnits, matchesNumbers, nameOf, type Unit, type UnitState } from './units.ts'
+import {
+  describeUnitState,
+  formatUnitName,
+  listUnits,
+  matchesNumbersSql,
+  type Unit,
+  type UnitState,
+} from './units.ts'
 
 export interface NewUnit {
   device: UnitInput
@@ -53,80 +72,80 @@ export async function receiveUnits(
   tx: Transaction,
   asker: Asker,
   source: Source,
-  arriving: NewUnit[],
+  newUnits: NewUnit[],
 ): Promise<Unit[]> {
-  if (!arriving.length) return []
+  if (!newUnits.length) return []
   const { shop } = asker
   const isFromBranch = source.document.type === 'branch_transfer'
-  const entries = await checkEntries(tx, shop, arriving, isFromBranch)
-  const barcodes = await giveBarcodes(tx, asker, entries, isFromBranch)
-  const earlier = await listEarlierRounds(
+  const preparedUnits = await prepareUnits(tx, shop, newUnits, isFromBranch)
+  const barcodes = await assignBarcodes(tx, asker, preparedUnits, isFromBranch)
+  const earlierRounds = await listEarlierRounds(
     tx,
     shop,
     source,
-    entries.flatMap(({ old }) => old?.id ?? []),
+    preparedUnits.flatMap(({ existingUnit }) => existingUnit?.id ?? []),
   )
-  const flagged = await listFlaggedNumbers(
+  const flaggedNumbers = await listFlaggedNumbers(
     tx,
     asker,
-    entries.flatMap(({ device }) => identifyingNumbersOf(device)),
+    preparedUnits.flatMap(({ device }) => identifyingNumbersOf(device)),
   )
   const at = source.at ?? asker.at
 
-  const units = entries.map(({ device, label, old, ...entry }, index) => {
-    const id = old?.id ?? randomUUID()
+  const units = preparedUnits.map(({ device, label, existingUnit, ...newUnit }, index) => {
+    const id = existingUnit?.id ?? randomUUID()
     const barcode = barcodes[index]!
-    const rounds = earlier.filter((round) => round.device_id === id)
-    const kept = rounds[0]
-    const papers =
-      rounds.find((round) => round.has_check && round.party_id === source.party) ??
-      rounds.find((round) => round.has_check && !round.is_anothers)
+    const unitRounds = earlierRounds.filter((round) => round.device_id === id)
+    const earlierRound = unitRounds[0]
+    const checkedRound =
+      unitRounds.find((round) => round.has_check && round.party_id === source.party) ??
+      unitRounds.find((round) => round.has_check && !round.is_anothers)
     // Event 1 of a new record is the assignment of its barcode, so the arrival becomes event 2.
-    const last_seq = old?.last_seq ?? 1
+    const last_seq = existingUnit?.last_seq ?? 1
     const isFlagged =
-      old?.verification_status === 'flagged' ||
-      identifyingNumbersOf(device).some((number) => flagged.includes(number))
+      existingUnit?.verification_status === 'flagged' ||
+      identifyingNumbersOf(device).some((number) => flaggedNumbers.includes(number))
     const changes = {
       ...device,
-      status: entry.status ?? (device.faults.length ? 'faulty' : 'in_stock'),
+      status: newUnit.status ?? (device.faults.length ? 'faulty' : 'in_stock'),
       imei1: device.imei1 ?? (takesImei(device) ? null : device.serial) ?? barcode,
       barcode,
       verification_status: isFlagged
         ? 'flagged'
-        : papers?.is_clear
+        : checkedRound?.is_clear
           ? 'clear'
-          : needAfterEdit(kept, entry.verification_status),
-      cost_paisa: entry.cost_paisa,
-      asking_paisa: entry.asking_paisa || null,
-      first_asking_paisa: kept?.first_asking_paisa ?? (entry.asking_paisa || null),
+          : idCheckStatusAfterEdit(earlierRound, newUnit.verification_status),
+      cost_paisa: newUnit.cost_paisa,
+      asking_paisa: newUnit.asking_paisa || null,
+      first_asking_paisa: earlierRound?.first_asking_paisa ?? (newUnit.asking_paisa || null),
       round: last_seq + 1,
-      times_bought: (old?.times_bought ?? 0) + (isFromBranch ? 0 : 1),
+      times_bought: (existingUnit?.times_bought ?? 0) + (isFromBranch ? 0 : 1),
       source_type: source.document.type,
       source_id: source.document.id ?? randomUUID(),
       source_party_id: source.party ?? null,
       came_in_at: at.toISOString(),
     }
-    const unheld = {
+    const noHolderFields = {
       current_party_id: null,
       reserved_party_id: null,
       reserved_until: null,
       reserved_note: null,
     }
-    const names = { label, current_party_name: null, reserved_party_name: null }
-    const unit: Unit = old ?? {
+    const nameFields = { label, current_party_name: null, reserved_party_name: null }
+    const unit: Unit = existingUnit ?? {
       ...changes,
-      ...unheld,
-      ...names,
+      ...noHolderFields,
+      ...nameFields,
       shop_id: shop,
       id,
       last_seq,
       status: 'removed',
       times_bought: 0,
     }
-    return { ...entry, unit, isNew: !old, changes, kept, papers, label }
+    return { ...newUnit, unit, isNew: !existingUnit, changes, earlierRound, checkedRound, label }
   })
 
-  await addRecords(
+  await createUnitRecords(
     tx,
     asker,
     at,
@@ -146,36 +165,38 @@ export async function receiveUnits(
       day: shopDay(at),
     })),
   )
-  const followed: Moved[] = []
-  const homes: Parameters<typeof moveHomeRounds>[1] = []
-  for (const { unit, changes, kept, papers, accessories } of units) {
-    if (!kept) continue
-    const before = { shop_id: shop, device_id: unit.id, round: kept.round }
+  const movedChecks: MovedIdCheck[] = []
+  const movedRounds: Parameters<typeof moveHomeRounds>[1] = []
+  for (const { unit, changes, earlierRound, checkedRound, accessories } of units) {
+    if (!earlierRound) continue
+    const fromRound = { shop_id: shop, device_id: unit.id, round: earlierRound.round }
     const to_round = changes.round
-    if (kept.is_anothers) await resetBranchChecks(tx, before)
-    homes.push({ ...before, to_round })
-    if (papers)
-      followed.push({
-        ...before,
-        round: papers.round,
+    if (earlierRound.is_anothers) await resetBranchIdChecks(tx, fromRound)
+    movedRounds.push({ ...fromRound, to_round })
+    if (checkedRound)
+      movedChecks.push({
+        ...fromRound,
+        round: checkedRound.round,
         to_round,
-        was: papers.party_id,
+        was: checkedRound.party_id,
         is: changes.source_party_id,
       })
-    if (kept.is_edited && !accessories.length)
-      await tx.run(sql`update device_accessory set round = ${changes.round} where ${isRound(before)}`)
+    if (earlierRound.is_edited && !accessories.length)
+      await tx.run(
+        sql`update device_accessory set round = ${changes.round} where ${matchesRoundSql(fromRound)}`,
+      )
   }
-  await moveChecks(tx, followed)
-  await moveHomeRounds(tx, homes)
+  await moveIdChecks(tx, movedChecks)
+  await moveHomeRounds(tx, movedRounds)
   await addBoxItems(
     tx,
     shop,
     units.map(({ unit, changes, accessories }) => ({ id: unit.id, round: changes.round, accessories })),
   )
-  await saveDeviceWords(
+  await saveDeviceSuggestions(
     tx,
     shop,
-    entries.map(({ device }) => device),
+    preparedUnits.map(({ device }) => device),
   )
   return units.map(({ unit, changes, label }) => ({
     ...unit,
@@ -187,16 +208,20 @@ export async function receiveUnits(
   }))
 }
 
-type Entry = NewUnit & { device: ReturnType<typeof cleanDetails>; label: string; old: Unit | undefined }
+type PreparedUnit = NewUnit & {
+  device: ReturnType<typeof cleanDetails>
+  label: string
+  existingUnit: Unit | undefined
+}
 
 /** Checks the arriving units. Returns each with its cleaned details and its earlier record in this shop. */
-async function checkEntries(
+async function prepareUnits(
   tx: Transaction,
   shop: string,
-  arriving: NewUnit[],
+  newUnits: NewUnit[],
   isFromBranch: boolean,
-): Promise<Entry[]> {
-  const devices = arriving.map(({ device }) => cleanDetails(device))
+): Promise<PreparedUnit[]> {
+  const devices = newUnits.map(({ device }) => cleanDetails(device))
   for (const device of devices) {
     // Screens show the barcode of a locked phone as its IMEI, and send it back as `imei1`. Move it to `barcode`.
     const isBarcode =
@@ -206,33 +231,35 @@ async function checkEntries(
   }
   const labels = await readLabels(tx, shop, devices)
   const { require_lock_check } = (await readShopSettings(tx, shop)).device_prefs
-  const typed = devices.flatMap((device) => device.barcode ?? [])
-  const numbers = [...devices.flatMap(numbersOf), ...typed]
-  const known = [
-    ...(await listUnits(tx, shop, sql`${matchesNumbers(shop, numbers)} order by last_event_at desc`)),
-    ...(typed.length ? await listUnits(tx, shop, sql`barcode = any(${typed}::text[])`) : []),
+  const typedBarcodes = devices.flatMap((device) => device.barcode ?? [])
+  const numbers = [...devices.flatMap(numbersOf), ...typedBarcodes]
+  const existingUnits = [
+    ...(await listUnits(tx, shop, sql`${matchesNumbersSql(shop, numbers)} order by last_event_at desc`)),
+    ...(typedBarcodes.length ? await listUnits(tx, shop, sql`barcode = any(${typedBarcodes}::text[])`) : []),
   ].map((unit) => ({
     unit,
     numbers: numbersOf(unit),
-    isHeld: unit.status !== 'removed' && holdsItsNumber(unit.status),
+    keepsNumber: unit.status !== 'removed' && holdsItsNumber(unit.status),
   }))
 
-  const seen = new Set<string>()
+  const seenIdentifiers = new Set<string>()
   return devices.map((device, index) => {
     const label = labels[index]!
-    const named = { unit: nameOf({ label, imei1: device.imei1 ?? device.serial }) }
-    const own = numbersOf(device)
-    const old = (
+    const refusalValues = { unit: formatUnitName({ label, imei1: device.imei1 ?? device.serial }) }
+    const ownNumbers = numbersOf(device)
+    const existingUnit = (
       identifyingNumbersOf(device).flatMap((number) =>
-        known.filter(({ numbers }) => numbers.includes(number)),
+        existingUnits.filter(({ numbers }) => numbers.includes(number)),
       )[0] ??
-      known.find(
-        ({ unit, isHeld }) =>
-          unit.barcode === device.barcode && !isHeld && (unit.status === 'removed' || !own.length),
+      existingUnits.find(
+        ({ unit, keepsNumber }) =>
+          unit.barcode === device.barcode &&
+          !keepsNumber &&
+          (unit.status === 'removed' || !ownNumbers.length),
       )
     )?.unit
     // Don't check the numbers of units that come from another branch, because that branch has checked them already.
-    if (!isFromBranch) checkUnitNumbers(device, label, old)
+    if (!isFromBranch) checkUnitNumbers(device, label, existingUnit)
     const needsLockCheck = require_lock_check || device.category === 'tablet' || device.category === 'watch'
     if (
       needsLockCheck &&
@@ -240,56 +267,61 @@ async function checkEntries(
       !device.lock_type &&
       Object.values(device.lock_checks ?? {}).includes('not_cleared')
     )
-      throw new Refusal('lock_still_on', named)
+      throw new Refusal('lock_still_on', refusalValues)
 
-    for (const number of own) {
-      const holder = known.find(({ numbers, isHeld }) => isHeld && numbers.includes(number))
+    for (const number of ownNumbers) {
+      const holder = existingUnits.find(({ numbers, keepsNumber }) => keepsNumber && numbers.includes(number))
       if (holder) throw new Refusal('duplicate_imei', { number, ...describeUnitState(holder.unit) })
     }
-    const isOthersNumber = known.some(
-      ({ unit, numbers }) => unit.id !== old?.id && numbers.includes(device.barcode ?? ''),
+    const isBarcodeTaken = existingUnits.some(
+      ({ unit, numbers }) => unit.id !== existingUnit?.id && numbers.includes(device.barcode ?? ''),
     )
-    if (!old && isOthersNumber) throw new Refusal('barcode_taken', { code: device.barcode ?? '' })
+    if (!existingUnit && isBarcodeTaken) throw new Refusal('barcode_taken', { code: device.barcode ?? '' })
 
-    for (const mark of [...own, ...(old ? [old.id] : [])]) {
-      if (seen.has(mark)) throw new Refusal('unit_twice', named)
-      seen.add(mark)
+    for (const identifier of [...ownNumbers, ...(existingUnit ? [existingUnit.id] : [])]) {
+      if (seenIdentifiers.has(identifier)) throw new Refusal('unit_twice', refusalValues)
+      seenIdentifiers.add(identifier)
     }
-    return { ...arriving[index]!, device, label, old }
+    return { ...newUnits[index]!, device, label, existingUnit }
   })
 }
 
 /** Assigns barcodes. A unit that already has one keeps it. */
-async function giveBarcodes(
+async function assignBarcodes(
   tx: Transaction,
   asker: Asker,
-  entries: Entry[],
+  preparedUnits: PreparedUnit[],
   isFromBranch: boolean,
 ): Promise<string[]> {
   const settings = await readBarcodeSettings(tx, asker.shop)
   const barcodes: (string | null)[] = []
-  for (const { old, device } of entries) {
-    if (!old && device.barcode && !isFromBranch) await claimBarcode(tx, asker, device.barcode)
-    const barcode = old?.barcode ?? device.barcode
+  for (const { existingUnit, device } of preparedUnits) {
+    if (!existingUnit && device.barcode && !isFromBranch) await claimBarcode(tx, asker, device.barcode)
+    const barcode = existingUnit?.barcode ?? device.barcode
     // Another unit may have this IMEI as its barcode, because it was first entered with the wrong IMEI. Then this unit gets a new
     // barcode instead.
-    const takesItsImei =
+    const usesImeiAsBarcode =
       !barcode &&
       settings.value_mode === 'imei' &&
       !(await tx.find(
         sql`select 1 as taken from device where shop_id = ${asker.shop} and barcode = ${device.imei1}`,
       ))
-    barcodes.push(takesItsImei ? device.imei1 : barcode)
+    barcodes.push(usesImeiAsBarcode ? device.imei1 : barcode)
   }
-  const next = await allocateBarcodes(tx, asker, settings, barcodes.filter((barcode) => !barcode).length)
-  return barcodes.map((barcode) => barcode ?? next.shift()!.barcode)
+  const newBarcodes = await allocateBarcodes(
+    tx,
+    asker,
+    settings,
+    barcodes.filter((barcode) => !barcode).length,
+  )
+  return barcodes.map((barcode) => barcode ?? newBarcodes.shift()!.barcode)
 }
 
 /**
  * Creates the units with the status `removed`. An event then puts them into stock, so that undoing this event makes them
  * `removed` again.
  */
-async function addRecords(tx: Transaction, asker: Asker, at: Date, units: Unit[]) {
+async function createUnitRecords(tx: Transaction, asker: Asker, at: Date, units: Unit[]) {
   if (!units.length) return
   await tx.run(sql`
     with added as (
@@ -305,7 +337,7 @@ async function addRecords(tx: Transaction, asker: Asker, at: Date, units: Unit[]
 }
 
 /** How many days the ID checks of a deleted purchase are kept, in case the user enters the purchase again. */
-export const paperDays = 7
+export const idCheckRetentionDays = 7
 
 interface EarlierRound {
   device_id: string
@@ -328,22 +360,23 @@ interface EarlierRound {
 }
 
 /** Returns the status of a unit's ID check after its bill was edited. It stays, unless the edit has changed whether a check is needed. */
-function needAfterEdit(before: EarlierRound | undefined, now: VerificationStatus) {
-  if (!before?.is_edited || before.status === 'clear' || before.status === 'flagged') return now
-  const said = needsCheck(before.kind, before.condition) ? 'pending' : 'not_required'
-  return said === now ? before.status : now
+function idCheckStatusAfterEdit(earlierRound: EarlierRound | undefined, newStatus: VerificationStatus) {
+  if (!earlierRound?.is_edited || earlierRound.status === 'clear' || earlierRound.status === 'flagged')
+    return newStatus
+  const requiredStatus = needsIdCheck(earlierRound.kind, earlierRound.condition) ? 'pending' : 'not_required'
+  return requiredStatus === newStatus ? earlierRound.status : newStatus
 }
 
 /**
  * Lists the earlier rounds that these units continue: those of the bill that is being edited, and those of a recently deleted
  * bill with the same seller.
  */
-const listEarlierRounds = (tx: Transaction, shop: string, { replaces, party }: Source, units: string[]) =>
+const listEarlierRounds = (tx: Transaction, shop: string, { replaces, party }: Source, unitIds: string[]) =>
   tx.list<EarlierRound>(sql`
     select earlier.*, status = 'clear' and not is_anothers as is_clear
     from (
       select event.device_id, event.round, event.seq, bill.id is not distinct from ${replaces ?? null}::uuid as is_edited, bill.party_id,
-        ${isAnothers(sql`bill.party_id`, party ?? null)} as is_anothers, undone.before ->> 'verification_status' as status,
+        ${isOfWrongSellerSql(sql`bill.party_id`, party ?? null)} as is_anothers, undone.before ->> 'verification_status' as status,
         bill.kind, undone.before ->> 'condition' as condition,
         id_check.round is not null or exists (
           select from id_check_skip skip where (skip.shop_id, skip.device_id, skip.round) = (event.shop_id, event.device_id, event.round)
@@ -354,8 +387,8 @@ const listEarlierRounds = (tx: Transaction, shop: string, { replaces, party }: S
       join device_event undone on (undone.shop_id, undone.device_id, undone.undoes_seq) = (event.shop_id, event.device_id, event.seq)
       join purchase bill on bill.shop_id = event.shop_id and bill.id = event.document_id
       left join id_check on (id_check.shop_id, id_check.device_id, id_check.round) = (event.shop_id, event.device_id, event.round)
-      where event.shop_id = ${shop} and event.device_id = any(${units}::uuid[]) and event.type = 'purchased' and (
-        bill.id = ${replaces ?? null} or (bill.party_id = ${party ?? null} and voided_at > now() - ${paperDays} * interval '1 day')
+      where event.shop_id = ${shop} and event.device_id = any(${unitIds}::uuid[]) and event.type = 'purchased' and (
+        bill.id = ${replaces ?? null} or (bill.party_id = ${party ?? null} and voided_at > now() - ${idCheckRetentionDays} * interval '1 day')
       )
     ) earlier
     order by is_edited desc, seq desc`)

@@ -2,13 +2,13 @@ import { randomUUID } from 'node:crypto'
 import type { Loan } from '../../contract/stock/loans.ts'
 import { readKhata } from '../books/khata.ts'
 import { logActivity } from '../core/activity.ts'
-import { firstOrNotFound, listAsJson, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { firstOrNotFound, listViaJson, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo, shopStaff } from '../core/http/requests.ts'
-import { partyKnownBy } from '../parties/parties.ts'
+import { partyKnownBySql } from '../parties/parties.ts'
 import { recordUnitEvents, undoUnitMoves } from './moves.ts'
-import { unitLabel } from './unit-sql.ts'
-import { nameOf, readUnit } from './units.ts'
+import { unitLabelSql } from './unit-sql.ts'
+import { formatUnitName, readUnit } from './units.ts'
 
 /**
  * Amanat: a unit that somebody has on trust. No money moves, and the unit stays in the books. Selling it to its holder is a
@@ -16,26 +16,30 @@ import { nameOf, readUnit } from './units.ts'
  */
 export const loans = defineRoutes((on) => {
   on.get('/loans', { who: shopStaff }, (tx, asker, { status }) =>
-    listLoans(tx, asker, sql`loan.status = any(${status ? views[status] : Object.values(views).flat()})`),
+    listLoans(
+      tx,
+      asker,
+      sql`loan.status = any(${status ? statusesByView[status] : Object.values(statusesByView).flat()})`,
+    ),
   )
-  on.post('/loans', { who: shopStaff, once: true }, giveOnLoan)
-  on.post('/loans/:id/return', { who: shopStaff, once: true }, takeBack)
+  on.post('/loans', { who: shopStaff, once: true }, createLoan)
+  on.post('/loans/:id/return', { who: shopStaff, once: true }, returnLoan)
   on.post('/loans/:id/cancel', { who: ownerOrManager, once: true }, cancelLoan)
 })
 
-const views = { out: ['out'], returned: ['returned', 'cancelled'], sold: ['sold'] }
+const statusesByView = { out: ['out'], returned: ['returned', 'cancelled'], sold: ['sold'] }
 
-const listLoans = (tx: Transaction, { shop, day }: Asker, which: Sql) =>
-  listAsJson<Loan>(
+const listLoans = (tx: Transaction, { shop, day }: Asker, filter: Sql) =>
+  listViaJson<Loan>(
     tx,
     sql`
-    select loan.id, device_id, ${unitLabel} as device_label, imei1, verification_status, party_id, party.name as party_name, ${partyKnownBy} as party_known_by, loan.status,
+    select loan.id, device_id, ${unitLabelSql} as device_label, imei1, verification_status, party_id, party.name as party_name, ${partyKnownBySql} as party_known_by, loan.status,
       loan.status = 'out' and coalesce(expected_back_at < ${day}, false) as overdue, moment(out_at) as out_at, expected_back_at,
       moment(settled_at) as settled_at, invoice_id
     from loan
     join device on device.shop_id = loan.shop_id and device.id = device_id
     join party on party.shop_id = loan.shop_id and party.id = party_id
-    where loan.shop_id = ${shop} and ${which}
+    where loan.shop_id = ${shop} and ${filter}
     order by loan.out_at desc, loan.id`,
   )
 
@@ -45,13 +49,13 @@ async function readLoan(tx: Transaction, asker: Asker, id: string): Promise<Loan
 
 export async function readOpenLoan(tx: Transaction, asker: Asker, id: string): Promise<Loan> {
   const loan = await readLoan(tx, asker, id)
-  if (loan.status !== 'out') throw new Refusal('loan_over', { unit: unitOf(loan) })
+  if (loan.status !== 'out') throw new Refusal('loan_over', { unit: loanUnitName(loan) })
   return loan
 }
 
-const unitOf = ({ device_label, imei1 }: Loan) => nameOf({ label: device_label, imei1 })
+const loanUnitName = ({ device_label, imei1 }: Loan) => formatUnitName({ label: device_label, imei1 })
 
-async function giveOnLoan(tx: Transaction, asker: Asker, request: RequestTo<'POST /loans'>) {
+async function createLoan(tx: Transaction, asker: Asker, request: RequestTo<'POST /loans'>) {
   const unit = await readUnit(tx, asker.shop, request.device_id)
   const party = await readKhata(tx, asker.shop, request.party_id)
   const id = randomUUID()
@@ -60,7 +64,7 @@ async function giveOnLoan(tx: Transaction, asker: Asker, request: RequestTo<'POS
       unit,
       type: 'loaned_out',
       party: party.id,
-      document: asDocument(id),
+      document: loanDocument(id),
       data: { note: request.notes ?? undefined },
     },
   ])
@@ -68,17 +72,17 @@ async function giveOnLoan(tx: Transaction, asker: Asker, request: RequestTo<'POS
     insert into loan (shop_id, id, device_id, party_id, out_at, expected_back_at, notes, user_id)
     values (${asker.shop}, ${id}, ${unit.id}, ${party.id}, ${asker.at}, ${request.expected_back_at ?? null}, ${request.notes},
       ${asker.user.id})`)
-  await logActivity(tx, asker, { action: 'create', entity: 'loan', ref: nameOf(unit) })
+  await logActivity(tx, asker, { action: 'create', entity: 'loan', ref: formatUnitName(unit) })
   return readLoan(tx, asker, id)
 }
 
-const asDocument = (id: string) => ({ type: 'loan', id }) as const
+const loanDocument = (id: string) => ({ type: 'loan', id }) as const
 
-async function takeBack(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /loans/:id/return'>) {
+async function returnLoan(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /loans/:id/return'>) {
   const loan = await readOpenLoan(tx, asker, id)
   const unit = await readUnit(tx, asker.shop, loan.device_id)
   await recordUnitEvents(tx, asker, [
-    { unit, type: 'loan_returned', party: loan.party_id, document: asDocument(id) },
+    { unit, type: 'loan_returned', party: loan.party_id, document: loanDocument(id) },
   ])
   return endLoan(tx, asker, loan, { status: 'returned' })
 }
@@ -94,17 +98,17 @@ async function cancelLoan(
   return endLoan(tx, asker, loan, { status: 'cancelled', reason })
 }
 
-const actions = { returned: 'return', sold: 'sold', cancelled: 'void' } as const
+const activityByStatus = { returned: 'return', sold: 'sold', cancelled: 'void' } as const
 
 export async function endLoan(
   tx: Transaction,
   asker: Asker,
   loan: Loan,
-  { status, invoice, reason }: { status: keyof typeof actions; invoice?: string; reason?: string },
+  { status, invoice, reason }: { status: keyof typeof activityByStatus; invoice?: string; reason?: string },
 ): Promise<Loan> {
   await tx.run(sql`
     update loan set status = ${status}, settled_at = ${asker.at}, invoice_id = ${invoice ?? null}, cancel_reason = ${reason ?? null}
     where shop_id = ${asker.shop} and id = ${loan.id}`)
-  await logActivity(tx, asker, { action: actions[status], entity: 'loan', ref: unitOf(loan) })
+  await logActivity(tx, asker, { action: activityByStatus[status], entity: 'loan', ref: loanUnitName(loan) })
   return readLoan(tx, asker, loan.id)
 }

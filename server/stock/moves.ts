@@ -6,7 +6,7 @@ import {
   type DeviceStatus,
   goneStatuses,
   holdsItsNumber,
-  isOnHand,
+  isOwnedByShop,
   serialKey,
   shelfStatuses,
 } from '../../contract/stock/values.ts'
@@ -14,15 +14,15 @@ import { type Reversal, readReversalDays, timestampOn, typeWhenReversed } from '
 import { emptySql, rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
-import { onHand } from './unit-sql.ts'
+import { isOwnedByShopSql } from './unit-sql.ts'
 import {
   describeReservation,
   describeUnitState,
   detailColumns,
-  findInBranch,
-  listRecords,
+  findBranchWithUnit,
+  formatUnitName,
+  listRecordsByNumber,
   listUnits,
-  nameOf,
   refuseTakenNumbers,
   stateColumns,
   type Unit,
@@ -48,7 +48,7 @@ export interface UnitEvent {
   day?: Day
 }
 
-interface Move {
+interface Transition {
   from: readonly Unit['status'][]
   /** The status after the event. `shelf`: faulty if the unit has faults, otherwise in stock. */
   to: DeviceStatus | 'shelf'
@@ -56,12 +56,12 @@ interface Move {
   mustBeFree?: true
 }
 
-const comingIn: Move = { from: [...goneStatuses, 'removed'], to: 'shelf' }
+const arrival: Transition = { from: [...goneStatuses, 'removed'], to: 'shelf' }
 
 /** The types of events that change a unit's status. All others are allowed in every status. */
-const moves: Partial<Record<DeviceEventType, Move>> = {
-  purchased: comingIn,
-  transferred_in: comingIn,
+const transitions: Partial<Record<DeviceEventType, Transition>> = {
+  purchased: arrival,
+  transferred_in: arrival,
   sold: { from: [...shelfStatuses, 'on_loan'], to: 'sold', mustBeFree: true },
   sale_returned: { from: ['sold'], to: 'shelf' },
   loaned_out: { from: ['in_stock'], to: 'on_loan', mustBeFree: true },
@@ -84,21 +84,28 @@ const moves: Partial<Record<DeviceEventType, Move>> = {
  * journal entries.
  */
 export async function recordUnitEvents(tx: Transaction, asker: Asker, events: UnitEvent[]) {
-  await write(
+  await saveUnitEvents(
     tx,
     asker,
-    events.map((event) => ({ ...event, changes: { ...checkMove(asker, event), ...event.changes } })),
+    events.map((event) => ({ ...event, changes: { ...computeNextState(asker, event), ...event.changes } })),
   )
 }
 
-function checkMove(asker: Asker, { unit, type, party = null, changes, day }: UnitEvent): Partial<UnitState> {
-  const move = moves[type]
-  if (!move) return {}
-  if (!move.from.includes(unit.status)) throw new Refusal('unit_not_free', describeUnitState(unit))
-  if (move.mustBeFree && unit.reserved_party_id && !(type === 'sold' && party === unit.reserved_party_id))
+function computeNextState(
+  asker: Asker,
+  { unit, type, party = null, changes, day }: UnitEvent,
+): Partial<UnitState> {
+  const transition = transitions[type]
+  if (!transition) return {}
+  if (!transition.from.includes(unit.status)) throw new Refusal('unit_not_free', describeUnitState(unit))
+  if (
+    transition.mustBeFree &&
+    unit.reserved_party_id &&
+    !(type === 'sold' && party === unit.reserved_party_id)
+  )
     throw new Refusal('unit_not_free', describeUnitState(unit, describeReservation(unit)))
-  const shelf = (changes?.faults ?? unit.faults).length ? 'faulty' : 'in_stock'
-  const status = move.to === 'shelf' ? shelf : move.to
+  const shelfStatus = (changes?.faults ?? unit.faults).length ? 'faulty' : 'in_stock'
+  const status = transition.to === 'shelf' ? shelfStatus : transition.to
   const hasHolder = status === 'sold' || status === 'on_loan' || status === 'with_customer_for_approval'
   return {
     status,
@@ -126,7 +133,7 @@ export interface MovedUnit {
 export async function listMovedUnits(
   tx: Transaction,
   shop: string,
-  document: string,
+  documentId: string,
   /** Lists only events of this type. A repair has two: one sends the unit away, one brings it back. */
   type: DeviceEventType | null = null,
 ): Promise<MovedUnit[]> {
@@ -153,7 +160,7 @@ export async function listMovedUnits(
       order by later.seq desc limit 1
     ) as moved_on
     from device_event event
-    where shop_id = ${shop} and document_id = ${document} and from_status <> to_status and not reversed
+    where shop_id = ${shop} and document_id = ${documentId} and from_status <> to_status and not reversed
       ${type ? sql`and type = ${type}` : emptySql}`)
   if (!events.length) return []
   const units = await listUnits(tx, shop, sql`id = any(${events.map((event) => event.device_id)}::uuid[])`)
@@ -171,15 +178,15 @@ export async function undoUnitMoves(
   tx: Transaction,
   asker: Asker,
   document: string,
-  why: Reversal,
+  reversal: Reversal,
   type?: DeviceEventType,
   /** The units to move back. Default: all units of the document. */
-  units?: string[],
+  unitIds?: string[],
 ) {
-  const all = await listMovedUnits(tx, asker.shop, document, type)
-  const moved = units ? all.filter(({ unit }) => units.includes(unit.id)) : all
-  const { dayOfUndoing } = await readReversalDays(tx, asker, document, why)
-  for (const { unit, before, moved_on } of moved) {
+  const documentUnits = await listMovedUnits(tx, asker.shop, document, type)
+  const movedUnits = unitIds ? documentUnits.filter(({ unit }) => unitIds.includes(unit.id)) : documentUnits
+  const { dayOfUndoing } = await readReversalDays(tx, asker, document, reversal)
+  for (const { unit, before, moved_on } of movedUnits) {
     if (moved_on) throw new Refusal('unit_not_free', describeUnitState(unit))
     if (!holdsItsNumber(unit.status)) await refuseTakenNumbers(tx, asker.shop, numbersOf(unit), unit.id)
     if (before.status === 'on_loan')
@@ -188,15 +195,15 @@ export async function undoUnitMoves(
         where shop_id = ${asker.shop} and invoice_id = ${document} and device_id = ${unit.id}`)
   }
   // `contract/words/stored-texts.ts` translates this text.
-  const fate = why.replaced_by
-    ? `edited, replaced by ${why.replaced_by}`
+  const outcomeText = reversal.replaced_by
+    ? `edited, replaced by ${reversal.replaced_by}`
     : type === 'repair_returned'
       ? 'opened again'
       : 'deleted'
-  await write(
+  await saveUnitEvents(
     tx,
     asker,
-    moved.map(({ unit, seq, day, document, before, ...event }) => ({
+    movedUnits.map(({ unit, seq, day, document, before, ...event }) => ({
       unit,
       type: 'note',
       // Subtract only what the repair had added to the cost, because other costs may have been added since.
@@ -208,57 +215,73 @@ export async function undoUnitMoves(
               // The phone gets back its faults from before the repair, together with those that were found since.
               faults: [...new Set([...(before.faults ?? []), ...unit.faults])],
             }
-          : { ...before, ...keepNumbers(unit, before), ...keepFlag(unit, before) },
+          : { ...before, ...keepCorrectedNumbers(unit, before), ...keepFlag(unit, before) },
       undoes_seq: seq,
       document: { ...document, type: typeWhenReversed(document.type) },
       day: dayOfUndoing(day),
       data: {
-        note: `${document.no ?? (document.type === 'loan' ? 'Amanat' : 'Entry')} ${fate}`,
-        reason: why.reason,
+        note: `${document.no ?? (document.type === 'loan' ? 'Amanat' : 'Entry')} ${outcomeText}`,
+        reason: reversal.reason,
       },
     })),
   )
   // When a document is edited, its new version may take the same units out again. The caller then calls `refuseBoughtByBranch`
   // after saving the new version.
-  if (why.cause === 'void') await refuseBoughtByBranch(tx, asker, moved)
+  if (reversal.cause === 'void') await refuseBoughtByBranch(tx, asker, movedUnits)
 }
 
 /** Refuses to put units back into this shop's stock if another branch has received them in the meantime. */
-export async function refuseBoughtByBranch(tx: Transaction, asker: Asker, moved: MovedUnit[]) {
-  const away = moved.filter(({ unit }) => !isOnHand(unit.status))
-  if (!away.length) return
-  const back = await listUnits(
+export async function refuseBoughtByBranch(tx: Transaction, asker: Asker, movedUnits: MovedUnit[]) {
+  const unitsAway = movedUnits.filter(({ unit }) => !isOwnedByShop(unit.status))
+  if (!unitsAway.length) return
+  const unitsBackInStock = await listUnits(
     tx,
     asker.shop,
-    sql`id = any(${away.map(({ unit }) => unit.id)}::uuid[]) and ${onHand}`,
+    sql`id = any(${unitsAway.map(({ unit }) => unit.id)}::uuid[]) and ${isOwnedByShopSql}`,
   )
-  for (const { unit, at } of away.filter(({ unit }) => back.some(({ id }) => id === unit.id))) {
+  for (const { unit, at } of unitsAway.filter(({ unit }) =>
+    unitsBackInStock.some(({ id }) => id === unit.id),
+  )) {
     // Look for a branch that got the unit after it had left this shop. A sale can be dated before the unit came in, so the later
     // of the two dates counts.
-    const since = sql`came_in_at > greatest(${at}::timestamptz, ${unit.came_in_at}::timestamptz)`
-    const branch = await findInBranch(tx, asker, numbersOf(unit), sql`${onHand} and ${since}`)
-    if (branch) throw new Refusal('stands_in_branch', { unit: nameOf(unit), branch: branch.name })
-    const seller = await findInBranch(tx, asker, numbersOf(unit), sql`status = 'sold' and ${since}`)
-    if (seller) throw new Refusal('sold_by_branch', { unit: nameOf(unit), branch: seller.name })
+    const cameInSinceSql = sql`came_in_at > greatest(${at}::timestamptz, ${unit.came_in_at}::timestamptz)`
+    const branch = await findBranchWithUnit(
+      tx,
+      asker,
+      numbersOf(unit),
+      sql`${isOwnedByShopSql} and ${cameInSinceSql}`,
+    )
+    if (branch) throw new Refusal('stands_in_branch', { unit: formatUnitName(unit), branch: branch.name })
+    const sellingBranch = await findBranchWithUnit(
+      tx,
+      asker,
+      numbersOf(unit),
+      sql`status = 'sold' and ${cameInSinceSql}`,
+    )
+    if (sellingBranch)
+      throw new Refusal('sold_by_branch', { unit: formatUnitName(unit), branch: sellingBranch.name })
   }
 }
 
 /**
  * Keeps a corrected IMEI when a purchase is undone. If the unit is entered again, its papers and its flag are found by this IMEI.
  */
-const keepNumbers = ({ imei1, imei2, serial }: Unit, then: Partial<UnitState>) =>
-  then.status === 'removed' && { imei1, imei2, serial }
+const keepCorrectedNumbers = ({ imei1, imei2, serial }: Unit, before: Partial<UnitState>) =>
+  before.status === 'removed' && { imei1, imei2, serial }
 
 /** The flag for stolen phones doesn't depend on documents: undoing a document neither removes nor restores it. */
-function keepFlag({ verification_status: now }: Unit, { verification_status: then }: Partial<UnitState>) {
-  if (now === 'flagged') return { verification_status: now }
-  return then === 'flagged' && { verification_status: 'pending' as const }
+function keepFlag(
+  { verification_status: currentStatus }: Unit,
+  { verification_status: previousStatus }: Partial<UnitState>,
+) {
+  if (currentStatus === 'flagged') return { verification_status: currentStatus }
+  return previousStatus === 'flagged' && { verification_status: 'pending' as const }
 }
 
-type Numbers = { [Name in 'imei1' | 'imei2' | 'serial']: string | null }
+type UnitNumbers = { [Name in 'imei1' | 'imei2' | 'serial']: string | null }
 
 /** All numbers of a unit, normalized for comparison. */
-export const numbersOf = ({ imei1, imei2, serial }: Numbers) => [
+export const numbersOf = ({ imei1, imei2, serial }: UnitNumbers) => [
   ...new Set([imei1, imei2, serial].flatMap((number) => (number ? serialKey(number) : []))),
 ]
 
@@ -266,7 +289,7 @@ export const numbersOf = ({ imei1, imei2, serial }: Numbers) => [
  * The numbers that identify a unit. A serial number only counts if there is no IMEI, because it is typed by hand and may be
  * wrong.
  */
-export const identifyingNumbersOf = (unit: Numbers) =>
+export const identifyingNumbersOf = (unit: UnitNumbers) =>
   numbersOf(unit.imei1 ? { ...unit, serial: null } : unit)
 
 /**
@@ -274,17 +297,21 @@ export const identifyingNumbersOf = (unit: Numbers) =>
  * to the shop.
  */
 export async function listFlaggedNumbers(tx: Transaction, { business }: Asker, numbers: string[]) {
-  const known = await listRecords(tx, business, numbers)
-  return known.filter((record) => record.verification_status === 'flagged').flatMap(identifyingNumbersOf)
+  const records = await listRecordsByNumber(tx, business, numbers)
+  return records.filter((record) => record.verification_status === 'flagged').flatMap(identifyingNumbersOf)
 }
 
 export const unitColumns = rawSql([...detailColumns, ...stateColumns].join(', '))
 
-async function write(tx: Transaction, asker: Asker, events: (UnitEvent & { undoes_seq?: number })[]) {
+async function saveUnitEvents(
+  tx: Transaction,
+  asker: Asker,
+  events: (UnitEvent & { undoes_seq?: number })[],
+) {
   if (!events.length) return
   const { shop } = asker
-  const ids = events.map(({ unit }) => unit.id)
-  if (new Set(ids).size < ids.length)
+  const unitIds = events.map(({ unit }) => unit.id)
+  if (new Set(unitIds).size < unitIds.length)
     throw new Error('Two events of one unit are recorded one after the other')
   const changes = JSON.stringify(Object.fromEntries(events.map(({ unit, changes }) => [unit.id, changes])))
   const rows = events.map(({ unit, day = asker.day, data = {}, ...event }) => ({
@@ -302,19 +329,19 @@ async function write(tx: Transaction, asker: Asker, events: (UnitEvent & { undoe
     changed as (
       update device set last_seq = last_seq + 1, last_event_at = greatest(last_event_at, ${asker.at}),
         (${unitColumns}) = (select ${unitColumns} from jsonb_populate_record(device, ${changes}::jsonb -> device.id::text))
-      where shop_id = ${shop} and id = any(${ids}::uuid[])
+      where shop_id = ${shop} and id = any(${unitIds}::uuid[])
     ),
     ${
       events.some((event) => event.undoes_seq)
         ? sql`undone as (
           update device_event done set reversed = true from event
-          where shop_id = ${shop} and device_id = any(${ids}::uuid[]) and device_id = event.id
+          where shop_id = ${shop} and device_id = any(${unitIds}::uuid[]) and device_id = event.id
             and (seq = event.undoes_seq or done.type = 'price_changed' and document_id = (event.document ->> 'id')::uuid)
         ),`
         : emptySql
     }
     -- Read the units as they are before this statement changes them.
-    stood as materialized (select id, status, round, last_seq, to_jsonb(device) as columns from device where shop_id = ${shop} and id = any(${ids}::uuid[]))
+    stood as materialized (select id, status, round, last_seq, to_jsonb(device) as columns from device where shop_id = ${shop} and id = any(${unitIds}::uuid[]))
     insert into device_event (shop_id, device_id, seq, round, type, day, at, from_status, to_status, document_type, document_id,
       document_no, party_id, amount_paisa, data, before, user_id, reversed, undoes_seq)
     select ${shop}::uuid, id, last_seq + 1, coalesce((changes ->> 'round')::int, round), type, day, at, status,

@@ -5,7 +5,7 @@ import type { Transaction } from '../core/database/database.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
 import { readDevice } from './devices.ts'
 import { receiveUnits } from './intake.ts'
-import { nameOf, type Unit } from './units.ts'
+import { formatUnitName, type Unit } from './units.ts'
 
 export const openingStock = defineRoutes((on) => {
   on.post('/devices/opening-stock', { who: ownerOrManager, once: true }, async (tx, asker, request) => {
@@ -13,7 +13,7 @@ export const openingStock = defineRoutes((on) => {
     await logActivity(tx, asker, {
       action: 'create',
       entity: 'device',
-      ref: nameOf(unit),
+      ref: formatUnitName(unit),
       amount_paisa: unit.cost_paisa,
     })
     return readDevice(tx, asker.shop, unit.id)
@@ -44,7 +44,7 @@ export async function bookOpeningStock(
     units.map((unit) => ({
       type: 'opening_stock',
       document: { id: unit.source_id },
-      memo: nameOf(unit),
+      memo: formatUnitName(unit),
       lines: [debit({ unit: unit.id }, unit.cost_paisa), credit('equity', unit.cost_paisa)],
     })),
   )

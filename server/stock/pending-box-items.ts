@@ -3,18 +3,20 @@ import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
-import { unitLabel } from './unit-sql.ts'
+import { unitLabelSql } from './unit-sql.ts'
 
 export const pendingBoxItems = defineRoutes((on) => {
   on.get('/accessories/pending', { who: shopStaff }, (tx, asker) =>
-    tx.list<PendingBoxItem>(sql`${pending(asker)} order by owed.day nulls last, device_label, kind`),
+    tx.list<PendingBoxItem>(
+      sql`${pendingBoxItemsSql(asker)} order by owed.day nulls last, device_label, kind`,
+    ),
   )
-  on.post('/accessories/pending/:id/deliver', { who: shopStaff, once: true }, deliver)
+  on.post('/accessories/pending/:id/deliver', { who: shopStaff, once: true }, markDelivered)
 })
 
 /** Lists the box items, such as chargers, that a seller still owes the shop or the shop still owes a buyer. */
-const pending = ({ shop, day }: Asker) => sql`
-  select box.id as item_id, box.kind, ${unitLabel} || ' · ' || device.imei1 as device_label, owed.pending_from,
+const pendingBoxItemsSql = ({ shop, day }: Asker) => sql`
+  select box.id as item_id, box.kind, ${unitLabelSql} || ' · ' || device.imei1 as device_label, owed.pending_from,
     coalesce(party.name, case owed.pending_from when 'vendor' then seller_name end) as party_name,
     coalesce(party.phone, case owed.pending_from when 'vendor' then seller_phone end) as party_phone, coalesce(owed.day < ${day}, false) as overdue,
     case owed.pending_from when 'shop' then owed.day end as promised_to_customer_at,
@@ -28,26 +30,26 @@ const pending = ({ shop, day }: Asker) => sql`
   left join party on party.shop_id = box.shop_id and party.id = owed.party_id
   where box.shop_id = ${shop} and (owed_by_seller or owed_to_buyer)`
 
-async function deliver(
+async function markDelivered(
   tx: Transaction,
   asker: Asker,
   { id, pending_from }: RequestTo<'POST /accessories/pending/:id/deliver'>,
 ) {
-  const it = sql`shop_id = ${asker.shop} and id = ${id}`
-  if (!(await tx.find(sql`select id from device_accessory where ${it}`))) throw new Refusal('not_found')
-  const open = await tx.list<PendingBoxItem>(
-    sql`${pending(asker)} and box.id = ${id} order by pending_from desc`,
+  const filter = sql`shop_id = ${asker.shop} and id = ${id}`
+  if (!(await tx.find(sql`select id from device_accessory where ${filter}`))) throw new Refusal('not_found')
+  const openItems = await tx.list<PendingBoxItem>(
+    sql`${pendingBoxItemsSql(asker)} and box.id = ${id} order by pending_from desc`,
   )
-  const thing = open.find((row) => !pending_from || row.pending_from === pending_from)
-  if (!thing) throw new Refusal('not_pending')
-  const done =
-    thing.pending_from === 'vendor'
+  const boxItem = openItems.find((row) => !pending_from || row.pending_from === pending_from)
+  if (!boxItem) throw new Refusal('not_pending')
+  const deliveredSql =
+    boxItem.pending_from === 'vendor'
       ? sql`came_with = true, owed_by_seller = false, expected_at = null`
       : sql`given_at_sale = true, owed_to_buyer = false, promised_at = null`
-  await tx.run(sql`update device_accessory set ${done} where ${it}`)
+  await tx.run(sql`update device_accessory set ${deliveredSql} where ${filter}`)
   await logActivity(tx, asker, {
     action: 'deliver',
     entity: 'accessory',
-    ref: `${thing.kind} · ${thing.device_label}`,
+    ref: `${boxItem.kind} · ${boxItem.device_label}`,
   })
 }

@@ -6,9 +6,9 @@ import { type Database, sql, type Transaction } from '../core/database/database.
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, canManage } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
-import { countAttempt, deleteAttempts } from '../users/attempts.ts'
+import { countOrRefuseAttempt, deleteAttempts } from '../users/attempts.ts'
 import { verifySecret } from '../users/secrets.ts'
-import { staffOf } from '../users/staff.ts'
+import { isStaffOfShopSql } from '../users/staff.ts'
 
 /** The owner whose PIN was sent with a request. */
 export interface Approver {
@@ -26,16 +26,16 @@ export async function checkOwnerPin(
   { approval_pin }: { approval_pin?: string | null | undefined },
 ): Promise<Approver | null> {
   if (!approval_pin || canManage(asker)) return null
-  const typist = asker.sender ?? asker.user
-  const limit = { of: `owner's PIN by ${typist.id}`, free: 5, hours: 30 * 24, longestWait: 12 * 60 }
-  const counted = await countAttempt(database, [limit])
+  const sender = asker.sender ?? asker.user
+  const limit = { of: `owner's PIN by ${sender.id}`, free: 5, hours: 30 * 24, longestWait: 12 * 60 }
+  const attempts = await countOrRefuseAttempt(database, [limit])
   for (const { pin_hash, ...owner } of await database.snapshot((tx) => listOwnersWithPin(tx, asker.shop))) {
     if (!(await verifySecret(approval_pin, pin_hash))) continue
-    await database.transaction((tx) => deleteAttempts(tx, counted))
+    await database.transaction((tx) => deleteAttempts(tx, attempts))
     return owner
   }
   await database.transaction((tx) =>
-    logActivity(tx, { ...asker, user: typist }, { action: 'pin_wrong', entity: 'user', ref: typist.name }),
+    logActivity(tx, { ...asker, user: sender }, { action: 'pin_wrong', entity: 'user', ref: sender.name }),
   )
   throw new Refusal('pin_wrong')
 }
@@ -71,11 +71,11 @@ export async function approvePrice(
   approver: Approver | null | undefined,
 ): Promise<Approver | null> {
   if (canManage(asker)) return null
-  const who = (await readShopSettings(tx, asker.shop)).sale_rules[rule]
-  if (who === 'allow') return null
-  if (who !== 'pin') throw priceRefusal(offer)
+  const permission = (await readShopSettings(tx, asker.shop)).sale_rules[rule]
+  if (permission === 'allow') return null
+  if (permission !== 'pin') throw priceRefusal(offer)
   if (approver) return approver
-  throw (await mayAskForPin(tx, asker, approver)) ? askForPin(offer) : priceRefusal(offer)
+  throw (await canAskForPin(tx, asker, approver)) ? pinRefusal(offer) : priceRefusal(offer)
 }
 
 /** Always requires the owner's PIN, whatever the shop's sale rules say. Each attempt is shown to the owner. */
@@ -88,17 +88,17 @@ export async function requireOwnerPin(
   if (canManage(asker)) return null
   if (approver) return approver
   const refusal = priceRefusal(offer)
-  throw (await mayAskForPin(tx, asker, approver)) ? askForPin(offer).leaving(refusal.activity!) : refusal
+  throw (await canAskForPin(tx, asker, approver)) ? pinRefusal(offer).leaving(refusal.activity!) : refusal
 }
 
-const askForPin = ({ name }: Offer) => new Refusal('pin_required', { what: name })
+const pinRefusal = ({ name }: Offer) => new Refusal('pin_required', { what: name })
 
 // If `approver` is `undefined`, the form has no field for a PIN, so don't ask for one.
-const mayAskForPin = async (tx: Transaction, { shop }: Asker, approver: Approver | null | undefined) =>
+const canAskForPin = async (tx: Transaction, { shop }: Asker, approver: Approver | null | undefined) =>
   approver === null && (await listOwnersWithPin(tx, shop)).length > 0
 
 // Excludes the provider's staff, so that nobody can find out their PINs by trying them on a shop's device.
 const listOwnersWithPin = (tx: Transaction, shop: string) =>
   tx.list<Approver & { pin_hash: string }>(sql`
     select id, name, pin_hash from app_user
-    where ${staffOf(shop)} and role = 'owner' and is_active and pin_hash is not null`)
+    where ${isStaffOfShopSql(shop)} and role = 'owner' and is_active and pin_hash is not null`)

@@ -4,7 +4,7 @@ import type { Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { recordUnitEvents } from './moves.ts'
-import { nameOf, readUnit } from './units.ts'
+import { formatUnitName, readUnit } from './units.ts'
 
 export const unitReservations = defineRoutes((on) => {
   on.post('/devices/:id/reserve', { who: shopStaff, once: true }, reserveUnit)
@@ -23,7 +23,7 @@ async function reserveUnit(
   await recordUnitEvents(tx, asker, [
     { unit, type: 'reserved', party: customer.id, changes, data: { until, note } },
   ])
-  await logActivity(tx, asker, { action: 'update', entity: 'device', ref: nameOf(unit) })
+  await logActivity(tx, asker, { action: 'update', entity: 'device', ref: formatUnitName(unit) })
 }
 
 async function releaseUnit(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /devices/:id/release'>) {
@@ -31,5 +31,5 @@ async function releaseUnit(tx: Transaction, asker: Asker, { id }: RequestTo<'POS
   if (!unit.reserved_party_id) throw new Refusal('not_reserved')
   const changes = { reserved_party_id: null, reserved_until: null, reserved_note: null }
   await recordUnitEvents(tx, asker, [{ unit, type: 'unreserved', party: unit.reserved_party_id, changes }])
-  await logActivity(tx, asker, { action: 'update', entity: 'device', ref: nameOf(unit) })
+  await logActivity(tx, asker, { action: 'update', entity: 'device', ref: formatUnitName(unit) })
 }

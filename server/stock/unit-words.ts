@@ -1,10 +1,10 @@
 import type { Device } from '../../contract/stock/devices.ts'
-import { type AccessoryKind, isWrittenOff } from '../../contract/stock/values.ts'
-import type { Paper, Text, Words } from '../core/documents/paper.ts'
+import { type BoxItemKind, isWrittenOff } from '../../contract/stock/values.ts'
+import type { BilingualText, Paper, Text } from '../core/documents/paper.ts'
 
 /* The words for a unit's details on papers. */
 
-type WordsFor<Name extends keyof Device> = Record<Extract<Device[Name], string>, Words>
+type WordsFor<Name extends keyof Device> = Record<Extract<Device[Name], string>, BilingualText>
 
 export const categoryWords: WordsFor<'category'> = {
   phone: { en: 'Phone', ur: 'موبائل' },
@@ -32,12 +32,12 @@ export const statusWords: WordsFor<'status'> = {
   used_for_parts: { en: 'Used for parts', ur: 'پرزوں کے لیے استعمال' },
 }
 
-export const writtenOffWords: Words = { en: 'Missing, written off', ur: 'گم، اسٹاک سے نکالا' }
+export const writtenOffWords: BilingualText = { en: 'Missing, written off', ur: 'گم، اسٹاک سے نکالا' }
 
-export const statusOf = (unit: Pick<Device, 'status' | 'lock_type'>): Words =>
+export const unitStatusWords = (unit: Pick<Device, 'status' | 'lock_type'>): BilingualText =>
   isWrittenOff(unit) ? writtenOffWords : statusWords[unit.status]
 
-export const checkWords: WordsFor<'verification_status'> = {
+export const idCheckWords: WordsFor<'verification_status'> = {
   not_required: { en: 'No check needed', ur: 'چیک کی ضرورت نہیں' },
   pending: { en: 'ID check pending', ur: 'شناختی کارڈ چیک باقی' },
   clear: { en: 'ID checked', ur: 'چیک ہو گیا' },
@@ -68,36 +68,36 @@ export const ptaText = ({ settings }: Paper, status: Device['pta_status']): Text
   (status === 'cpid' && settings.device_prefs.cpid_label) || ptaWords[status]
 
 /** Printed in place of the check's result, if the owner allowed a sale without an ID check. */
-export const checkSkipped: Words = { en: 'ID check skipped', ur: 'شناخت چیک چھوڑا' }
+export const idCheckSkippedWords: BilingualText = { en: 'ID check skipped', ur: 'شناخت چیک چھوڑا' }
 
 /** Translates built-in values. Words that the shop has added itself are printed as typed. */
-const builtInOrOwn =
-  (words: Record<string, Words>) =>
-  <Word extends string | null>(word: Word): Words | Word =>
+const createWordTranslator =
+  (words: Record<string, BilingualText>) =>
+  <Word extends string | null>(word: Word): BilingualText | Word =>
     word && Object.hasOwn(words, word) ? words[word]! : word
 
 /** Translates the result of an ID check or a PTA check. */
-export const checkResultText = builtInOrOwn({
-  ...checkWords,
+export const checkResultText = createWordTranslator({
+  ...idCheckWords,
   ...ptaWords,
   blocked: { en: 'Blocked', ur: 'بلاک' },
 })
 
-export const gradeText = builtInOrOwn({
+export const gradeText = createWordTranslator({
   a: { en: 'Used A', ur: 'استعمال شدہ A' },
   b: { en: 'Used B', ur: 'استعمال شدہ B' },
   refurbished: { en: 'Refurbished', ur: 'ری فربشڈ' },
   copy: { en: 'Copy / China', ur: 'کاپی / چائنا' },
 })
 
-export const simTypeText = builtInOrOwn({
+export const simTypeText = createWordTranslator({
   physical_esim: { en: 'Physical + eSIM', ur: 'فزیکل + ای سم' },
   dual_esim: { en: 'Dual eSIM', ur: 'ڈبل ای سم' },
   dual_physical: { en: 'Dual physical SIM', ur: 'ڈبل فزیکل سم' },
   physical: { en: 'Physical SIM only', ur: 'صرف فزیکل سم' },
 })
 
-export const faultText = builtInOrOwn({
+export const faultText = createWordTranslator({
   camera: { en: 'Camera', ur: 'کیمرہ' },
   lcd: { en: 'LCD', ur: 'LCD' },
   display: { en: 'Display', ur: 'ڈسپلے' },
@@ -124,7 +124,7 @@ export const faultText = builtInOrOwn({
   dead: { en: 'Dead', ur: 'ڈیڈ' },
 })
 
-export const boxItemWords: Record<AccessoryKind, Words> = {
+export const boxItemWords: Record<BoxItemKind, BilingualText> = {
   box: { en: 'Box', ur: 'ڈبہ' },
   charger: { en: 'Charger', ur: 'چارجر' },
   cable: { en: 'Cable', ur: 'تار' },

@@ -2,10 +2,10 @@ import type { Day } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
 import type { Device } from '../../contract/stock/devices.ts'
 import type { DeviceStatus } from '../../contract/stock/values.ts'
-import { listAsJson, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { listViaJson, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
-import { holdsNumber, isKnown, partyName, unitLabel } from './unit-sql.ts'
+import { holdsNumberSql, isNotRemovedSql, partyNameSql, unitLabelSql } from './unit-sql.ts'
 
 /** The details that are entered when a unit arrives. The table and the API use the same names. */
 export const detailColumns = [
@@ -90,25 +90,25 @@ export interface Unit extends UnitDetails, UnitState {
   reserved_party_name: string | null
 }
 
-/** Lists the shop's units that match `which`, including removed ones. */
-export const listUnits = (tx: Transaction, shop: string, which: Sql) =>
-  listAsJson<Unit>(
+/** Lists the shop's units that match `filter`, including removed ones. */
+export const listUnits = (tx: Transaction, shop: string, filter: Sql) =>
+  listViaJson<Unit>(
     tx,
     sql`
-    select device.*, ${unitLabel} as label, ${partyName('current_party_id')} as current_party_name,
-      ${partyName('reserved_party_id')} as reserved_party_name
-    from device where shop_id = ${shop} and ${which}`,
+    select device.*, ${unitLabelSql} as label, ${partyNameSql('current_party_id')} as current_party_name,
+      ${partyNameSql('reserved_party_id')} as reserved_party_name
+    from device where shop_id = ${shop} and ${filter}`,
   )
 
 /** Returns the units in the order of `ids`. */
 export async function readUnits(tx: Transaction, shop: string, ids: string[]): Promise<Unit[]> {
   if (!ids.length) return []
-  const found = await listUnits(tx, shop, sql`id = any(${ids}::uuid[]) and ${isKnown}`)
-  const byId = new Map(found.map((unit) => [unit.id, unit]))
+  const rows = await listUnits(tx, shop, sql`id = any(${ids}::uuid[]) and ${isNotRemovedSql}`)
+  const unitsById = new Map(rows.map((unit) => [unit.id, unit]))
   return ids.map((id, index) => {
-    const unit = byId.get(id)
+    const unit = unitsById.get(id)
     if (!unit) throw new Refusal('not_found')
-    if (ids.indexOf(id) < index) throw new Refusal('unit_twice', { unit: nameOf(unit) })
+    if (ids.indexOf(id) < index) throw new Refusal('unit_twice', { unit: formatUnitName(unit) })
     return unit
   })
 }
@@ -117,50 +117,60 @@ export const readUnit = async (tx: Transaction, shop: string, id: string) =>
   (await readUnits(tx, shop, [id]))[0]!
 
 /** SQL for the units with one of these IMEIs or serial numbers, normalized by `serialKey`. Each part uses its own index. */
-export const matchesNumbers = (shop: string, numbers: string[]) => sql`device.id = any(array(
+export const matchesNumbersSql = (shop: string, numbers: string[]) => sql`device.id = any(array(
   select id from device where shop_id = ${shop} and imei1 = any(${numbers}::text[])
   union all select id from device where shop_id = ${shop} and imei2 = any(${numbers}::text[])
   union all select id from device where shop_id = ${shop} and serial_key = any(${numbers}::text[])
 ))`
 
 /**
- * Finds another branch that has a unit with one of these numbers. `which` is `onHand`, or `holdsNumber` to include missing units.
+ * Finds another branch that has a unit with one of these numbers. `filter` is `isOwnedByShopSql`, or `holdsNumberSql` to include missing units.
  */
-export const findInBranch = (tx: Transaction, { shop, business }: Asker, numbers: string[], which: Sql) =>
+export const findBranchWithUnit = (
+  tx: Transaction,
+  { shop, business }: Asker,
+  numbers: string[],
+  filter: Sql,
+) =>
   tx.find<{ name: string }>(sql`
     select name from shop where business_id = ${business} and id <> ${shop} and exists (
-      select from device where shop_id = shop.id and ${which} and ${hasNumber(numbers)}
+      select from device where shop_id = shop.id and ${filter} and ${hasNumberSql(numbers)}
     ) order by name limit 1`)
 
 /** Lists all records that the business has of the phones with these numbers, in all its shops. */
-export const listRecords = (tx: Transaction, business: string, numbers: string[]) =>
+export const listRecordsByNumber = (tx: Transaction, business: string, numbers: string[]) =>
   tx.list<
     Pick<Unit, 'shop_id' | 'id' | 'round' | 'status' | 'verification_status' | 'imei1' | 'imei2' | 'serial'>
   >(sql`
     select shop_id, device.id, round, device.status, verification_status, imei1, imei2, serial
-    from shop join device on shop_id = shop.id where business_id = ${business} and ${hasNumber(numbers)}`)
+    from shop join device on shop_id = shop.id where business_id = ${business} and ${hasNumberSql(numbers)}`)
 
-const hasNumber = (numbers: string[]) =>
+const hasNumberSql = (numbers: string[]) =>
   sql`(imei1 = any(${numbers}::text[]) or imei2 = any(${numbers}::text[]) or serial_key = any(${numbers}::text[]))`
 
 /** Refuses numbers that another unit has. Call this before a unit gets another number or comes back with its old one. */
-export async function refuseTakenNumbers(tx: Transaction, shop: string, numbers: string[], but: string) {
+export async function refuseTakenNumbers(
+  tx: Transaction,
+  shop: string,
+  numbers: string[],
+  exceptUnitId: string,
+) {
   for (const number of numbers) {
     const [holder] = await listUnits(
       tx,
       shop,
-      sql`${matchesNumbers(shop, [number])} and ${holdsNumber} and id <> ${but}`,
+      sql`${matchesNumbersSql(shop, [number])} and ${holdsNumberSql} and id <> ${exceptUnitId}`,
     )
     if (holder) throw new Refusal('duplicate_imei', { number, ...describeUnitState(holder) })
   }
 }
 
-export const nameOf = ({ label, imei1 }: { label: string; imei1: string | null }) =>
+export const formatUnitName = ({ label, imei1 }: { label: string; imei1: string | null }) =>
   imei1 ? `${label} (${imei1})` : label
 
 /** What a refusal says about a unit: its name, and where it is or why it is reserved. */
-export function describeUnitState(unit: Unit, [state, state_ur] = whereItIs(unit)) {
-  return { unit: nameOf(unit), state, state_ur }
+export function describeUnitState(unit: Unit, [state, state_ur] = describeStatus(unit)) {
+  return { unit: formatUnitName(unit), state, state_ur }
 }
 
 export const describeReservation = ({ reserved_party_name: name }: Unit): [string, string] => [
@@ -168,8 +178,8 @@ export const describeReservation = ({ reserved_party_name: name }: Unit): [strin
   `${name} کے لیے رکھا ہوا ہے`,
 ]
 
-function whereItIs({ status, lock_type, current_party_name: name }: Unit): [string, string] {
-  const words: Record<Unit['status'], [string, string]> = {
+function describeStatus({ status, lock_type, current_party_name: name }: Unit): [string, string] {
+  const textsByStatus: Record<Unit['status'], [string, string]> = {
     in_stock: ['in stock', 'اسٹاک میں ہے'],
     faulty: ['in stock as faulty', 'خراب اسٹاک میں ہے'],
     on_loan: [`on amanat with ${name}`, `${name} کے پاس امانت ہے`],
@@ -183,5 +193,5 @@ function whereItIs({ status, lock_type, current_party_name: name }: Unit): [stri
       : ['written off as missing', 'گم ہونے پر اسٹاک سے نکالا جا چکا ہے'],
     removed: ['no longer in stock', 'اب اسٹاک میں نہیں'],
   }
-  return words[status]
+  return textsByStatus[status]
 }

@@ -1,7 +1,7 @@
 import { expect } from 'vitest'
 import { sql } from '../core/database/database.ts'
 import { laterPayments } from '../money/debts.ts'
-import { labCharges } from '../repairs/job-sql.ts'
+import { labChargesSql } from '../repairs/repair-sql.ts'
 import { testApp } from './shop.ts'
 import { listStockFaults, listWrongLots } from './stock-books.ts'
 
@@ -91,7 +91,7 @@ export async function checkBooks(shop: string) {
         where line.shop_id = ${shop} and account = 'suspense' group by 1
       ),
       held as (
-        select id, no, advance_paisa - ${labCharges} as paisa from repair_job
+        select id, no, advance_paisa - ${labChargesSql} as paisa from repair_job
         where shop_id = ${shop} and party_id is not null and closed_on is null
       )
       select id, no, booked.paisa as booked, held.paisa as held from booked full join held using (id)

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { strFromU8, unzipSync } from 'fflate'
 import { expect, test } from 'vitest'
 import { z } from 'zod'
-import type { Address } from '../../contract/answers.ts'
+import type { RouteContract } from '../../contract/answers.ts'
 import { api } from '../../contract/api.ts'
 import { BulkKind } from '../../contract/bulk.ts'
 import { shopDay } from '../../contract/days.ts'
@@ -45,7 +45,7 @@ test('for another business on the same server a shop is not there: nothing of it
     number: newImei(),
   }
   const seen: string[] = []
-  for (const [address, { body }] of Object.entries<Address>(api)) {
+  for (const [address, { body }] of Object.entries<RouteContract>(api)) {
     const [method, pattern] = address.split(' ') as [Method, string]
     const [, placeholder = ''] = /:(\w+)/.exec(pattern) ?? []
     const payload = { reason: 'A mistake' }
@@ -79,7 +79,7 @@ test('a salesman and a technician ask every address, in every form, and read no 
   const neverAnswered: string[] = []
   const leaks: string[] = []
 
-  for (const [address, { query: takes }] of Object.entries<Address>(api)) {
+  for (const [address, { query: takes }] of Object.entries<RouteContract>(api)) {
     const pattern = address.slice('GET '.length)
     if (!address.startsWith('GET ')) continue
     const [plain, ...others] = listQueries(takes, { ...query, ids: labelled[pattern] ?? '' })
@@ -124,7 +124,7 @@ async function readLists({ id, owner }: TestShop) {
     name: 'Watch',
   }
   const lists: Record<string, string> = {}
-  for (const [address, { query: takes }] of Object.entries<Address>(api)) {
+  for (const [address, { query: takes }] of Object.entries<RouteContract>(api)) {
     if (!/^GET (?!.*:|\/admin)/.test(address)) continue
     const path = address.slice('GET '.length)
     const { status, text } = await read(id, owner, `${path}?${listQueries(takes, query)[0]}`)

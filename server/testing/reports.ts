@@ -1,6 +1,6 @@
 import { expect } from 'vitest'
 import { z } from 'zod'
-import type { Address } from '../../contract/answers.ts'
+import type { RouteContract } from '../../contract/answers.ts'
 import { api } from '../../contract/api.ts'
 import type { Day } from '../../contract/days.ts'
 import type { TestUser } from './shop.ts'
@@ -19,7 +19,7 @@ const reportsWithVoided = [
 const figuresWithVoided = ['recent', 'voided', 'transfers', 'transferred', 'items_low', 'items_out']
 
 /** The URLs of all reports that accept a day and leave out voided records. */
-const reports = Object.entries<Address>(api).flatMap(([name, { query }]) => {
+const reports = Object.entries<RouteContract>(api).flatMap(([name, { query }]) => {
   const path = name.replace('GET ', '')
   const asked = query
     ? Object.keys(z.toJSONSchema(query, { io: 'input', unrepresentable: 'any' }).properties ?? {})

@@ -1,5 +1,5 @@
 import { sql, type Transaction } from '../core/database/database.ts'
-import { onHand } from '../stock/unit-sql.ts'
+import { isOwnedByShopSql } from '../stock/unit-sql.ts'
 
 /** Lists every unit, item and bill whose figures differ from the ledger or from its own history. */
 export const listStockFaults = (tx: Transaction, shop: string) =>
@@ -9,7 +9,7 @@ export const listStockFaults = (tx: Transaction, shop: string) =>
       from journal_line where shop_id = ${shop} and account = 'inventory' group by 1
     ),
     compared (what, name, kept, counted) as (
-      select 'cost of a unit', imei1, case when ${onHand} then cost_paisa else 0 end, paisa
+      select 'cost of a unit', imei1, case when ${isOwnedByShopSql} then cost_paisa else 0 end, paisa
       from device left join booked using (id) where shop_id = ${shop}
       union all
       select 'unit without its last event', imei1, 1, 0 from device

@@ -1,10 +1,10 @@
 import type { Day } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
-import { itemLabel } from '../accessories/item-sql.ts'
+import { itemLabelSql } from '../accessories/item-sql.ts'
 import { logActivity } from '../core/activity.ts'
 import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
-import { unitLabel } from '../stock/unit-sql.ts'
+import { unitLabelSql } from '../stock/unit-sql.ts'
 import { type BillKind, billKinds } from './bill-kinds.ts'
 import { writeBillMessages } from './bill-messages.ts'
 import { queueForAuthority } from './tax-authority/sending.ts'
@@ -40,30 +40,30 @@ async function afterBill(tx: Transaction, asker: Asker, kind: BillKind, bill: Bo
     amount_paisa: total_paisa,
     ...(day && { day }),
   })
-  if (replaces_id) await keepChangedGoods(tx, asker.shop, kind, id)
+  if (replaces_id) await saveChangedGoods(tx, asker.shop, kind, id)
   await writeBillMessages(tx, asker, kind, id)
 }
 
 /** Saves which goods an edit has changed: `goods_before` are on the old bill only, `goods_after` on the new one only. */
-const keepChangedGoods = (tx: Transaction, shop: string, table: BillKind, id: string) => {
-  const goodsOf = (bill: string) => sql`
-    select device_id, item_id, sum(${rawSql(billKinds[table].pieces)}) as pieces from ${rawSql(table)}_line
-    where shop_id = ${shop} and ${rawSql(table)}_id = ${rawSql(bill)} and coalesce(device_id, item_id) is not null and return_id is null
+const saveChangedGoods = (tx: Transaction, shop: string, kind: BillKind, id: string) => {
+  const goodsOnBillSql = (bill: string) => sql`
+    select device_id, item_id, sum(${rawSql(billKinds[kind].pieces)}) as pieces from ${rawSql(kind)}_line
+    where shop_id = ${shop} and ${rawSql(kind)}_id = ${rawSql(bill)} and coalesce(device_id, item_id) is not null and return_id is null
     group by device_id, item_id`
-  const onlyOn = (one: string, other: string) => sql`(
+  const goodsOnlyOnSql = (bill: string, otherBill: string) => sql`(
     select concat_ws(' … ', min(name), nullif(max(name), min(name))) from (
       select coalesce(
-        (select ${unitLabel} || ' (' || imei1 || ')' from device where shop_id = ${shop} and id = device_id),
-        (select pieces || ' × ' || ${itemLabel} from item where shop_id = ${shop} and id = item_id)
+        (select ${unitLabelSql} || ' (' || imei1 || ')' from device where shop_id = ${shop} and id = device_id),
+        (select pieces || ' × ' || ${itemLabelSql} from item where shop_id = ${shop} and id = item_id)
       ) as name
-      from (${goodsOf(one)} except ${goodsOf(other)}) goods
+      from (${goodsOnBillSql(bill)} except ${goodsOnBillSql(otherBill)}) goods
     ) named
   )`
   return tx.run(sql`
-    update ${rawSql(table)} set goods_before = nullif(was, ''), goods_after = nullif(becomes, '')
+    update ${rawSql(kind)} set goods_before = nullif(was, ''), goods_after = nullif(becomes, '')
     from (
-      select ${onlyOn('bill.replaces_id', 'bill.id')} as was, ${onlyOn('bill.id', 'bill.replaces_id')} as becomes
-      from ${rawSql(table)} bill where shop_id = ${shop} and id = ${id}
+      select ${goodsOnlyOnSql('bill.replaces_id', 'bill.id')} as was, ${goodsOnlyOnSql('bill.id', 'bill.replaces_id')} as becomes
+      from ${rawSql(kind)} bill where shop_id = ${shop} and id = ${id}
     ) changed
     where shop_id = ${shop} and id = ${id} and was <> becomes`)
 }

@@ -4,21 +4,21 @@ export const billKinds = {
     /** The name in debts and in the activity log. */
     document: 'invoice',
     people: 'receivable',
-    owedOfBox: 'owed_to_buyer',
+    owedBoxItems: 'owed_to_buyer',
     /** Columns of a line: its quantity, its price, its part of the bill's total, and its value when it is returned. */
     pieces: 'qty',
     price: 'unit_price_paisa',
     worth: 'net_total_paisa',
-    worthBack: 'net_total_paisa',
+    returnWorth: 'net_total_paisa',
   },
   purchase: {
     document: 'purchase',
     people: 'payable',
-    owedOfBox: 'owed_by_seller',
+    owedBoxItems: 'owed_by_seller',
     pieces: 'pieces',
     price: 'unit_cost_paisa',
     worth: 'landed_cost_paisa',
-    worthBack: 'net_cost_paisa',
+    returnWorth: 'net_cost_paisa',
   },
 } as const
 export type BillKind = keyof typeof billKinds

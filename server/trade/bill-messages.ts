@@ -5,20 +5,20 @@ import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
 import {
   cancelMessages,
-  isStillRelevant,
+  isStillRelevantSql,
   type NewMessage,
   ownerRecipients,
-  writeMessages,
+  queueMessages,
 } from '../core/messages.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
-import { describeBalance, readVoice, type Voice } from '../money/letters.ts'
+import { describeBalance, type MessageLocale, readMessageLocale } from '../money/letters.ts'
 import { type BillKind, billKinds } from './bill-kinds.ts'
-import { duePaisa, pricedBy } from './bill-sql.ts'
-import { listPlans, onKhata } from './installments/plans.ts'
+import { duePaisaSql, pricedBySql } from './bill-sql.ts'
+import { dueAfterFreeMoneyPaisaSql, listPlans } from './installments/plans.ts'
 
 /* Messages to the owner, the customer and the supplier about a new bill, as far as the owner's settings allow them. */
 
-interface Told {
+interface BillFacts {
   no: string
   /** The bill's total without returned goods. `lines` doesn't contain these either. */
   total_paisa: Paisa
@@ -37,95 +37,97 @@ interface Told {
   by: string
 }
 
-/** Writes the messages about a bill. `only`: just those with these topics and channels. */
+/** Writes the messages about a bill. `selection`: just those with these topics and channels. */
 export async function writeBillMessages(
   tx: Transaction,
   asker: Asker,
   kind: BillKind,
   id: string,
-  only?: Pick<NewMessage, 'topic' | 'channel'>[],
+  selection?: Pick<NewMessage, 'topic' | 'channel'>[],
 ) {
   if (asker.tellsNobody) return
-  const wishes = await readNotificationSettings(tx, asker.shop)
-  const owners = ownerRecipients(wishes, {
-    whatsapp: wishes[`owner_on_${kind}_whatsapp`],
-    email: wishes[`owner_on_${kind}_email`],
+  const settings = await readNotificationSettings(tx, asker.shop)
+  const owners = ownerRecipients(settings, {
+    whatsapp: settings[`owner_on_${kind}_whatsapp`],
+    email: settings[`owner_on_${kind}_email`],
   })
-  const tellsParty = kind === 'sale' ? wishes.customer_on_sale_whatsapp : wishes.seller_on_purchase_whatsapp
-  if (!owners.length && !tellsParty) return
+  const notifiesParty =
+    kind === 'sale' ? settings.customer_on_sale_whatsapp : settings.seller_on_purchase_whatsapp
+  if (!owners.length && !notifiesParty) return
 
-  const bill = await readTold(tx, asker.shop, kind, id)
-  const voice = await readVoice(tx, asker.shop)
-  const { language, shopName, money, words: spoken } = voice
-  const say = words[language]
-  const name = bill.name && voice.nameOf({ name: bill.name, name_ur: bill.name_ur })
-  const facts = [
-    bill.replaces && say.replaces(bill.replaces),
-    ...bill.lines.slice(0, mostLines),
-    bill.lines.length > mostLines && say.more(bill.lines.length - mostLines),
-    bill.lines.length ? `${say.total}: ${money(bill.total_paisa)}` : say.returned,
+  const bill = await readBillFacts(tx, asker.shop, kind, id)
+  const voice = await readMessageLocale(tx, asker.shop)
+  const { language, shopName, money, words: letterTexts } = voice
+  const texts = textsByLanguage[language]
+  const partyName = bill.name && voice.nameOf({ name: bill.name, name_ur: bill.name_ur })
+  const summaryLines = [
+    bill.replaces && texts.replaces(bill.replaces),
+    ...bill.lines.slice(0, maxLines),
+    bill.lines.length > maxLines && texts.more(bill.lines.length - maxLines),
+    bill.lines.length ? `${texts.total}: ${money(bill.total_paisa)}` : texts.returned,
   ]
-  const when = kind === 'sale' && bill.due_paisa > 0 && (await sayWhen(tx, asker, voice, id, bill.due_date))
-  const sayLeft = (paisa: Paisa) => paisa > 0 && inLines(`${say.left}: ${money(paisa)}`, when)
-  const subject = `${shopName}: ${say[kind].title} ${bill.no}`
-  const body = inLines(
+  const dueText =
+    kind === 'sale' && bill.due_paisa > 0 && (await describeDueDate(tx, asker, voice, id, bill.due_date))
+  const formatUnpaid = (paisa: Paisa) => paisa > 0 && joinLines(`${texts.left}: ${money(paisa)}`, dueText)
+  const subject = `${shopName}: ${texts[kind].title} ${bill.no}`
+  const body = joinLines(
     subject,
-    ...facts,
-    sayLeft(bill.due_paisa),
-    name && `${say[kind].party}: ${name}`,
-    `${say.by}: ${bill.by}`,
+    ...summaryLines,
+    formatUnpaid(bill.due_paisa),
+    partyName && `${texts[kind].party}: ${partyName}`,
+    `${texts.by}: ${bill.by}`,
   )
-  const messages: NewMessage[] = owners.map((to) => ({
-    ...to,
+  const messages: NewMessage[] = owners.map((recipient) => ({
+    ...recipient,
     topic: 'bill_to_owner',
     about: id,
     subject,
     body,
   }))
 
-  if (tellsParty && bill.party_id && name && bill.phone) {
+  if (notifiesParty && bill.party_id && partyName && bill.phone) {
     const { balance_paisa: balance } = await readKhata(tx, asker.shop, bill.party_id)
-    const tellsKhata = kind === 'sale' && (bill.due_paisa > 0 || balance !== 0)
-    const held = bill.due_paisa - bill.khata_paisa
-    const ofHisKhata = inLines(
-      held > 0 && `${say[kind].held}: ${money(held)}`,
-      sayLeft(bill.khata_paisa),
-      tellsKhata && describeBalance(voice, balance),
+    const showsBalance = kind === 'sale' && (bill.due_paisa > 0 || balance !== 0)
+    const coveredPaisa = bill.due_paisa - bill.khata_paisa
+    const khataText = joinLines(
+      coveredPaisa > 0 && `${texts[kind].held}: ${money(coveredPaisa)}`,
+      formatUnpaid(bill.khata_paisa),
+      showsBalance && describeBalance(voice, balance),
     )
     messages.push({
       topic: 'bill_to_party',
       about: id,
       recipient: bill.phone,
-      body: inLines(
-        say.hello(name),
-        say[kind].opening(shopName, bill.no),
-        ...facts,
-        ofHisKhata,
-        spoken.thanks,
+      body: joinLines(
+        texts.hello(partyName),
+        texts[kind].opening(shopName, bill.no),
+        ...summaryLines,
+        khataText,
+        letterTexts.thanks,
       ),
       party: bill.party_id,
-      khata_words: ofHisKhata && `${ofHisKhata}\n`,
+      khata_words: khataText && `${khataText}\n`,
       ...(kind === 'purchase' && { buyer: bill.by_id }),
     })
   }
-  const wanted = messages.filter(
+  const selectedMessages = messages.filter(
     ({ topic, channel = 'whatsapp' }) =>
-      !only || only.some((one) => one.topic === topic && one.channel === channel),
+      !selection || selection.some((selected) => selected.topic === topic && selected.channel === channel),
   )
-  if (wanted.length) await writeMessages(tx, asker.shop, wanted)
+  if (selectedMessages.length) await queueMessages(tx, asker.shop, selectedMessages)
 }
 
 /** Says when the customer will pay: with the next installment, or on the day that he has promised. */
-async function sayWhen(
+async function describeDueDate(
   tx: Transaction,
   asker: Asker,
-  { language, words: spoken, money, day }: Voice,
-  sale: string,
-  promised: Day | null,
+  { language, words: letterTexts, money, day }: MessageLocale,
+  saleId: string,
+  promisedDay: Day | null,
 ) {
-  const [plan] = await listPlans(tx, asker, sql`sale.id = ${sale} and plan.cancelled_at is null`)
-  if (plan?.next_due) return spoken.installment(money(plan.next_paisa!), day(plan.next_due))
-  return promised && `${words[language].promised}: ${day(promised)}`
+  const [plan] = await listPlans(tx, asker, sql`sale.id = ${saleId} and plan.cancelled_at is null`)
+  if (plan?.next_due) return letterTexts.installment(money(plan.next_paisa!), day(plan.next_due))
+  return promisedDay && `${textsByLanguage[language].promised}: ${day(promisedDay)}`
 }
 
 /**
@@ -133,28 +135,30 @@ async function sayWhen(
  * instead.
  */
 export async function rewriteBillMessages(tx: Transaction, asker: Asker, kind: BillKind, id: string) {
-  const waiting = await tx.list<Required<Pick<NewMessage, 'topic' | 'channel'>> & { is_news: boolean }>(sql`
+  const unsentMessages = await tx.list<
+    Required<Pick<NewMessage, 'topic' | 'channel'>> & { is_news: boolean }
+  >(sql`
     delete from message
     where shop_id = ${asker.shop} and topic in ('bill_to_owner', 'bill_to_party') and about_id = ${id}
       and status <> 'sent' and sent_at is null
-    returning topic, channel, ${isStillRelevant} as is_news`)
-  const news = waiting.filter((message) => message.is_news)
-  if (news.length) await writeBillMessages(tx, asker, kind, id, news)
+    returning topic, channel, ${isStillRelevantSql} as is_news`)
+  const recentMessages = unsentMessages.filter((message) => message.is_news)
+  if (recentMessages.length) await writeBillMessages(tx, asker, kind, id, recentMessages)
 }
 
 /** Cancels the messages about a deleted bill that haven't been sent yet. */
-export async function cancelBillMessages(tx: Transaction, shop: string, bill: string) {
-  for (const topic of ['bill_to_owner', 'bill_to_party']) await cancelMessages(tx, shop, topic, bill)
+export async function cancelBillMessages(tx: Transaction, shop: string, billId: string) {
+  for (const topic of ['bill_to_owner', 'bill_to_party']) await cancelMessages(tx, shop, topic, billId)
 }
 
-const mostLines = 10
+const maxLines = 10
 
-const inLines = (...lines: (string | false | null)[]) => lines.filter(Boolean).join('\n')
+const joinLines = (...lines: (string | false | null)[]) => lines.filter(Boolean).join('\n')
 
-function readTold(tx: Transaction, shop: string, kind: BillKind, id: string) {
+function readBillFacts(tx: Transaction, shop: string, kind: BillKind, id: string) {
   const table = rawSql(kind)
-  return tx.one<Told>(sql`
-    select no, total_paisa - returned_paisa as total_paisa, ${duePaisa} as due_paisa, ${onKhata()} as khata_paisa, debt.due_date, bill.party_id, party.name, party.name_ur,
+  return tx.one<BillFacts>(sql`
+    select no, total_paisa - returned_paisa as total_paisa, ${duePaisaSql} as due_paisa, ${dueAfterFreeMoneyPaisaSql()} as khata_paisa, debt.due_date, bill.party_id, party.name, party.name_ur,
       coalesce(party.whatsapp, party.phone) as phone,
       (select no from ${table} where shop_id = bill.shop_id and id = bill.replaces_id) as replaces,
       array(
@@ -165,7 +169,7 @@ function readTold(tx: Transaction, shop: string, kind: BillKind, id: string) {
         group by label order by min(position)
       ) as lines,
       by.id as by_id, by.name as by
-    from ${table} bill join app_user by on by.id = ${pricedBy}
+    from ${table} bill join app_user by on by.id = ${pricedBySql}
     left join debt on debt.shop_id = bill.shop_id and debt.document_id = bill.id
     left join party on party.shop_id = bill.shop_id and party.id = bill.party_id
     where bill.shop_id = ${shop} and bill.id = ${id}`)
@@ -217,4 +221,4 @@ const ur: typeof en = {
   by: 'اندراج',
 }
 
-const words = { en, ur }
+const textsByLanguage = { en, ur }

@@ -1,26 +1,26 @@
 import { emptySql, rawSql, sql } from '../core/database/database.ts'
-import { type Period, within } from '../core/periods.ts'
+import { dayInPeriodSql, type Period } from '../core/periods.ts'
 import { stateTokenSql } from '../core/state-tokens.ts'
-import { handedOverOfLine } from '../stock/box-items.ts'
+import { lineHandoverSql } from '../stock/box-items.ts'
 import { type BillKind, billKinds } from './bill-kinds.ts'
 
 /* SQL expressions for rows of `sale` and `purchase`, joined to their debt by `withDebt`. All lists and reports share them. */
 
-export const isLive = (bill: BillKind) => rawSql(`${bill}.voided_at is null`)
+export const isLiveBillSql = (bill: BillKind) => rawSql(`${bill}.voided_at is null`)
 
 /** Joins the debt of each bill. `period`: makes the join faster if the query reads all bills of a period. */
 export const withDebt = (bill: BillKind, period?: Period) =>
   sql`left join debt on debt.shop_id = ${rawSql(bill)}.shop_id and debt.document_id = ${rawSql(bill)}.id
-    ${period ? sql`and ${within(period, 'debt.day')}` : emptySql}`
+    ${period ? sql`and ${dayInPeriodSql(period, 'debt.day')}` : emptySql}`
 
 /** The bill's state token, checked before an edit. Payments don't change it. */
-export const billToken = (bill: BillKind) =>
+export const billStateTokenSql = (bill: BillKind) =>
   stateTokenSql(sql`json_build_array(${rawSql(bill)}.party_id, ${rawSql(bill)}.voided_at,
     (select count(*) from journal_entry where shop_id = ${rawSql(bill)}.shop_id and document_id = ${rawSql(bill)}.id),
     (select count(*) + count(voided_at) from bill_return where shop_id = ${rawSql(bill)}.shop_id and ${rawSql(bill)}_id = ${rawSql(bill)}.id),
     (select count(*) from ${rawSql(bill)}_line line join device_accessory thing
       on thing.shop_id = line.shop_id and thing.device_id = line.device_id and thing.round = line.round
-      where line.shop_id = ${rawSql(bill)}.shop_id and ${rawSql(bill)}_id = ${rawSql(bill)}.id and ${rawSql(billKinds[bill].owedOfBox)})
+      where line.shop_id = ${rawSql(bill)}.shop_id and ${rawSql(bill)}_id = ${rawSql(bill)}.id and ${rawSql(billKinds[bill].owedBoxItems)})
     ${
       bill === 'purchase'
         ? sql`, (
@@ -34,12 +34,12 @@ export const billToken = (bill: BillKind) =>
  * The accessories of a sold phone as JSON: `given` to the buyer, and `pending` if the shop still owes them. `line` must be a row
  * of `sale_line`.
  */
-export const boxOfLine = sql`case when line.device_id is null or line.return_id is not null or line.is_void then line.accessories else ${handedOverOfLine} end`
+export const lineBoxItemsSql = sql`case when line.device_id is null or line.return_id is not null or line.is_void then line.accessories else ${lineHandoverSql} end`
 
-export const duePaisa = sql`coalesce(debt.due_paisa, 0)`
+export const duePaisaSql = sql`coalesce(debt.due_paisa, 0)`
 
 /** What was paid on the bill after it was saved. Money that pays another bill since goods were returned still counts here. */
-export const paidLaterPaisa = sql`(coalesce(debt.settled_paisa, 0) + coalesce((
+export const paidLaterPaisaSql = sql`(coalesce(debt.settled_paisa, 0) + coalesce((
   select sum(use.amount_paisa) from credit_use use where use.shop_id = debt.shop_id and credit_id = debt.document_id and not is_set_off
 ), 0))::bigint`
 
@@ -47,46 +47,46 @@ export const paidLaterPaisa = sql`(coalesce(debt.settled_paisa, 0) + coalesce((
  * Everything that was paid on the bill, with it or later. Don't add this up over several bills: money that has moved from one
  * bill to another would count twice.
  */
-export const paidPaisa = (bill: BillKind) =>
-  sql`(${rawSql(bill)}.paid_paisa + ${rawSql(bill)}.set_off_paisa + ${paidLaterPaisa})`
+export const paidPaisaSql = (bill: BillKind) =>
+  sql`(${rawSql(bill)}.paid_paisa + ${rawSql(bill)}.set_off_paisa + ${paidLaterPaisaSql})`
 
 /** What was paid for the goods that weren't returned: in money, and with the other phone of an exchange. */
-export const settledPaisa = (bill: BillKind) => {
-  const settled = sql`greatest(${rawSql(`${bill}.total_paisa - ${bill}.returned_paisa`)} - ${duePaisa}, 0)`
+export const settledPaisaSql = (bill: BillKind) => {
+  const settled = sql`greatest(${rawSql(`${bill}.total_paisa - ${bill}.returned_paisa`)} - ${duePaisaSql}, 0)`
   const byPhone = sql`least(${settled}, ${rawSql(bill)}.set_off_paisa)`
   return { byMoney: sql`(${settled} - ${byPhone})`, byPhone }
 }
 
 /** How much of the money paid with the bill belongs to the goods that weren't returned. Later payments don't count. */
-export const paidForRestPaisa = (bill: BillKind) => sql`greatest(0, (
+export const paidForUnreturnedPaisaSql = (bill: BillKind) => sql`greatest(0, (
   select coalesce(sum(${rawSql(billKinds[bill].worth)}), 0)::bigint from ${rawSql(bill)}_line line
   where line.shop_id = ${rawSql(bill)}.shop_id and line.${rawSql(bill)}_id = ${rawSql(bill)}.id and return_id is null
 ) - greatest(0, coalesce(debt.amount_paisa, 0)))`
 
 /** Whether all goods of a purchase were returned. For a sale, the column `is_returned` says so. */
-export const isSentBack = sql`not exists (
+export const isPurchaseReturnedSql = sql`not exists (
   select from purchase_line line where line.shop_id = purchase.shop_id and line.purchase_id = purchase.id and line.return_id is null
 )`
 
-export const saleStatus = sql`case
+export const saleStatusSql = sql`case
   when sale.voided_at is not null then 'void'
   when sale.is_returned then 'returned'
-  when ${duePaisa} = 0 then 'paid'
-  when ${paidPaisa('sale')} > 0 then 'partially_paid'
+  when ${duePaisaSql} = 0 then 'paid'
+  when ${paidPaisaSql('sale')} > 0 then 'partially_paid'
   else 'open'
 end`
 
 /** The user responsible for the prices of a sale. After an edit, that is the one who edited it. */
-export const pricedBy = sql`coalesce(edited_by, user_id)`
+export const pricedBySql = sql`coalesce(edited_by, user_id)`
 
 /** The user who sent the bill from a device's outbox, if somebody else had entered it. */
-export const sentBy = (bill: BillKind) => sql`(
+export const sentBySql = (bill: BillKind) => sql`(
   select app_user.name from activity join app_user on app_user.id = activity.user_id
   where activity.shop_id = ${rawSql(bill)}.shop_id and action = 'send' and paper_id = ${rawSql(bill)}.id limit 1
 )`
 
 /** The id of a payment that was saved with a `sale`. If the payment was edited: the id of its latest version. */
-export const paymentBeside = (column: 'change_payment_id' | 'advance_payment_id') => sql`(
+export const paymentSavedWithSaleSql = (column: 'change_payment_id' | 'advance_payment_id') => sql`(
   with recursive taken as (
     select sale.${rawSql(column)} as id
     union all
@@ -96,23 +96,23 @@ export const paymentBeside = (column: 'change_payment_id' | 'advance_payment_id'
 )`
 
 /** The profit on a sale, including the profit on goods that were returned later. */
-export const saleProfitPaisa = sql`(sale.total_paisa - sale.tax_paisa - sale.cost_paisa)`
+export const saleProfitPaisaSql = sql`(sale.total_paisa - sale.tax_paisa - sale.cost_paisa)`
 
 /** For a row `line`: its bill isn't deleted, and its goods weren't returned. */
-export const isKept = sql`(not line.is_void and line.return_id is null)`
+export const isStillSoldSql = sql`(not line.is_void and line.return_id is null)`
 
 /** For a row `line`: when it was returned, as a timestamp for answers. */
-export const returnedAt = sql`(select moment(at) from bill_return where bill_return.shop_id = line.shop_id and bill_return.id = line.return_id)`
+export const returnedAtSql = sql`(select moment(at) from bill_return where bill_return.shop_id = line.shop_id and bill_return.id = line.return_id)`
 
 /** For a row `line`: "2 × Cable". */
-export const lineText = sql`case when line.qty > 1 then line.qty || ' × ' else '' end || line.label`
+export const lineTextSql = sql`case when line.qty > 1 then line.qty || ' × ' else '' end || line.label`
 
 /** The goods of a bill in one line of text. */
-export const goodsOf = (bill: BillKind, which = emptySql) => sql`(
-  select string_agg(${lineText}, ', ' order by line.position)
-  from ${rawSql(`${bill}_line line where line.shop_id = ${bill}.shop_id and line.${bill}_id = ${bill}.id`)} ${which}
+export const goodsTextSql = (bill: BillKind, filter = emptySql) => sql`(
+  select string_agg(${lineTextSql}, ', ' order by line.position)
+  from ${rawSql(`${bill}_line line where line.shop_id = ${bill}.shop_id and line.${bill}_id = ${bill}.id`)} ${filter}
 )`
 
 /** SQL for the goods of a bill that weren't returned, or for all of its goods if everything was returned. */
-export const goodsLeftOf = (bill: BillKind) =>
-  sql`coalesce(${goodsOf(bill, sql`and return_id is null`)}, ${goodsOf(bill)})`
+export const unreturnedGoodsTextSql = (bill: BillKind) =>
+  sql`coalesce(${goodsTextSql(bill, sql`and return_id is null`)}, ${goodsTextSql(bill)})`

@@ -3,8 +3,8 @@ import { maxRupees } from '../../contract/fields.ts'
 import type { PaymentDetails } from '../../contract/ledger/payments.ts'
 import { type Paisa, type Rupees, toRupees } from '../../contract/money.ts'
 import { undoItemMoves } from '../accessories/moves.ts'
-import { accountFor } from '../books/cash-accounts.ts'
-import { type Corrected, type Reversal, reverseEntries } from '../books/ledger.ts'
+import { findOrCreateCashAccount } from '../books/cash-accounts.ts'
+import { type Reversal, type ReversalResult, reverseEntries } from '../books/ledger.ts'
 import { joinSql, rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
@@ -14,7 +14,7 @@ import { deleteDebt, listPaymentBlockers } from '../money/debts.ts'
 import { undoUnitMoves } from '../stock/moves.ts'
 import type { BillKind } from './bill-kinds.ts'
 import { cancelBillMessages } from './bill-messages.ts'
-import type { Carried } from './carried-returns.ts'
+import type { CarriedReturns } from './carried-returns.ts'
 
 /* The rules that sales and purchases share. */
 
@@ -23,7 +23,7 @@ export interface BillOptions {
   /** The new bill's id and number, if the caller needed them before the bill is saved. */
   document?: { id: string; no: string }
   /** The old version of an edited bill. It must be reversed already. The new bill keeps its day and its maker. */
-  replaces?: LiveBill & { books: Corrected; carried?: Carried | undefined }
+  replaces?: LiveBill & { books: ReversalResult; carried?: CarriedReturns | undefined }
   /**
    * Set if the bill is the purchase or the sale of an exchange. `set_off_paisa`: the part of its total that is paid with the
    * other phone, not with money.
@@ -32,13 +32,14 @@ export interface BillOptions {
 }
 
 /** Allows a few paisa of difference between the total on the screen and ours. */
-export const isSameSum = (ours: Paisa, shown: Paisa) => Math.abs(ours - shown) <= 5
+export const isNearlySameAmount = (computedAmount: Paisa, shownAmount: Paisa) =>
+  Math.abs(computedAmount - shownAmount) <= 5
 
 /** Checks what was paid with a bill, and returns it. A difference of a few paisa is rounded away. */
-export function checkPaid(total: Paisa, setOff: Paisa, paid: Paisa): Paisa {
+export function checkPaidAmount(total: Paisa, setOff: Paisa, paid: Paisa): Paisa {
   if (total <= 0) throw new Refusal('empty_bill')
   const toPay = total - setOff
-  if (isSameSum(toPay, paid)) return toPay
+  if (isNearlySameAmount(toPay, paid)) return toPay
   if (paid > toPay) throw new Refusal('paid_above_total', { total: formatRupees(toPay) })
   return paid
 }
@@ -47,7 +48,7 @@ export function checkPaid(total: Paisa, setOff: Paisa, paid: Paisa): Paisa {
  * Returns the cash account that receives or pays the bill's money. An edited bill keeps its account if the method of payment
  * stays the same.
  */
-export async function accountOfBill(
+export async function chooseCashAccount(
   tx: Transaction,
   asker: Asker,
   paid: Paisa,
@@ -57,17 +58,21 @@ export async function accountOfBill(
   if (!paid) return null
   // If the whole payment of the edited bill was for goods that were returned, the screen sends no payment method. Keep the old
   // account then.
-  const isSameWay =
-    (!request.paid && replaces?.carried) || wayOf(replaces?.payment) === wayOf(request.payment)
-  return (isSameWay && replaces?.cash_account_id) || accountFor(tx, asker.shop, asker.day, request.payment)
+  const isSameMethod =
+    (!request.paid && replaces?.carried) ||
+    paymentMethodKey(replaces?.payment) === paymentMethodKey(request.payment)
+  return (
+    (isSameMethod && replaces?.cash_account_id) ||
+    findOrCreateCashAccount(tx, asker.shop, asker.day, request.payment)
+  )
 }
 
-const wayOf = (payment: PaymentDetails | null | undefined) =>
+const paymentMethodKey = (payment: PaymentDetails | null | undefined) =>
   payment ? [payment.method, 'bank' in payment && payment.bank].join() : 'cash'
 
 export const formatRupees = (paisa: Paisa) => toRupees(paisa).toLocaleString('en')
 
-export function refuseTooLarge(rupees: number) {
+export function refuseTooLargeAmount(rupees: number) {
   if (rupees > maxRupees) throw new Refusal('amount_too_large')
 }
 
@@ -75,14 +80,14 @@ export function refuseTooLarge(rupees: number) {
  * Inserts a bill with its lines. The column names come from the keys of `bill` and of the first line, so they must never come
  * from a request.
  */
-export function insertBill(tx: Transaction, shop: string, table: BillKind, bill: object, lines: object[]) {
+export function insertBill(tx: Transaction, shop: string, kind: BillKind, bill: object, lines: object[]) {
   const columns = rawSql(Object.keys(lines[0]!).join(', '))
   return tx.run(sql`
     with bill as (
-      insert into ${rawSql(table)} (shop_id, ${rawSql(Object.keys(bill).join(', '))}) values (${shop}, ${joinSql(Object.values(bill))})
+      insert into ${rawSql(kind)} (shop_id, ${rawSql(Object.keys(bill).join(', '))}) values (${shop}, ${joinSql(Object.values(bill))})
     )
-    insert into ${rawSql(table)}_line (shop_id, ${columns})
-    select ${shop}::uuid, ${columns} from jsonb_populate_recordset(null::${rawSql(table)}_line, ${JSON.stringify(lines)}::jsonb)`)
+    insert into ${rawSql(kind)}_line (shop_id, ${columns})
+    select ${shop}::uuid, ${columns} from jsonb_populate_recordset(null::${rawSql(kind)}_line, ${JSON.stringify(lines)}::jsonb)`)
 }
 
 export interface LiveBill {
@@ -102,14 +107,14 @@ export interface LiveBill {
 export async function readLiveBill(
   tx: Transaction,
   shop: string,
-  table: BillKind,
+  kind: BillKind,
   id: string,
 ): Promise<LiveBill> {
-  const found = await tx.read<LiveBill & { is_void: boolean; successor: string | null }>(sql`
+  const row = await tx.read<LiveBill & { is_void: boolean; successor: string | null }>(sql`
     select id, no, at, party_id, total_paisa, exchange_id, user_id, paid_paisa, payment, cash_account_id, voided_at is not null as is_void,
-      (select no from ${rawSql(table)} where shop_id = bill.shop_id and replaces_id = bill.id) as successor
-    from ${rawSql(table)} bill where shop_id = ${shop} and id = ${id}`)
-  const { is_void, successor, ...bill } = found
+      (select no from ${rawSql(kind)} where shop_id = bill.shop_id and replaces_id = bill.id) as successor
+    from ${rawSql(kind)} bill where shop_id = ${shop} and id = ${id}`)
+  const { is_void, successor, ...bill } = row
   checkNotVoided({ is_void, successor })
   return bill
 }
@@ -118,31 +123,36 @@ export async function readLiveBill(
 export async function listBillBlockers(
   tx: Transaction,
   shop: string,
-  table: BillKind,
+  kind: BillKind,
   bill: LiveBill,
   toEdit = false,
 ): Promise<DeleteBlocker[]> {
-  const papers = await tx.list<DeleteBlocker>(sql`
+  const documentBlockers = await tx.list<DeleteBlocker>(sql`
     select 'in_exchange' as code, no as ref, null::float8 as amount,
       (select '/sales/' || id from sale where shop_id = ${shop} and exchange_id = exchange.id) as "to"
     from exchange where shop_id = ${shop} and id = ${bill.exchange_id}
     union all
     select 'has_return', no, rupees(amount_paisa), '/returns?id=' || id
-    from bill_return where shop_id = ${shop} and ${rawSql(table)}_id = ${bill.id} and voided_at is null and not ${toEdit}`)
-  return [...papers, ...(await listPaymentBlockers(tx, shop, bill.id))]
+    from bill_return where shop_id = ${shop} and ${rawSql(kind)}_id = ${bill.id} and voided_at is null and not ${toEdit}`)
+  return [...documentBlockers, ...(await listPaymentBlockers(tx, shop, bill.id))]
 }
 
 /**
  * Returns a function that tells whether a unit was returned after a given move. A unit can be on the same bill twice: it was
  * returned, and then an edit added it again.
  */
-export async function findReturnedMoves(tx: Transaction, shop: string, table: BillKind, bill: string) {
-  const returned = await tx.list<{ id: string; seq: number }>(sql`
-    select event.device_id as id, seq from ${rawSql(table)}_line line
+export async function createReturnedMoveFilter(
+  tx: Transaction,
+  shop: string,
+  kind: BillKind,
+  billId: string,
+) {
+  const returnEvents = await tx.list<{ id: string; seq: number }>(sql`
+    select event.device_id as id, seq from ${rawSql(kind)}_line line
     join device_event event on event.shop_id = line.shop_id and event.device_id = line.device_id and document_id = return_id
-    where line.shop_id = ${shop} and ${rawSql(table)}_id = ${bill}`)
+    where line.shop_id = ${shop} and ${rawSql(kind)}_id = ${billId}`)
   return (move: { unit: { id: string }; seq: number }) =>
-    returned.some(({ id, seq }) => id === move.unit.id && seq > move.seq)
+    returnEvents.some(({ id, seq }) => id === move.unit.id && seq > move.seq)
 }
 
 /** `withItsExchange`: the whole exchange is being deleted. Its two bills can't be deleted separately. */
@@ -154,22 +164,22 @@ export interface ReverseBillOptions {
 export async function reverseBill(
   tx: Transaction,
   asker: Asker,
-  table: BillKind,
+  kind: BillKind,
   bill: LiveBill,
-  why: Reversal,
+  reversal: Reversal,
   { blockers, withItsExchange }: ReverseBillOptions & { blockers: DeleteBlocker[] },
 ) {
-  const standing = blockers.filter(({ code }) => !(withItsExchange && code === 'in_exchange'))
-  if (standing.length) throw new Refusal('blocked', { no: bill.no }, { blockers: standing })
-  await undoUnitMoves(tx, asker, bill.id, why)
-  await undoItemMoves(tx, asker, bill.id, why)
-  const books = await reverseEntries(tx, asker, bill.id, why)
+  const remainingBlockers = blockers.filter(({ code }) => !(withItsExchange && code === 'in_exchange'))
+  if (remainingBlockers.length) throw new Refusal('blocked', { no: bill.no }, { blockers: remainingBlockers })
+  await undoUnitMoves(tx, asker, bill.id, reversal)
+  await undoItemMoves(tx, asker, bill.id, reversal)
+  const books = await reverseEntries(tx, asker, bill.id, reversal)
   // Keep the debt if the bill is being replaced: the new bill takes it over.
-  if (why.cause === 'void') await deleteDebt(tx, asker, bill.id)
+  if (reversal.cause === 'void') await deleteDebt(tx, asker, bill.id)
   await cancelBillMessages(tx, asker.shop, bill.id)
   await tx.run(sql`
-    update ${rawSql(table)}_line set is_void = true
-    where shop_id = ${asker.shop} and ${rawSql(table)}_id = ${bill.id}`)
-  await markVoided(tx, asker, table, bill.id, why.reason)
+    update ${rawSql(kind)}_line set is_void = true
+    where shop_id = ${asker.shop} and ${rawSql(kind)}_id = ${bill.id}`)
+  await markVoided(tx, asker, kind, bill.id, reversal.reason)
   return books
 }

@@ -1,47 +1,52 @@
 import { addDays, type Day, daysBetween, shopDay } from '../../contract/days.ts'
-import { listAsJson, sql, type Transaction } from '../core/database/database.ts'
-import { isReminder, writeMessages } from '../core/messages.ts'
-import { readVoice } from '../money/letters.ts'
-import { dailyWorker } from '../settings/daily.ts'
+import { listViaJson, sql, type Transaction } from '../core/database/database.ts'
+import { isReminderSql, queueMessages } from '../core/messages.ts'
+import { readMessageLocale } from '../money/letters.ts'
+import { createDailyWorker } from '../settings/daily.ts'
 import { listDebtors, writeLetter } from './reminders.ts'
 
 /** The number of days between two reminders about money that is due. */
-const pause = 3
+const daysBetweenReminders = 3
 
 /** Reminds parties of money that is due. Each party gets at most one reminder a day. */
-export const remindersWorker = dailyWorker(
+export const remindersWorker = createDailyWorker(
   'khata_reminders',
-  async (tx, shop, day, { reminder_after_days: patience }) => {
+  async (tx, shop, day, { reminder_after_days: reminderAfterDays }) => {
     // Skip days on which the server was off: catching up could send messages in the middle of the night.
     if (day < shopDay(new Date())) return
-    const voice = await readVoice(tx, shop)
-    const reminded = await readLastReminders(tx, shop)
-    const daysSince = (last?: Day | null) => (last ? daysBetween(last, day) : Number.POSITIVE_INFINITY)
+    const voice = await readMessageLocale(tx, shop)
+    const lastReminders = await readLastReminders(tx, shop)
+    const daysSince = (lastDay?: Day | null) =>
+      lastDay ? daysBetween(lastDay, day) : Number.POSITIVE_INFINITY
     const letters = (await listDebtors(tx, { shop, day }, { min_days: 0 })).flatMap((debtor) => {
-      const last = reminded.get(debtor.party_id)
-      if (daysSince(last?.ever) < 1) return []
-      const sinceDue = daysSince(last?.of_due)
+      const lastReminder = lastReminders.get(debtor.party_id)
+      if (daysSince(lastReminder?.ever) < 1) return []
+      const daysSinceDueReminder = daysSince(lastReminder?.of_due)
       const plans = debtor.plans.filter(({ overdue_count, next_due }) =>
         // Remind the customer on the day before an installment is due. If he got no reminder then, for example because the server
         // was off, remind him on the due day.
-        overdue_count ? sinceDue >= pause : next_due === addDays(day, 1) || sinceDue > 1,
+        overdue_count
+          ? daysSinceDueReminder >= daysBetweenReminders
+          : next_due === addDays(day, 1) || daysSinceDueReminder > 1,
       )
-      const lending_paisa = sinceDue >= pause ? debtor.lending_paisa : 0
-      const goesAnyway = plans.length > 0 || lending_paisa > 0
-      const hasSat = (debtor.days_since ?? 0) >= patience && (goesAnyway || daysSince(last?.ever) >= patience)
+      const lending_paisa = daysSinceDueReminder >= daysBetweenReminders ? debtor.lending_paisa : 0
+      const hasOtherClaims = plans.length > 0 || lending_paisa > 0
+      const isKhataIncluded =
+        (debtor.days_since ?? 0) >= reminderAfterDays &&
+        (hasOtherClaims || daysSince(lastReminder?.ever) >= reminderAfterDays)
       return writeLetter(voice, debtor, {
         plans,
         lending_paisa,
-        khata_paisa: hasSat ? debtor.khata_paisa : 0,
+        khata_paisa: isKhataIncluded ? debtor.khata_paisa : 0,
       })
     })
-    await writeMessages(tx, shop, letters)
+    await queueMessages(tx, shop, letters)
   },
 )
 
 /** Reads when each party was last reminded, automatically or by a user. */
 async function readLastReminders(tx: Transaction, shop: string) {
-  const rows = await listAsJson<{ party_id: string; ever: string; of_due: string | null }>(
+  const rows = await listViaJson<{ party_id: string; ever: string; of_due: string | null }>(
     tx,
     sql`
     select coalesce(sale.party_id, about_id) as party_id, moment(max(sent_at)) as ever,
@@ -49,7 +54,7 @@ async function readLastReminders(tx: Transaction, shop: string) {
     from message
       left join installment_plan plan on plan.shop_id = message.shop_id and plan.id = about_id
       left join sale on sale.shop_id = plan.shop_id and sale.id = plan.sale_id
-    where message.shop_id = ${shop} and ${isReminder} and sent_at <= now()
+    where message.shop_id = ${shop} and ${isReminderSql} and sent_at <= now()
     group by 1`,
   )
   return new Map(

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import { sumOf } from '../../contract/money.ts'
-import { type SaleSums, saleTotals, type TaxSettings } from '../../contract/trade/sale-totals.ts'
-import type { Line } from '../books/ledger.ts'
+import { type SaleTotalsInput, saleTotals, type TaxSettings } from '../../contract/trade/sale-totals.ts'
+import type { JournalLine } from '../books/ledger.ts'
 import { goodsLines, purchaseEntry, purchaseReturnEntry, saleEntry, saleReturnEntry } from './entries.ts'
 
 /** By account, above 0 on the debit side. An entry that does not balance fails. */
-function sumUp(lines: Line[]) {
+function sumUp(lines: JournalLine[]) {
   expect(sumOf(lines, (line) => line.amount)).toBe(0)
   const sums: Record<string, number> = {}
   for (const { account, amount } of lines) {
@@ -21,30 +21,32 @@ const cables = (value_paisa: number) => [{ id: 'move', item: 'cable', qty_delta:
 const soldGoods = goodsLines('out', [phone], cables(-300))
 
 const holdTax = { tax_enabled: true, tax_inclusive: true }
-test.each<[string, Partial<SaleSums>, Partial<TaxSettings>, { party?: string; paid: number }, object]>([
+test.each<[string, Partial<SaleTotalsInput>, Partial<TaxSettings>, { party?: string; paid: number }, object]>(
   [
-    'paid in cash',
-    {},
-    {},
-    { paid: 50_000 },
-    { cash: 50_000, sales: -50_000, cogs: 40_300, unit: -40_000, item: -300 },
+    [
+      'paid in cash',
+      {},
+      {},
+      { paid: 50_000 },
+      { cash: 50_000, sales: -50_000, cogs: 40_300, unit: -40_000, item: -300 },
+    ],
+    [
+      'partly on udhaar, with a discount and tax on top',
+      { discount: 10, tax_rate: 10 },
+      {},
+      { party: 'Ali', paid: 30_000 },
+      { cash: 30_000, party: 23_900, discounts: 1000, sales: -50_000, tax_payable: -4900, cogs: 40_300 },
+    ],
+    [
+      'at prices that hold their tax',
+      { discount: 50, tax_rate: 25 },
+      holdTax,
+      { paid: 45_000 },
+      { cash: 45_000, discounts: 4000, sales: -40_000, tax_payable: -9000 },
+    ],
+    ['wholly on udhaar', {}, {}, { party: 'Ali', paid: 0 }, { party: 50_000, sales: -50_000 }],
   ],
-  [
-    'partly on udhaar, with a discount and tax on top',
-    { discount: 10, tax_rate: 10 },
-    {},
-    { party: 'Ali', paid: 30_000 },
-    { cash: 30_000, party: 23_900, discounts: 1000, sales: -50_000, tax_payable: -4900, cogs: 40_300 },
-  ],
-  [
-    'at prices that hold their tax',
-    { discount: 50, tax_rate: 25 },
-    holdTax,
-    { paid: 45_000 },
-    { cash: 45_000, discounts: 4000, sales: -40_000, tax_payable: -9000 },
-  ],
-  ['wholly on udhaar', {}, {}, { party: 'Ali', paid: 0 }, { party: 50_000, sales: -50_000 }],
-])('the entry of a sale %s', (_, sums, shop, { party = null, paid }, entry) => {
+)('the entry of a sale %s', (_, sums, shop, { party = null, paid }, entry) => {
   const totals = saleTotals({ units: [{ price: 500 }], misc: [], discount: 0, tax_rate: 0, ...sums }, shop)
   const cash = paid ? 'drawer' : null
   expect(sumUp(saleEntry({ party, cash, goods: soldGoods, totals, paid }))).toMatchObject(entry)
@@ -61,8 +63,12 @@ test('the entry of a purchase that is partly paid, from two accounts', () => {
     { cash: 'bank', paisa: 1000 },
   ]
   const stock = { unit: 40_000, item: 300 }
-  expect(sumUp(purchaseEntry({ ...purchase, payings: [] }))).toEqual({ ...stock, party: -40_300 })
-  expect(sumUp(purchaseEntry({ ...purchase, payings }))).toEqual({ ...stock, party: -39_000, cash: -1300 })
+  expect(sumUp(purchaseEntry({ ...purchase, accountPayments: [] }))).toEqual({ ...stock, party: -40_300 })
+  expect(sumUp(purchaseEntry({ ...purchase, accountPayments: payings }))).toEqual({
+    ...stock,
+    party: -39_000,
+    cash: -1300,
+  })
 })
 
 test.each([

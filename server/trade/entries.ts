@@ -1,7 +1,7 @@
 import { type Paisa, sumOf, toPaisa } from '../../contract/money.ts'
-import { type LineTotals, roundTax, type SaleTotals } from '../../contract/trade/sale-totals.ts'
+import { type LineTotals, roundToTwoDecimals, type SaleTotals } from '../../contract/trade/sale-totals.ts'
 import type { MovedItem } from '../accessories/plan-moves.ts'
-import { credit, debit, type Line } from '../books/ledger.ts'
+import { credit, debit, type JournalLine } from '../books/ledger.ts'
 import type { AccountPayment } from './purchases/money.ts'
 
 /*
@@ -9,57 +9,57 @@ import type { AccountPayment } from './purchases/money.ts'
  * goods that came in, and negative for goods that left.
  */
 
-interface Document {
+interface EntryInput {
   party: string | null
   /** The cash account that receives or pays the money. */
   cash: string | null
-  goods: Line[]
+  goods: JournalLine[]
 }
 
 export const goodsLines = (
-  way: 'in' | 'out',
+  direction: 'in' | 'out',
   units: { id: string; cost_paisa: Paisa }[],
-  moved: MovedItem[],
-): Line[] => [
-  ...units.map(({ id, cost_paisa }) => debit({ unit: id }, way === 'in' ? cost_paisa : -cost_paisa)),
-  ...moved.map(({ item, value_paisa }) => debit({ item }, value_paisa)),
+  itemMoves: MovedItem[],
+): JournalLine[] => [
+  ...units.map(({ id, cost_paisa }) => debit({ unit: id }, direction === 'in' ? cost_paisa : -cost_paisa)),
+  ...itemMoves.map(({ item, value_paisa }) => debit({ item }, value_paisa)),
 ]
 
-const worthOf = (goods: Line[]): Paisa => sumOf(goods, (line) => line.amount)
+const sumAmounts = (goods: JournalLine[]): Paisa => sumOf(goods, (line) => line.amount)
 
-export function saleEntry(sale: Document & { totals: SaleTotals; paid: Paisa }): Line[] {
+export function saleEntry(sale: EntryInput & { totals: SaleTotals; paid: Paisa }): JournalLine[] {
   const { party, cash, goods, totals, paid } = sale
   const [total, tax] = [toPaisa(totals.total), toPaisa(totals.tax)]
-  const listed = sumOf(totals.lines, withoutTax)
+  const grossSales = sumOf(totals.lines, amountWithoutTax)
   const khata = party && ({ party, movement: 'udhaar_given' } as const)
   return [
     ...(khata ? [debit(khata, total), credit(khata, paid)] : []),
     ...(cash ? [debit({ cash, reason: 'sales_now' }, paid)] : []),
-    debit('discounts', listed - (total - tax)),
-    credit('sales', listed),
+    debit('discounts', grossSales - (total - tax)),
+    credit('sales', grossSales),
     credit('tax_payable', tax),
-    credit('cogs', worthOf(goods)),
+    credit('cogs', sumAmounts(goods)),
     ...goods,
   ]
 }
 
 /** Returns the amount of a line without the tax that its price includes. Sales and discounts are posted without tax. */
-const withoutTax = ({ amount, rate, inclusive }: LineTotals): Paisa =>
-  toPaisa(amount) - (inclusive ? toPaisa(roundTax((amount * rate) / (100 + rate))) : 0)
+const amountWithoutTax = ({ amount, rate, inclusive }: LineTotals): Paisa =>
+  toPaisa(amount) - (inclusive ? toPaisa(roundToTwoDecimals((amount * rate) / (100 + rate))) : 0)
 
 /** Returns the lines of a purchase's journal entry. The purchase may be paid from several accounts. */
 export function purchaseEntry(purchase: {
   party: string
-  goods: Line[]
-  payings: AccountPayment[]
+  goods: JournalLine[]
+  accountPayments: AccountPayment[]
   reason: 'stock_now' | 'refunds'
-}): Line[] {
-  const { party, goods, payings, reason } = purchase
+}): JournalLine[] {
+  const { party, goods, accountPayments, reason } = purchase
   const khata = { party, movement: 'udhaar_taken' } as const
   return [
     ...goods,
-    credit(khata, worthOf(goods)),
-    ...payings.flatMap(({ cash, paisa }) => [debit(khata, paisa), credit({ cash, reason }, paisa)]),
+    credit(khata, sumAmounts(goods)),
+    ...accountPayments.flatMap(({ cash, paisa }) => [debit(khata, paisa), credit({ cash, reason }, paisa)]),
   ]
 }
 
@@ -67,17 +67,19 @@ export function purchaseEntry(purchase: {
  * A return from a customer. Of the goods' value, `refund` is paid out and `kept` stays with the shop. The rest is credited to the
  * khata.
  */
-export function saleReturnEntry(back: Document & Record<'value' | 'tax' | 'refund' | 'kept', Paisa>): Line[] {
-  const { party, cash, goods, value, tax, refund, kept } = back
+export function saleReturnEntry(
+  saleReturn: EntryInput & Record<'value' | 'tax' | 'refund' | 'kept', Paisa>,
+): JournalLine[] {
+  const { party, cash, goods, value, tax, refund, kept: keptAmount } = saleReturn
   const khata = party && ({ party, movement: 'sale_returns' } as const)
   return [
     debit('sales', value - tax),
     debit('tax_payable', tax),
-    ...(khata ? [credit(khata, value), debit(khata, refund), debit(khata, kept)] : []),
+    ...(khata ? [credit(khata, value), debit(khata, refund), debit(khata, keptAmount)] : []),
     ...(cash ? [credit({ cash, reason: 'refunds' }, refund)] : []),
-    credit('other_income', kept),
+    credit('other_income', keptAmount),
     ...goods,
-    credit('cogs', worthOf(goods)),
+    credit('cogs', sumAmounts(goods)),
   ]
 }
 
@@ -86,15 +88,15 @@ export function saleReturnEntry(back: Document & Record<'value' | 'tax' | 'refun
  * price that he keeps.
  */
 export function purchaseReturnEntry(
-  back: Document & { party: string } & Record<'value' | 'cut' | 'refund' | 'typed', Paisa>,
-): Line[] {
-  const { party, cash, goods, value, cut, refund, typed } = back
+  purchaseReturn: EntryInput & { party: string } & Record<'value' | 'cut' | 'refund' | 'typed', Paisa>,
+): JournalLine[] {
+  const { party, cash, goods, value, cut, refund, typed: typedGoodsCost } = purchaseReturn
   const khata = { party, movement: 'purchase_returns' } as const
   return [
     debit(khata, value - cut),
-    debit('expense:stock_loss', typed - worthOf(goods) - (value - cut)),
+    debit('expense:stock_loss', typedGoodsCost - sumAmounts(goods) - (value - cut)),
     ...goods,
-    credit('purchases', typed),
+    credit('purchases', typedGoodsCost),
     ...(cash ? [debit({ cash, reason: 'refund_from_supplier' }, refund), credit(khata, refund)] : []),
   ]
 }

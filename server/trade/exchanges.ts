@@ -15,9 +15,9 @@ import {
   shopStaff,
 } from '../core/http/requests.ts'
 import { markVoided } from '../core/mark-voided.ts'
-import { listThingsInBox } from '../stock/box-items.ts'
-import { nameOf, readUnit } from '../stock/units.ts'
-import { isKept } from './bill-sql.ts'
+import { listBoxItems } from '../stock/box-items.ts'
+import { formatUnitName, readUnit } from '../stock/units.ts'
+import { isStillSoldSql } from './bill-sql.ts'
 import { readLiveBill } from './bills.ts'
 import { bookPurchase } from './purchases/book.ts'
 import { listPurchaseBlockers, reversePurchase } from './purchases/void.ts'
@@ -41,7 +41,7 @@ async function bookExchange(tx: Transaction, asker: Asker, request: RequestTo<'P
   // Refuse a price below cost: in a normal sale the manager could confirm it, but this form has no checkbox for that.
   const unit = await readUnit(tx, shop, devices[0]!.device_id)
   if (canManage(asker) && toPaisa(devices[0]!.price) < unit.cost_paisa)
-    throw new Refusal('exchange_below_cost', { what: nameOf(unit) })
+    throw new Refusal('exchange_below_cost', { what: formatUnitName(unit) })
   const no = await nextNumber(tx, shop, 'exchange', 'EX')
   const { id } = await tx.one<{ id: string }>(sql`
     insert into exchange (shop_id, no, party_id, day, user_id)
@@ -50,18 +50,23 @@ async function bookExchange(tx: Transaction, asker: Asker, request: RequestTo<'P
 
   // Book the purchase first, because it refuses a phone that is in stock. After the sale, the phone that the customer is buying
   // could also be entered as his old phone.
-  const buying = PurchaseRequest.parse({ kind: 'walk_in', party_id, paid: refund, payment })
+  const purchaseRequest = PurchaseRequest.parse({ kind: 'walk_in', party_id, paid: refund, payment })
   const purchase = await bookPurchase(
     tx,
     asker,
-    { ...buying, kind: 'trade_in', devices: trade_in },
+    { ...purchaseRequest, kind: 'trade_in', devices: trade_in },
     { exchange },
   )
-  const inBox = await listThingsInBox(tx, shop, [unit.id])
-  const sold = { ...devices[0]!, accessories_given: inBox.map(({ kind }) => kind) }
-  const sale = await bookSale(tx, asker, SaleRequest.parse({ party_id, devices: [sold], paid, payment }), {
-    exchange,
-  })
+  const boxItems = await listBoxItems(tx, shop, [unit.id])
+  const soldPhone = { ...devices[0]!, accessories_given: boxItems.map(({ kind }) => kind) }
+  const sale = await bookSale(
+    tx,
+    asker,
+    SaleRequest.parse({ party_id, devices: [soldPhone], paid, payment }),
+    {
+      exchange,
+    },
+  )
   await logActivity(tx, asker, {
     action: 'create',
     entity: 'exchange',
@@ -69,9 +74,9 @@ async function bookExchange(tx: Transaction, asker: Asker, request: RequestTo<'P
     amount_paisa: sale.total_paisa,
   })
 
-  const original = await tx.find<{ no: string }>(sql`
+  const originalSale = await tx.find<{ no: string }>(sql`
     select sale.no from purchase_line bought
-    join sale_line line on line.shop_id = bought.shop_id and line.device_id = bought.device_id and ${isKept}
+    join sale_line line on line.shop_id = bought.shop_id and line.device_id = bought.device_id and ${isStillSoldSql}
     join sale on sale.shop_id = line.shop_id and sale.id = line.sale_id
     where bought.shop_id = ${shop} and bought.purchase_id = ${purchase.id} order by line.round desc limit 1`)
   return {
@@ -80,7 +85,7 @@ async function bookExchange(tx: Transaction, asker: Asker, request: RequestTo<'P
     invoice_id: sale.id,
     invoice_no: sale.no,
     new_balance: toRupees((await readKhata(tx, shop, party_id)).balance_paisa),
-    original_invoice_no: original?.no ?? null,
+    original_invoice_no: originalSale?.no ?? null,
   }
 }
 
@@ -92,9 +97,9 @@ async function voidExchange(
   const exchange = await readLiveExchange(tx, asker.shop, id)
   const blockers = await listExchangeBlockers(tx, asker.shop, exchange)
   if (blockers.length) throw new Refusal('blocked', { no: exchange.no }, { blockers })
-  const why = { cause: 'void', reason } as const
-  const sale = await reverseSale(tx, asker, exchange.sale_id, why, { withItsExchange: true })
-  await reversePurchase(tx, asker, exchange.purchase_id, why, { withItsExchange: true })
+  const reversal = { cause: 'void', reason } as const
+  const sale = await reverseSale(tx, asker, exchange.sale_id, reversal, { withItsExchange: true })
+  await reversePurchase(tx, asker, exchange.purchase_id, reversal, { withItsExchange: true })
   await markVoided(tx, asker, 'exchange', id, reason)
   await logActivity(tx, asker, {
     action: 'void',
@@ -111,13 +116,13 @@ interface LiveExchange {
 }
 
 async function readLiveExchange(tx: Transaction, shop: string, id: string): Promise<LiveExchange> {
-  const found = await tx.read<LiveExchange & { is_void: boolean }>(sql`
+  const exchange = await tx.read<LiveExchange & { is_void: boolean }>(sql`
     select no, voided_at is not null as is_void,
       (select id from sale where shop_id = ${shop} and exchange_id = exchange.id) as sale_id,
       (select id from purchase where shop_id = ${shop} and exchange_id = exchange.id) as purchase_id
     from exchange where shop_id = ${shop} and id = ${id}`)
-  if (found.is_void) throw new Refusal('already_voided')
-  return found
+  if (exchange.is_void) throw new Refusal('already_voided')
+  return exchange
 }
 
 async function listExchangeBlockers(tx: Transaction, shop: string, { sale_id, purchase_id }: LiveExchange) {

@@ -2,39 +2,39 @@ import { addDays, type Day } from '../../contract/days.ts'
 import { type Paisa, sumOf, toRupees } from '../../contract/money.ts'
 import type { ReminderRow } from '../../contract/settings/messages.ts'
 import { readKhata } from '../books/khata.ts'
-import { emptySql, listAsJson, sql, type Transaction } from '../core/database/database.ts'
+import { emptySql, listViaJson, sql, type Transaction } from '../core/database/database.ts'
 import { formatDay } from '../core/documents/format.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
-import { isReminder, type NewMessage, writeMessage, writeMessages } from '../core/messages.ts'
+import { isReminderSql, type NewMessage, queueMessage, queueMessages } from '../core/messages.ts'
 import { sumLending } from '../money/lending.ts'
-import { readVoice, type Voice } from '../money/letters.ts'
-import { partyKnownBy } from '../parties/parties.ts'
+import { type MessageLocale, readMessageLocale } from '../money/letters.ts'
+import { partyKnownBySql } from '../parties/parties.ts'
 import { askedPaisa, describePlan } from './installments/installments.ts'
-import { isRunning, listPlans, type StandingPlan } from './installments/plans.ts'
+import { isPlanRunningSql, listPlans, type PlanWithStatus } from './installments/plans.ts'
 
 /** Reminds parties of what they owe. Users send reminders here; `daily-reminders.ts` sends them automatically. */
 export const reminders = defineRoutes((on) => {
   on.get('/notifications/reminders', { who: shopStaff }, async (tx, asker, query) =>
-    (await listDebtors(tx, asker, query)).map(toRow),
+    (await listDebtors(tx, asker, query)).map(toReminderRow),
   )
   on.post('/notifications/reminders', { who: shopStaff, once: true, quiet: true }, remindDebtors)
   on.post('/payments/lending/:party_id/remind', { who: shopStaff, once: true, quiet: true }, remindOfLending)
 })
 
-type Today = Pick<Asker, 'shop' | 'day'>
+type ShopAndDay = Pick<Asker, 'shop' | 'day'>
 
 /** What a party may be reminded of. */
 interface Claims {
   /** Plans with an installment that is late, or due by tomorrow. */
-  plans: StandingPlan[]
+  plans: PlanWithStatus[]
   /** Len-den that is due. */
   lending_paisa: Paisa
   /** What is due besides `plans` and `lending_paisa`: bills whose due date is over, and everything that has no due date. */
   khata_paisa: Paisa
 }
 
-interface Owing {
+interface OwingParty {
   party_id: string
   name: string
   name_ur: string | null
@@ -46,76 +46,80 @@ interface Owing {
   /** The next day for which the party has promised a further payment. */
   promised_on: Day | null
 }
-export type Debtor = Owing & Claims
+export type Debtor = OwingParty & Claims
 
 /** Lists the parties that owe the shop money that is due, those without a payment for longest first. */
 export async function listDebtors(
   tx: Transaction,
-  today: Today,
+  shopAndDay: ShopAndDay,
   { party_ids, min_days }: { party_ids?: string[] | null; min_days: number },
 ): Promise<Debtor[]> {
-  const { shop, day } = today
-  const isHis = (party: typeof emptySql) =>
+  const { shop, day } = shopAndDay
+  const ofPartiesSql = (party: typeof emptySql) =>
     party_ids ? sql`and ${party} = any(${party_ids}::uuid[])` : emptySql
-  const owing = await listAsJson<Owing & Dated>(
+  const owingParties = await listViaJson<OwingParty & DatedAmounts>(
     tx,
     sql`
     with promised as (
       select party_id, open_paisa as paisa, due_date, true as is_lending from payment
       where shop_id = ${shop} and is_lending and direction = 'out' and open_paisa > 0
-        and voided_at is null ${isHis(sql`party_id`)}
+        and voided_at is null ${ofPartiesSql(sql`party_id`)}
       union all
       select party_id, due_paisa, due_date, false from debt
-      where shop_id = ${shop} and settled_paisa <> amount_paisa and direction = 'in' and due_paisa > 0 and ${isStillTime(day)}
+      where shop_id = ${shop} and settled_paisa <> amount_paisa and direction = 'in' and due_paisa > 0 and ${isNotOverdueSql(day)}
         and not exists (select from installment_plan plan where plan.shop_id = debt.shop_id and sale_id = document_id and cancelled_at is null)
-        ${isHis(sql`party_id`)}
+        ${ofPartiesSql(sql`party_id`)}
     ),
     dated as (
       select party_id, coalesce(sum(paisa) filter (where due_date is not null), 0)::bigint as dated_paisa,
-        coalesce(sum(paisa) filter (where due_date is null), 0)::bigint as undated_paisa, min(due_date) filter (where ${isStillTime(day)}) as promised_on,
-        coalesce(sum(paisa) filter (where is_lending and not ${isStillTime(day)}), 0)::bigint as lent_paisa
+        coalesce(sum(paisa) filter (where due_date is null), 0)::bigint as undated_paisa, min(due_date) filter (where ${isNotOverdueSql(day)}) as promised_on,
+        coalesce(sum(paisa) filter (where is_lending and not ${isNotOverdueSql(day)}), 0)::bigint as lent_paisa
       from promised group by party_id
     ),
     reminded as (
       select about_id, max(sent_at) as at from message
-      where shop_id = ${shop} and ${isReminder} and status = 'sent' group by about_id
+      where shop_id = ${shop} and ${isReminderSql} and status = 'sent' group by about_id
     )
-    select id as party_id, name, name_ur, phone, ${partyKnownBy} as known_by, balance_paisa as owed_paisa, ${day}::date - last_entry_on as days_since,
+    select id as party_id, name, name_ur, phone, ${partyKnownBySql} as known_by, balance_paisa as owed_paisa, ${day}::date - last_entry_on as days_since,
       moment(reminded.at) as last_reminded_at, coalesce(dated_paisa, 0) as dated_paisa, coalesce(lent_paisa, 0) as lent_paisa, coalesce(undated_paisa, 0) as undated_paisa,
       promised_on
     from party left join reminded on about_id = party.id left join dated on dated.party_id = party.id
-    where shop_id = ${shop} and balance_paisa > 0 ${isHis(sql`id`)}
+    where shop_id = ${shop} and balance_paisa > 0 ${ofPartiesSql(sql`id`)}
       ${!party_ids && min_days ? sql`and ${day}::date - last_entry_on > ${min_days}` : emptySql}
     order by last_entry_on, balance_paisa desc, id`,
   )
-  const plansOf = new Map<string, StandingPlan[]>()
-  for (const plan of await listPlans(tx, today, sql`${isRunning} ${isHis(sql`sale.party_id`)}`))
-    plansOf.set(plan.party_id, [...(plansOf.get(plan.party_id) ?? []), plan])
+  const plansByParty = new Map<string, PlanWithStatus[]>()
+  for (const plan of await listPlans(
+    tx,
+    shopAndDay,
+    sql`${isPlanRunningSql} ${ofPartiesSql(sql`sale.party_id`)}`,
+  ))
+    plansByParty.set(plan.party_id, [...(plansByParty.get(plan.party_id) ?? []), plan])
   const tomorrow = addDays(day, 1)
-  return owing.map(({ dated_paisa, lent_paisa, undated_paisa, ...debtor }) => {
-    const his = plansOf.get(debtor.party_id) ?? []
-    const { owed_paisa: owed } = debtor
-    const [next] = his.flatMap((plan) => plan.next_due ?? [])
+  return owingParties.map(({ dated_paisa, lent_paisa, undated_paisa, ...debtor }) => {
+    const partyPlans = plansByParty.get(debtor.party_id) ?? []
+    const { owed_paisa: balance } = debtor
+    const [nextDueDay] = partyPlans.flatMap((plan) => plan.next_due ?? [])
     // Don't copy the objects: with thousands of parties, that takes longer than the query.
     return Object.assign(debtor, {
-      promised_on: [debtor.promised_on ?? [], next ?? []].flat().sort()[0] ?? null,
-      plans: his.filter((plan) => plan.next_due && plan.next_due <= tomorrow),
+      promised_on: [debtor.promised_on ?? [], nextDueDay ?? []].flat().sort()[0] ?? null,
+      plans: partyPlans.filter((plan) => plan.next_due && plan.next_due <= tomorrow),
       // Free money lowers the khata's balance. Never ask for more than the balance.
-      lending_paisa: Math.min(lent_paisa, owed),
+      lending_paisa: Math.min(lent_paisa, balance),
       khata_paisa: Math.max(
         0,
-        owed - dated_paisa - sumOf(his, (plan) => plan.khata_paisa),
+        balance - dated_paisa - sumOf(partyPlans, (plan) => plan.khata_paisa),
         // Len-den without a due date is always due.
-        Math.min(undated_paisa, owed - lent_paisa),
+        Math.min(undated_paisa, balance - lent_paisa),
       ),
     })
   })
 }
 
 /** Whether a due date isn't over yet. A payment that was promised for a day may still arrive on that day. */
-const isStillTime = (day: Day) => sql`due_date >= ${day}`
+const isNotOverdueSql = (day: Day) => sql`due_date >= ${day}`
 
-interface Dated {
+interface DatedAmounts {
   /** Udhaar whose due date isn't over yet, and all len-den with a due date. */
   dated_paisa: Paisa
   lent_paisa: Paisa
@@ -123,7 +127,7 @@ interface Dated {
   undated_paisa: Paisa
 }
 
-const toRow = ({
+const toReminderRow = ({
   plans,
   lending_paisa,
   khata_paisa,
@@ -143,15 +147,16 @@ const toRow = ({
 
 /** Writes one reminder that lists all claims. Returns none if there are no claims or the party has no phone number. */
 export function writeLetter(
-  voice: Voice,
-  { party_id, phone, owed_paisa: owed, ...person }: Debtor,
-  { plans, lending_paisa: lent, khata_paisa: khata }: Claims,
+  voice: MessageLocale,
+  { party_id, phone, owed_paisa: balance, ...person }: Debtor,
+  { plans, lending_paisa: dueLending, khata_paisa: dueOnKhata }: Claims,
 ): NewMessage[] {
   const { words, money } = voice
   const lines = plans.map((plan) => describePlan(voice, plan, plan.khata_paisa))
-  if (lent) lines.push(words.lending(money(lent)))
-  if (khata) lines.push(khata === owed ? words.khata(money(owed)) : words.restOfKhata(money(khata)))
-  const topic = lent ? 'lending_reminder' : plans.length ? 'installment_reminder' : 'khata_reminder'
+  if (dueLending) lines.push(words.lending(money(dueLending)))
+  if (dueOnKhata)
+    lines.push(dueOnKhata === balance ? words.khata(money(balance)) : words.restOfKhata(money(dueOnKhata)))
+  const topic = dueLending ? 'lending_reminder' : plans.length ? 'installment_reminder' : 'khata_reminder'
   const body = words.letter(voice.nameOf(person), ...lines)
   return phone && lines.length ? [{ topic, about: party_id, party: party_id, recipient: phone, body }] : []
 }
@@ -162,13 +167,18 @@ async function remindDebtors(
   request: RequestTo<'POST /notifications/reminders'>,
 ) {
   const debtors = await listDebtors(tx, asker, request)
-  const voice = await readVoice(tx, asker.shop)
+  const voice = await readMessageLocale(tx, asker.shop)
   const letters = debtors.flatMap((debtor) => writeLetter(voice, debtor, debtor))
   if (request.party_ids?.length === 1 && !letters.length) {
-    const { name } = await readReachable(tx, asker.shop, request.party_ids[0]!, debtors[0]?.owed_paisa ?? 0)
+    const { name } = await readReminderRecipient(
+      tx,
+      asker.shop,
+      request.party_ids[0]!,
+      debtors[0]?.owed_paisa ?? 0,
+    )
     throw new Refusal('nothing_due', { name, day: formatDay(debtors[0]!.promised_on!) })
   }
-  return writeMessages(tx, asker.shop, letters)
+  return queueMessages(tx, asker.shop, letters)
 }
 
 /** Reminds a party of len-den only. */
@@ -177,19 +187,21 @@ async function remindOfLending(
   asker: Asker,
   { party_id }: RequestTo<'POST /payments/lending/:party_id/remind'>,
 ) {
-  const { open_paisa: open } = await sumLending(tx, asker.shop, party_id)
-  const { phone, owed, ...person } = await readReachable(tx, asker.shop, party_id, open)
-  const promised = await tx.list<{ paisa: Paisa; day: Day }>(sql`
+  const { open_paisa: openLending } = await sumLending(tx, asker.shop, party_id)
+  const { phone, owed, ...person } = await readReminderRecipient(tx, asker.shop, party_id, openLending)
+  const promisedPayments = await tx.list<{ paisa: Paisa; day: Day }>(sql`
     select sum(open_paisa)::bigint as paisa, due_date as day from payment
     where shop_id = ${asker.shop} and party_id = ${party_id} and is_lending and direction = 'out' and open_paisa > 0
-      and ${isStillTime(asker.day)} and voided_at is null
+      and ${isNotOverdueSql(asker.day)} and voided_at is null
     group by due_date order by due_date`)
-  const { words, money, day, nameOf } = await readVoice(tx, asker.shop)
-  const due = Math.min(owed, open - sumOf(promised, ({ paisa }) => paisa))
-  const [next] = promised
+  const { words, money, day, nameOf } = await readMessageLocale(tx, asker.shop)
+  const due = Math.min(owed, openLending - sumOf(promisedPayments, ({ paisa }) => paisa))
+  const [nextPayment] = promisedPayments
   const line =
-    due > 0 ? words.lending(money(due)) : words.lendingBy(money(Math.min(owed, next!.paisa)), day(next!.day))
-  return writeMessage(tx, asker.shop, {
+    due > 0
+      ? words.lending(money(due))
+      : words.lendingBy(money(Math.min(owed, nextPayment!.paisa)), day(nextPayment!.day))
+  return queueMessage(tx, asker.shop, {
     topic: 'lending_reminder',
     about: party_id,
     party: party_id,
@@ -199,9 +211,9 @@ async function remindOfLending(
 }
 
 /** Returns the party's phone number and the amount for a reminder. Refuses if the party owes nothing or has no number. */
-async function readReachable(tx: Transaction, shop: string, id: string, open: Paisa) {
+async function readReminderRecipient(tx: Transaction, shop: string, id: string, openAmount: Paisa) {
   const party = await readKhata(tx, shop, id)
-  const owed = Math.min(open, party.balance_paisa)
+  const owed = Math.min(openAmount, party.balance_paisa)
   if (owed <= 0) throw new Refusal('owes_nothing', { name: party.name })
   if (!party.phone) throw new Refusal('no_phone', { name: party.name })
   return { name: party.name, name_ur: party.name_ur, phone: party.phone, owed }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { splitBill } from './unit-deals.ts'
+import { splitBillByUnit } from './unit-deals.ts'
 
 const back = { id: 'r', no: 'RET-1', day: '2026-01-02', reason: null, amount_paisa: 500, refund_paisa: 0 }
 
@@ -55,7 +55,7 @@ test.each<Case>([
     b: [500, [], 0],
   },
 ])('two phones of 500 on one bill: $rule', ({ upfront, due, payments = [], cleared, a, b }) => {
-  const deals = splitBill({
+  const deals = splitBillByUnit({
     type: 'invoice',
     id: 'bill',
     no: 'INV-1',

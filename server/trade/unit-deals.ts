@@ -1,8 +1,8 @@
 import type { Day } from '../../contract/days.ts'
 import type { PaymentMethod } from '../../contract/ledger/payments.ts'
 import { type Paisa, splitInWholeRupees, sumOf } from '../../contract/money.ts'
-import { listAsJson, rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
-import { laterPayments, shareDue } from '../money/debts.ts'
+import { listViaJson, rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { laterPayments, splitDueByLine } from '../money/debts.ts'
 import { type BillKind, billKinds } from './bill-kinds.ts'
 
 /* Splits bills and their payments by unit. Bills are paid as a whole, but people ask what is still owed on one phone. */
@@ -66,31 +66,31 @@ interface LaterPayment {
   device_id: string | null
 }
 
-/** Lists all units on live sales or purchases, oldest bill first. `which` is a condition on rows named `bill` and `debt`. */
+/** Lists all units on live sales or purchases, oldest bill first. `filter` is a condition on rows named `bill` and `debt`. */
 export async function listUnitDeals(
   tx: Transaction,
   shop: string,
-  side: BillKind,
-  which: Sql,
+  kind: BillKind,
+  filter: Sql,
 ): Promise<UnitDeal[]> {
-  const { document, worth: agreed, worthBack } = billKinds[side]
-  const worth = rawSql(`line.${worthBack}`)
-  const partOf = (column: string) =>
-    sql`coalesce(round(back.${rawSql(column)}::numeric * ${worth} / nullif(back.amount_paisa, 0)), 0)`
-  const bills = await listAsJson<Bill>(
+  const { document, worth: agreedColumn, returnWorth } = billKinds[kind]
+  const returnValueSql = rawSql(`line.${returnWorth}`)
+  const shareOfReturnSql = (column: string) =>
+    sql`coalesce(round(back.${rawSql(column)}::numeric * ${returnValueSql} / nullif(back.amount_paisa, 0)), 0)`
+  const bills = await listViaJson<Bill>(
     tx,
     sql`
     select ${document}::text as type, bill.id, bill.no, bill.day, bill.party_id, party.name as party_name, party.phone as party_phone,
       bill.total_paisa, bill.paid_paisa + bill.set_off_paisa as upfront_paisa, coalesce(debt.due_paisa, 0) as due_paisa, (
         select json_agg(json_build_object(
-          'line_id', line.id, 'device_id', line.device_id, 'round', line.round, 'label', line.label, 'agreed_paisa', line.${rawSql(agreed)},
+          'line_id', line.id, 'device_id', line.device_id, 'round', line.round, 'label', line.label, 'agreed_paisa', line.${rawSql(agreedColumn)},
           'returned', (
-            select json_build_object('id', back.id, 'no', back.no, 'day', back.day, 'reason', back.reason, 'amount_paisa', ${worth},
-              'refund_paisa', ${partOf('refund_paisa')}, 'cleared_paisa', ${partOf('cleared_paisa')})
+            select json_build_object('id', back.id, 'no', back.no, 'day', back.day, 'reason', back.reason, 'amount_paisa', ${returnValueSql},
+              'refund_paisa', ${shareOfReturnSql('refund_paisa')}, 'cleared_paisa', ${shareOfReturnSql('cleared_paisa')})
             from bill_return back where back.shop_id = line.shop_id and back.id = line.return_id
           )
         ) order by line.position)
-        from ${rawSql(side)}_line line where line.shop_id = bill.shop_id and line.${rawSql(side)}_id = bill.id
+        from ${rawSql(kind)}_line line where line.shop_id = bill.shop_id and line.${rawSql(kind)}_id = bill.id
       ) as lines, (
         select coalesce(json_agg(json_build_object(
           'payment_id', later.payment_id, 'no', later.no, 'day', later.day, 'at', moment(later.at), 'method', later.method,
@@ -98,47 +98,57 @@ export async function listUnitDeals(
         ) order by later.day, later.at, later.no), '[]')
         from ${laterPayments} later where later.shop_id = bill.shop_id and later.document_id = bill.id and not later.is_cover
       ) as payments
-    from ${rawSql(side)} bill
+    from ${rawSql(kind)} bill
     left join debt on debt.shop_id = bill.shop_id and debt.document_id = bill.id
     left join party on party.shop_id = bill.shop_id and party.id = bill.party_id
-    where bill.shop_id = ${shop} and bill.voided_at is null and ${which}
+    where bill.shop_id = ${shop} and bill.voided_at is null and ${filter}
     order by bill.day, bill.created_at`,
   )
-  return bills.flatMap(splitBill)
+  return bills.flatMap(splitBillByUnit)
 }
 
-export function splitBill({ lines, payments, ...bill }: Bill): UnitDeal[] {
-  const meantFor = ({ device_id }: Line) =>
+export function splitBillByUnit({ lines, payments, ...bill }: Bill): UnitDeal[] {
+  const listPaymentsFor = ({ device_id }: Line) =>
     payments.filter((payment) => device_id && payment.device_id === device_id)
-  const kept = lines.map((line) => (line.returned ? 0 : line.agreed_paisa))
-  const remaining = shareDue(
+  const keptAmounts = lines.map((line) => (line.returned ? 0 : line.agreed_paisa))
+  const unpaidAmounts = splitDueByLine(
     bill.due_paisa,
-    lines.map((line, at) => ({ value_paisa: kept[at]!, meant_paisa: sumPaid(meantFor(line)) })),
+    lines.map((line, index) => ({
+      value_paisa: keptAmounts[index]!,
+      meant_paisa: sumPaid(listPaymentsFor(line)),
+    })),
   )
-  const owedAtFirst = splitInWholeRupees(
+  const initiallyOwed = splitInWholeRupees(
     Math.max(0, bill.total_paisa - bill.upfront_paisa),
     lines.map((line) => line.agreed_paisa),
   )
 
-  return lines.flatMap((line, at) => {
+  return lines.flatMap((line, index) => {
     if (!line.device_id) return []
-    const paid_paisa = Math.max(0, line.agreed_paisa - (line.returned?.cleared_paisa ?? remaining[at]!))
-    const meant = meantFor(line)
+    const paid_paisa = Math.max(
+      0,
+      line.agreed_paisa - (line.returned?.cleared_paisa ?? unpaidAmounts[index]!),
+    )
+    const paymentsForUnit = listPaymentsFor(line)
     // How much was paid for this unit after the bill was saved. Payments for this unit count first, then payments that named no
     // phone.
-    const later = Math.max(
-      paid_paisa - (line.agreed_paisa - owedAtFirst[at]!),
-      Math.min(paid_paisa, sumPaid(meant)),
+    const paidLater = Math.max(
+      paid_paisa - (line.agreed_paisa - initiallyOwed[index]!),
+      Math.min(paid_paisa, sumPaid(paymentsForUnit)),
     )
-    const own = drawOn(payments, later, [meant, payments.filter((payment) => !payment.device_id), payments])
+    const unitPayments = attributeToPayments(payments, paidLater, [
+      paymentsForUnit,
+      payments.filter((payment) => !payment.device_id),
+      payments,
+    ])
     return {
       ...line,
       device_id: line.device_id,
       bill: { ...bill, is_shared: lines.length > 1 },
-      upfront_paisa: paid_paisa - sumPaid(own),
+      upfront_paisa: paid_paisa - sumPaid(unitPayments),
       paid_paisa,
-      remaining_paisa: remaining[at]!,
-      payments: own,
+      remaining_paisa: unpaidAmounts[index]!,
+      payments: unitPayments,
     }
   })
 }
@@ -149,25 +159,30 @@ const sumPaid = (payments: { amount_paisa: Paisa }[]) => sumOf(payments, (paymen
  * Finds the payments from which an amount came. The first group is used up before the next one. Within a group, each payment
  * gives a part in proportion to its size.
  */
-function drawOn(payments: LaterPayment[], amount: Paisa, groups: LaterPayment[][]): UnitDeal['payments'] {
-  const taken = new Map<LaterPayment, Paisa>()
-  let left = amount
+function attributeToPayments(
+  payments: LaterPayment[],
+  amount: Paisa,
+  groups: LaterPayment[][],
+): UnitDeal['payments'] {
+  const shareByPayment = new Map<LaterPayment, Paisa>()
+  let remainingAmount = amount
   for (const group of groups) {
-    const fresh = group.filter((payment) => !taken.has(payment))
-    const part = Math.min(left, sumPaid(fresh))
+    const unusedPayments = group.filter((payment) => !shareByPayment.has(payment))
+    const groupAmount = Math.min(remainingAmount, sumPaid(unusedPayments))
     const shares = splitInWholeRupees(
-      part,
-      fresh.map((payment) => payment.amount_paisa),
+      groupAmount,
+      unusedPayments.map((payment) => payment.amount_paisa),
     )
-    for (const [at, payment] of fresh.entries()) taken.set(payment, shares[at]!)
-    left -= part
+    for (const [index, payment] of unusedPayments.entries()) shareByPayment.set(payment, shares[index]!)
+    remainingAmount -= groupAmount
   }
   // Combine the parts of a payment that named several phones.
-  const whole = new Map<string, UnitDeal['payments'][number]>()
+  const combinedPayments = new Map<string, UnitDeal['payments'][number]>()
   for (const payment of payments) {
-    const { device_id, ...named } = payment
-    const amount_paisa = (whole.get(payment.payment_id)?.amount_paisa ?? 0) + taken.get(payment)!
-    if (amount_paisa) whole.set(payment.payment_id, { ...named, amount_paisa })
+    const { device_id, ...paymentFields } = payment
+    const amount_paisa =
+      (combinedPayments.get(payment.payment_id)?.amount_paisa ?? 0) + shareByPayment.get(payment)!
+    if (amount_paisa) combinedPayments.set(payment.payment_id, { ...paymentFields, amount_paisa })
   }
-  return [...whole.values()]
+  return [...combinedPayments.values()]
 }

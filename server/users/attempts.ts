@@ -18,7 +18,7 @@ interface Limit {
  *
  * Returns the ids that `deleteAttempts` needs.
  */
-export const countAttempt = (database: Database, limits: Limit[]): Promise<string[]> =>
+export const countOrRefuseAttempt = (database: Database, limits: Limit[]): Promise<string[]> =>
   database.transaction(async (tx) => {
     await tx.run(sql`delete from attempt where at < now() - interval '30 days'`)
     const counted: string[] = []

@@ -7,7 +7,7 @@ import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, owner, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { validationRefusal } from '../core/http/validation-refusal.ts'
-import { readPeriod, shopDaySql, within } from '../core/periods.ts'
+import { dayInPeriodSql, readPeriod, shopDaySql } from '../core/periods.ts'
 
 /** Attendance ("hazri"): users check in and out themselves, and the owner marks the days on which nobody did. */
 export const attendance = defineRoutes((on) => {
@@ -70,7 +70,7 @@ function sumDays(tx: Transaction, { shop, day }: Asker, query: RequestTo<'GET /a
       select coalesce(sum(${hours}), 0) as hours, count(*) as days, count(*) filter (where day >= added_on) as since_added,
         count(*) filter (where status = 'present') as present, count(*) filter (where status = 'half') as half,
         count(*) filter (where status = 'leave') as leave, count(*) filter (where status = 'absent') as absent
-      from attendance where shop_id = ${shop} and user_id = app_user.id and ${within(period)}
+      from attendance where shop_id = ${shop} and user_id = app_user.id and ${dayInPeriodSql(period)}
     ) counted
     where shop_member.shop_id = ${shop} and not is_superuser and (is_active or days > 0)
     order by role <> 'owner', name, app_user.id`)
@@ -80,7 +80,7 @@ async function listDays(tx: Transaction, asker: Asker, query: RequestTo<'GET /at
   await readMember(tx, asker.shop, query.user_id)
   return tx.list<AttendanceDay>(sql`
     ${selectDays}
-    where shop_id = ${asker.shop} and user_id = ${query.user_id} and ${within(readPeriod(asker, query))} order by day desc`)
+    where shop_id = ${asker.shop} and user_id = ${query.user_id} and ${dayInPeriodSql(readPeriod(asker, query))} order by day desc`)
 }
 
 /** The owner marks a day for a user. The times at which the user checked in and out don't change. */

@@ -1,10 +1,10 @@
-import type { PasswordRequest } from '../../contract/users/signing-in.ts'
+import type { PasswordRequestAnswer } from '../../contract/users/signing-in.ts'
 import type { CredentialEvent } from '../../contract/users/users.ts'
 import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { anonymous, defineRoutes, shopStaff, signedIn } from '../core/http/requests.ts'
-import { readLastSentAt, writeMessage } from '../core/messages.ts'
-import { countAttempt } from './attempts.ts'
+import { queueMessage, readLastSentAt } from '../core/messages.ts'
+import { countOrRefuseAttempt } from './attempts.ts'
 import { consumeConfirmation } from './one-time-codes.ts'
 import { hashSecret } from './secrets.ts'
 import { endSignIns, signIn } from './sessions.ts'
@@ -44,7 +44,7 @@ export const credentials = defineRoutes((on) => {
   })
 
   on.post('/auth/forgot', publicRoute, async (database, { browser }, { phone }) => {
-    await countAttempt(database, [{ of: `forgotten from ${browser.ip}`, free: 20, hours: 1 }])
+    await countOrRefuseAttempt(database, [{ of: `forgotten from ${browser.ip}`, free: 20, hours: 1 }])
     return database.transaction((tx) => askForPassword(tx, phone))
   })
 
@@ -66,7 +66,7 @@ export async function refuseWithoutProvider(tx: Transaction) {
 }
 
 /** Requests a new password. Staff ask their owner, and an owner asks the provider. */
-async function askForPassword(tx: Transaction, phone: string): Promise<PasswordRequest> {
+async function askForPassword(tx: Transaction, phone: string): Promise<PasswordRequestAnswer> {
   const user = await tx.find<{
     id: string
     name: string
@@ -94,7 +94,7 @@ async function askForPassword(tx: Transaction, phone: string): Promise<PasswordR
   const toldAt = await readLastSentAt(tx, user.shop, 'forgotten_password', user.id)
   if (to === 'owner' && !(toldAt && Date.now() - Date.parse(toldAt) < 3_600_000)) {
     const body = forgottenPasswordTexts[user.locale](user.name, phone)
-    await writeMessage(tx, user.shop, {
+    await queueMessage(tx, user.shop, {
       topic: 'forgotten_password',
       about: user.id,
       recipient: user.owner_phone,

@@ -3,10 +3,10 @@ import { postJson } from '../core/external-services.ts'
 import { internationalDigits } from '../core/messages.ts'
 
 /** The result of sending a message. An `unclear` message may have arrived, so it must not be sent again automatically. */
-export type Sending = { is: 'taken' } | { is: 'refused' | 'unclear'; cause: string }
+export type SendResult = { is: 'taken' } | { is: 'refused' | 'unclear'; cause: string }
 
 /** Sends a text to a phone number, by WhatsApp or SMS. */
-type SendText = (phone: string, text: string) => Promise<Sending>
+type SendText = (phone: string, text: string) => Promise<SendResult>
 
 /** The message gateway that the provider has set up. `null`: this server can't send texts. */
 export function createGateway({ MESSAGE_GATEWAY_URL, MESSAGE_GATEWAY_TOKEN }: Environment): SendText | null {

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { sql } from '../core/database/database.ts'
-import { listMessages, writeMessage } from '../core/messages.ts'
+import { listMessages, queueMessage } from '../core/messages.ts'
 import { readNotificationSettings, readShopSettings } from '../core/shop-settings.ts'
 import { newPhone, sendRequest, startShop, testApp } from '../testing/shop.ts'
-import { changeOwnersNumber, changeShopsNumber, listShopsWith } from './login-number.ts'
+import { changeOwnersNumber, changeShopsNumber, listShopsWithNumber } from './login-number.ts'
 
 test('an owner logs in with his new number alone, is out everywhere, and reads of it in his security list', async () => {
   const { database } = await testApp()
@@ -46,10 +46,10 @@ test("an owner's shops take over his new number, for their messages to him and o
   const settings = await database.transaction((tx) => readShopSettings(tx, mine.id))
   expect(settings.phone).toBe(from)
   const report = { topic: 'night_report', recipient: from, body: 'Sales: 12', for_owner: true }
-  await database.transaction((tx) => writeMessage(tx, mine.id, { ...report, about: mine.id }))
+  await database.transaction((tx) => queueMessage(tx, mine.id, { ...report, about: mine.id }))
 
   await database.transaction(async (tx) => {
-    expect(await listShopsWith(tx, from)).toHaveLength(1)
+    expect(await listShopsWithNumber(tx, from)).toHaveLength(1)
     const { business } = await changeOwnersNumber(tx, from, to)
     await changeShopsNumber(tx, business, from, to)
     expect(await readNotificationSettings(tx, mine.id)).toEqual({ ...wishes, owner_whatsapp: to })

@@ -38,7 +38,7 @@ const settingsContain = (number: string) =>
   sql`to_jsonb(${number}::text) in (select value from jsonb_each(settings || notification_settings))`
 
 /** Lists the owner's shops that use this number, for messages to him or on printed papers. */
-export const listShopsWith = (tx: Transaction, number: string) =>
+export const listShopsWithNumber = (tx: Transaction, number: string) =>
   tx.list<{ name: string }>(sql`
     select shop.name from shop join app_user owner on owner.business_id = shop.business_id
     where owner.phone = ${number} and owner.role = 'owner' and ${settingsContain(number)} order by shop.name`)

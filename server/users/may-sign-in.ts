@@ -1,5 +1,5 @@
 import { shopClock } from '../../contract/days.ts'
-import { nameBrowser } from '../../contract/users/browsers.ts'
+import { describeBrowser } from '../../contract/users/browsers.ts'
 import type { Role } from '../../contract/users/users.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
@@ -114,7 +114,7 @@ async function findDeviceRefusal(
   if (!hash) return new Refusal('device_refused')
   await tx.run(sql`
     insert into known_device (business_id, device_hash, status, user_id, label, ip)
-    values (${business}, ${hash}, 'pending', ${userId}, ${agent && nameBrowser(agent)}, ${ip})
+    values (${business}, ${hash}, 'pending', ${userId}, ${agent && describeBrowser(agent)}, ${ip})
     on conflict (business_id, device_hash) do nothing`)
   const { status } = await tx.one<{ status: 'pending' | 'approved' | 'rejected' }>(sql`
     update known_device set last_used_at = case when status = 'approved' then now() else last_used_at end

@@ -8,7 +8,7 @@ export const me = defineRoutes((on) => {
 })
 
 /** SQL for whether a user may still work in a shop (`shop_member`). Only the provider's access ends by itself. */
-export const isAdmitted = sql`(visit_ends_at is null or visit_ends_at > now())`
+export const isAccessValidSql = sql`(visit_ends_at is null or visit_ends_at > now())`
 
 /** The user's own data: who he is, the shops in which he works, and what they trade. */
 export async function readMe(tx: Transaction, userId: string, activeShop?: string): Promise<Me> {
@@ -20,7 +20,7 @@ export async function readMe(tx: Transaction, userId: string, activeShop?: strin
     from shop
     join shop_member on shop_member.shop_id = shop.id
     join business on business.id = shop.business_id and deleted_at is null
-    where user_id = ${userId} and ${isAdmitted}
+    where user_id = ${userId} and ${isAccessValidSql}
     order by shop.created_at, shop.id`)
   const active = shops.find((shop) => shop.id === activeShop) ?? shops[0]
   return {

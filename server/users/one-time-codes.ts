@@ -5,7 +5,7 @@ import type { Environment } from '../core/environment.ts'
 import { logServiceFailure } from '../core/external-services.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { anonymous, defineRoutes } from '../core/http/requests.ts'
-import { countAttempt, deleteAttempts } from './attempts.ts'
+import { countOrRefuseAttempt, deleteAttempts } from './attempts.ts'
 import { createGateway } from './gateway.ts'
 import { hashSecret, hashToken, newToken, verifySecret } from './secrets.ts'
 
@@ -22,7 +22,7 @@ export const oneTimeCodes = (environment: Environment) =>
       publicRoute,
       async (database, { browser }, { phone, purpose, lang }): Promise<CodeDelivery> => {
         if (purpose === 'signup' && !environment.OPEN_SIGNUP) throw new Refusal('signup_closed')
-        await countAttempt(database, [{ of: `codes from ${browser.ip}`, free: 20, hours: 1 }])
+        await countOrRefuseAttempt(database, [{ of: `codes from ${browser.ip}`, free: 20, hours: 1 }])
         const account = await database.transaction((tx) =>
           tx.find(sql`select id from app_user where phone = ${phone}`),
         )
@@ -30,7 +30,9 @@ export const oneTimeCodes = (environment: Environment) =>
         if (purpose === 'signup' && account) return { delivery: 'registered' }
         if (!send) return { delivery: 'none' }
 
-        const counted = await countAttempt(database, [{ of: `codes to ${phone}`, free: 1, hours: 24 }])
+        const counted = await countOrRefuseAttempt(database, [
+          { of: `codes to ${phone}`, free: 1, hours: 24 },
+        ])
         const code = String(randomInt(1_000_000)).padStart(6, '0')
         const hash = await hashSecret(code)
         await database.transaction((tx) =>

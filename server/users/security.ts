@@ -4,8 +4,8 @@ import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, owner, type RequestTo } from '../core/http/requests.ts'
-import { endSignIns, endVisits } from './sessions.ts'
-import { staffOf } from './staff.ts'
+import { endProviderVisits, endSignIns } from './sessions.ts'
+import { isStaffOfShopSql } from './staff.ts'
 
 /**
  * The owner's page about sign-ins: who is signed in, and his rules for hours and devices. `may-sign-in.ts` applies these rules.
@@ -29,7 +29,7 @@ export const security = defineRoutes((on) => {
     const staff = sql`business_id = ${asker.business} and role <> 'owner'`
     const ended = await endSignIns(tx, staff, 'owner', hasValidToken)
     const isOwnShop = sql`shop_id in (select id from shop where business_id = ${asker.business})`
-    await endVisits(tx, sql`${isOwnShop} and user_id <> ${asker.user.id}`)
+    await endProviderVisits(tx, sql`${isOwnShop} and user_id <> ${asker.user.id}`)
     await logActivity(tx, asker, { action: 'log_out', entity: 'all_staff' })
     return { ended }
   })
@@ -48,14 +48,14 @@ function listSignIns(
       ended_at is null and last_seen_at > now() - interval '5 minutes' as online, sign_in.id = ${signInId} as this_device,
       moment(started_at) as started_at, moment(last_seen_at) as last_seen_at, moment(ended_at) as ended_at
     from sign_in join app_user on app_user.id = user_id
-    where ${staffOf(shop)} and (ended_at >= ${startOfDay(addDays(day, 1 - days))} or (ended_at is null and ${hasValidToken}))
+    where ${isStaffOfShopSql(shop)} and (ended_at >= ${startOfDay(addDays(day, 1 - days))} or (ended_at is null and ${hasValidToken}))
     order by sign_in.last_seen_at desc, sign_in.id`)
 }
 
 async function endSignIn(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /login-activity/:id/end'>) {
   if (id === asker.signInId) throw new Refusal('own_sign_in')
   const user = await tx.read<{ id: string; name: string }>(sql`
-    select app_user.id, name from sign_in join app_user on app_user.id = user_id where sign_in.id = ${id} and ${staffOf(asker.shop)}`)
+    select app_user.id, name from sign_in join app_user on app_user.id = user_id where sign_in.id = ${id} and ${isStaffOfShopSql(asker.shop)}`)
   await endSignIns(tx, sql`id = ${user.id}`, 'owner', sql`id = ${id}`)
   await logActivity(tx, asker, { action: 'log_out', entity: 'user', ref: user.name })
 }

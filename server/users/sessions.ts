@@ -1,11 +1,11 @@
 import type { AuthTokens, Role, SignInAnswer } from '../../contract/users/users.ts'
-import { otherGoods } from '../../contract/words/other-goods.ts'
+import { nonPhoneGoods } from '../../contract/words/other-goods.ts'
 import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import type { Identify } from '../core/http/gate.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Visitor } from '../core/http/requests.ts'
 import { findSignInRefusal, findStayRefusal, type SignInMethod } from './may-sign-in.ts'
-import { isAdmitted, readMe } from './me.ts'
+import { isAccessValidSql, readMe } from './me.ts'
 import { hashToken, newToken } from './secrets.ts'
 
 /**
@@ -25,12 +25,12 @@ export async function signIn(
     values (${userId}, ${method}, ${method !== 'pin'}, ${browser.key && hashToken(browser.key)}, ${browser.agent}, ${browser.ip})
     returning id`)
   await tx.run(sql`update app_user set last_login_at = now() where id = ${userId}`)
-  await endVisits(tx, sql`user_id = ${userId}`)
+  await endProviderVisits(tx, sql`user_id = ${userId}`)
   return { tokens: await issueTokens(tx, id), me: await readMe(tx, userId) }
 }
 
 /** Ends the temporary access that the provider's staff have to customers' shops. */
-export const endVisits = (tx: Transaction, filter: Sql) =>
+export const endProviderVisits = (tx: Transaction, filter: Sql) =>
   tx.run(
     sql`delete from shop_member using app_user where app_user.id = user_id and is_superuser and ${filter}`,
   )
@@ -135,7 +135,7 @@ export const identify: Identify = async (tx, { token, shop, opens }) => {
     join app_user on app_user.id = sign_in.user_id and app_user.is_active
     left join business on business.id = app_user.business_id
     left join shop_member on shop_member.user_id = app_user.id and shop_member.shop_id = coalesce(token.shop_id, ${shop}::uuid)
-      and ${isAdmitted}
+      and ${isAccessValidSql}
     left join shop on shop.id = shop_member.shop_id
       and not exists (select 1 from business gone where gone.id = shop.business_id and gone.deleted_at is not null)
     where token.hash = ${hashToken(token)} and token.expires_at > now()
@@ -153,6 +153,6 @@ export const identify: Identify = async (tx, { token, shop, opens }) => {
   return {
     signInId,
     user,
-    ...(admitted && business && { shop: admitted, business, goods: otherGoods(modules) }),
+    ...(admitted && business && { shop: admitted, business, goods: nonPhoneGoods(modules) }),
   }
 }

@@ -2,7 +2,7 @@ import { sql } from '../core/database/database.ts'
 import type { Environment } from '../core/environment.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { anonymous, defineRoutes } from '../core/http/requests.ts'
-import { countAttempt } from './attempts.ts'
+import { countOrRefuseAttempt } from './attempts.ts'
 import { createBusiness } from './businesses.ts'
 import { logCredential } from './credentials.ts'
 import { consumeConfirmation } from './one-time-codes.ts'
@@ -33,7 +33,7 @@ export const signingIn = (environment: Environment) =>
       const { phone, otp_token } = request
       const confirms = Boolean(environment.MESSAGE_GATEWAY_URL)
       if (confirms && !otp_token) throw new Refusal('otp_required')
-      await countAttempt(database, [
+      await countOrRefuseAttempt(database, [
         { of: `signup of ${phone}`, free: 10, hours: 24 },
         { of: `signups from ${visitor.browser.ip}`, free: 10, hours: 24 },
       ])

@@ -10,7 +10,7 @@ import { endSignIns } from './sessions.ts'
 export const staff = defineRoutes((on) => {
   on.get('/staff', { who: owner }, (tx, { shop }) =>
     tx.list<StaffUser>(sql`
-      select ${staffColumns} from app_user where ${staffOf(shop)} order by not is_active, role <> 'owner', name, id`),
+      select ${staffColumns} from app_user where ${isStaffOfShopSql(shop)} order by not is_active, role <> 'owner', name, id`),
   )
   on.patch('/staff/:id', { who: owner, before: hashNewPassword }, changeStaff)
   on.post(
@@ -21,12 +21,12 @@ export const staff = defineRoutes((on) => {
 })
 
 /** SQL for the staff of a shop in `app_user`. The provider isn't staff, even while he visits the shop. */
-export const staffOf = (shop: string) =>
+export const isStaffOfShopSql = (shop: string) =>
   sql`app_user.id in (select user_id from shop_member where shop_id = ${shop}) and not app_user.is_superuser`
 
 export const findStaff = (tx: Transaction, shop: string, id: string) =>
   tx.find<SignedIn['user']>(sql`
-    select id, name, phone, role, is_superuser from app_user where id = ${id} and ${staffOf(shop)}`)
+    select id, name, phone, role, is_superuser from app_user where id = ${id} and ${isStaffOfShopSql(shop)}`)
 
 const staffColumns = sql`id, name, phone, role, is_active`
 
@@ -51,7 +51,7 @@ async function changeStaff(
   if ([role, is_active, newHash].filter((given) => given !== undefined && given !== null).length !== 1)
     throw new Refusal('one_staff_change')
   const user = await tx.read<StaffUser>(
-    sql`select ${staffColumns} from app_user where id = ${id} and ${staffOf(asker.shop)}`,
+    sql`select ${staffColumns} from app_user where id = ${id} and ${isStaffOfShopSql(asker.shop)}`,
   )
   if (user.role === 'owner') throw new Refusal('owner_unchangeable')
 

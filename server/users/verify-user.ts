@@ -1,7 +1,7 @@
 import { type Database, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Visitor } from '../core/http/requests.ts'
-import { countAttempt, deleteAttempts } from './attempts.ts'
+import { countOrRefuseAttempt, deleteAttempts } from './attempts.ts'
 import { hashToken, verifySecret } from './secrets.ts'
 
 const limits = {
@@ -61,7 +61,7 @@ export async function verifyUser(
   if (kind === 'pin' && !user?.is_vouched) throw new Refusal('pin_elsewhere')
   const where = user?.knows_device ? hashToken(browser.key ?? '') : 'other devices'
   const guessed = `secret of ${phone}: ${kind} on ${where}`
-  const counted = await countAttempt(database, [
+  const counted = await countOrRefuseAttempt(database, [
     { of: guessed, free: 10, ...limits[kind] },
     // The limit is higher for network addresses: thousands of phones can share the address of a mobile network.
     ...(user?.knows_device ? [] : [{ of: `secrets from ${browser.ip}`, free: 50, hours: 1 }]),

@@ -1,7 +1,7 @@
 import { ChevronDown, ChevronUp } from 'lucide-react'
 import { useState } from 'react'
 import type { AccessoryItem } from '../../../contract/accessories/items.ts'
-import type { VariantWay } from '../../../contract/accessories/values.ts'
+import type { VariantAttribute } from '../../../contract/accessories/values.ts'
 import type { LibraryItem } from '../../../contract/accessories/variants.ts'
 import { useEntry } from '../../foundation/connection/entries.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
@@ -16,7 +16,7 @@ import {
   ErrorNote,
   Form,
   focusInvalidField,
-  LinkButton,
+  InlineButton,
   NumberField,
   Text,
   TextField,
@@ -25,7 +25,7 @@ import { changedFields } from '../../foundation/mergeChanges.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { itemKindLabel } from '../record.ts'
 import { ItemKindChips } from './ItemKindChips.tsx'
-import { BrandAndQuality, MoreDetails, Pairs } from './MoreDetails.tsx'
+import { BrandAndQuality, MoreDetails, SideBySide } from './MoreDetails.tsx'
 import { ItemLibraryHits, SimilarItems } from './NameHints.tsx'
 import { type ChosenVariant, VariantsEditor, variantsPayload } from './VariantsEditor.tsx'
 import { fillFromLibrary, type ItemFields, itemFormValues, itemPayload } from './values.ts'
@@ -34,7 +34,7 @@ import { fillFromLibrary, type ItemFields, itemFormValues, itemPayload } from '.
  * What the user typed about the purchase of new items. `qty`: the quantity of each item, by its id. `cost`: the cost of one
  * piece.
  */
-export interface BoughtInfo {
+export interface TypedPurchase {
   qty: Record<string, string>
   cost: string
 }
@@ -49,7 +49,7 @@ interface Props {
   code?: string | undefined
   from?: LibraryItem | undefined
   /** Called when the item is saved. `all`: the created items, if the user has created one for each colour or size. */
-  onDone: (item: AccessoryItem, all?: AccessoryItem[], bought?: BoughtInfo) => void
+  onDone: (item: AccessoryItem, all?: AccessoryItem[], bought?: TypedPurchase) => void
 }
 
 export function ItemForm({ item, compact = false, initialName, code, from, onDone }: Props) {
@@ -64,7 +64,7 @@ export function ItemForm({ item, compact = false, initialName, code, from, onDon
   const [opened] = useState(() => itemPayload(itemFormValues(item)))
   const [hit, setHit] = useState(from)
   const [changesKind, setChangesKind] = useState(false)
-  const [by, setBy] = useState<VariantWay>(from?.variant_by ?? 'color')
+  const [by, setBy] = useState<VariantAttribute>(from?.variant_by ?? 'color')
   const [variants, setVariants] = useState<ChosenVariant[]>([])
   const [more, setMore] = useState(false)
   const field: ItemFields['field'] = (name) => ({
@@ -104,7 +104,7 @@ export function ItemForm({ item, compact = false, initialName, code, from, onDon
     )
   }
 
-  const chooseWay = (way: VariantWay) => {
+  const chooseWay = (way: VariantAttribute) => {
     setBy(way)
     setVariants([])
   }
@@ -151,27 +151,27 @@ export function ItemForm({ item, compact = false, initialName, code, from, onDon
                 value={values.category}
                 onChange={() => setChangesKind(true)}
               />
-              <LinkButton text="buy.kindChange" onClick={() => setChangesKind(true)} />
+              <InlineButton text="buy.kindChange" onClick={() => setChangesKind(true)} />
             </div>
           ) : (
             <ItemKindChips {...field('category')} />
           )}
           {variantsEditor}
           <Text text="buy.s4" bold className="-mb-3" />
-          <Pairs>
+          <SideBySide>
             {!variants.length && (
               <NumberField label="buy.qty" decimals={0} placeholder="1" {...field('opening_qty')} />
             )}
             <AmountField compact label="buy.cost" {...field('opening_cost')} />
             <AmountField compact label="items.sellPrice" help="items.price" {...field('price')} />
             {more && reorderLevel}
-          </Pairs>
+          </SideBySide>
           {more && <BrandAndQuality values={values} field={field} />}
         </>
       ) : (
         <>
           <ItemKindChips label="acc.category" help="items.category" {...field('category')} />
-          <Pairs>
+          <SideBySide>
             <AmountField compact label="acc.price" help="items.price" {...field('price')} />
             {reorderLevel}
             {isNew && !variants.length && (
@@ -190,7 +190,7 @@ export function ItemForm({ item, compact = false, initialName, code, from, onDon
                 {...field('opening_cost')}
               />
             )}
-          </Pairs>
+          </SideBySide>
           {isNew && variantsEditor}
         </>
       )}

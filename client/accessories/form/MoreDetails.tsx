@@ -10,20 +10,20 @@ import {
   DateField,
   FieldLabel,
   IconButton,
-  LinkButton,
+  InlineButton,
   NumberField,
-  OnOff,
+  OnOffField,
   SegmentedChoice,
   TextArea,
   TextField,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
-import { gradeLabel, useItemOptions } from '../record.ts'
-import type { ItemFields, ItemValues } from './values.ts'
+import { itemGradeLabel, useItemOptions } from '../record.ts'
+import type { ItemFields, ItemFormValues } from './values.ts'
 
 /** Shows fields side by side. Their boxes are aligned, even if one label needs two lines. */
-export const Pairs = ({ children }: { children: ReactNode }) => (
+export const SideBySide = ({ children }: { children: ReactNode }) => (
   <div className="grid grid-cols-2 items-end gap-x-3 gap-y-4">{children}</div>
 )
 
@@ -33,7 +33,7 @@ export function BrandAndQuality({ field }: ItemFields) {
   const grades = options?.grades.length ? options.grades : itemGrades
   return (
     <>
-      <Pairs>
+      <SideBySide>
         <Suggesting
           label="acc.brand"
           help="items.brand"
@@ -42,7 +42,7 @@ export function BrandAndQuality({ field }: ItemFields) {
           {...field('brand')}
         />
         <TextField label="acc.color" help="items.color" maxLength={40} {...field('color')} />
-      </Pairs>
+      </SideBySide>
       <TextField
         label="acc.compatible"
         help="items.compatible"
@@ -53,7 +53,7 @@ export function BrandAndQuality({ field }: ItemFields) {
       <ChoiceChips
         label="acc.grade"
         help="items.grade"
-        options={grades.map((grade) => ({ value: grade, text: gradeLabel(grade) }))}
+        options={grades.map((grade) => ({ value: grade, text: itemGradeLabel(grade) }))}
         {...field('grade')}
       />
     </>
@@ -64,7 +64,7 @@ export function MoreDetails({ values, field }: ItemFields) {
   const options = useItemOptions().data
   return (
     <>
-      <Pairs>
+      <SideBySide>
         <TextField label="acc.size" help="items.size" maxLength={40} {...field('size')} />
         <TextField
           label="acc.capacity"
@@ -100,7 +100,7 @@ export function MoreDetails({ values, field }: ItemFields) {
             {...field('warranty_by')}
           />
         </div>
-      </Pairs>
+      </SideBySide>
       {Number(values.warranty_days) > 0 && (
         <TextField
           label="acc.warrantyTerms"
@@ -109,7 +109,7 @@ export function MoreDetails({ values, field }: ItemFields) {
           {...field('warranty_terms')}
         />
       )}
-      <Pairs>
+      <SideBySide>
         <NumberField
           label="acc.piecesInBox"
           help="items.piecesInBox"
@@ -124,9 +124,9 @@ export function MoreDetails({ values, field }: ItemFields) {
           placeholder={String(options?.units.carton ?? 120)}
           {...field('carton')}
         />
-      </Pairs>
+      </SideBySide>
       <Prices values={values} field={field} />
-      <Pairs>
+      <SideBySide>
         <NumberField label="acc.maxStock" help="items.maxStock" decimals={0} {...field('max_stock')} />
         <Suggesting
           label="acc.location"
@@ -135,8 +135,8 @@ export function MoreDetails({ values, field }: ItemFields) {
           known={options?.locations}
           {...field('location')}
         />
-      </Pairs>
-      <OnOff text="acc.showInSale" help="items.showInSale" {...field('show_in_sale')} />
+      </SideBySide>
+      <OnOffField text="acc.showInSale" help="items.showInSale" {...field('show_in_sale')} />
       <TextArea label="acc.description" help="common.notes" maxLength={2000} {...field('description')} />
       <SupplierCodes {...field('supplier_skus')} />
     </>
@@ -165,7 +165,7 @@ function Prices({ values, field }: ItemFields) {
           {...field('markup_pct')}
         />
       )}
-      <Pairs>
+      <SideBySide>
         <AmountField compact label="acc.wholesale" help="items.wholesale" {...field('wholesale_price')} />
         <AmountField compact label="acc.minPrice" help="items.minPrice" {...field('min_price')} />
         <AmountField compact label="acc.promo" help="items.promo" {...field('promo_price')} />
@@ -176,8 +176,8 @@ function Prices({ values, field }: ItemFields) {
             <DateField label="acc.promoTo" help="items.promoDates" {...field('promo_to')} />
           </>
         )}
-      </Pairs>
-      {values.tax_rate && <OnOff text="acc.taxIncl" help="items.taxIncl" {...field('tax_inclusive')} />}
+      </SideBySide>
+      {values.tax_rate && <OnOffField text="acc.taxIncl" help="items.taxIncl" {...field('tax_inclusive')} />}
     </>
   )
 }
@@ -200,7 +200,7 @@ function Suggesting({
   )
 }
 
-type Code = ItemValues['supplier_skus'][number]
+type Code = ItemFormValues['supplier_skus'][number]
 
 function SupplierCodes({ value, onChange }: { value: Code[]; onChange: (codes: Code[]) => void }) {
   return (
@@ -238,7 +238,7 @@ function CodeCard({
   return (
     <div className="space-y-3 rounded-card border border-line p-3">
       {hasNone ? (
-        <LinkButton text="acc.supplierName" onClick={() => setHasNone(false)} />
+        <InlineButton text="acc.supplierName" onClick={() => setHasNone(false)} />
       ) : (
         <PartyPicker
           kind="supplier"

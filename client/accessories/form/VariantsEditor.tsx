@@ -1,6 +1,6 @@
 import { Check, Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
-import { type VariantWay, variantWays } from '../../../contract/accessories/values.ts'
+import { type VariantAttribute, variantAttributes } from '../../../contract/accessories/values.ts'
 import {
   ChoiceChips,
   IconButton,
@@ -10,7 +10,7 @@ import {
   Text,
   TextField,
 } from '../../foundation/kit/index.ts'
-import { fill, type TextValue } from '../../foundation/text/translator.ts'
+import { fillIn, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 /** A colour or size, with the typed number of pieces. */
@@ -19,7 +19,7 @@ export interface ChosenVariant {
   qty: string
 }
 
-export const variantSuggestions: Record<VariantWay, string[]> = {
+export const variantSuggestions: Record<VariantAttribute, string[]> = {
   color: ['Black', 'White', 'Blue', 'Red', 'Green', 'Pink', 'Grey', 'Gold', 'Silver', 'Clear'],
   size: ['Small', 'Medium', 'Large', '1m', '2m', '3m'],
   other: [],
@@ -29,8 +29,8 @@ export const variantsPayload = (chosen: ChosenVariant[]) =>
   chosen.map(({ label, qty }) => ({ label, opening_qty: Number(qty) }))
 
 interface Props {
-  by: VariantWay
-  onBy: (by: VariantWay) => void
+  by: VariantAttribute
+  onBy: (by: VariantAttribute) => void
   value: ChosenVariant[]
   onChange: (chosen: ChosenVariant[]) => void
   /** Replaces the default suggestions. */
@@ -77,7 +77,7 @@ export function VariantsEditor({
       </Section>
       <ChoiceChips
         label="var.by"
-        options={variantWays.map((way) => ({ value: way, text: `var.byKind.${way}` as const }))}
+        options={variantAttributes.map((way) => ({ value: way, text: `var.byKind.${way}` as const }))}
         value={by}
         onChange={onBy}
       />
@@ -135,7 +135,7 @@ export function VariantsEditor({
       )}
       {value.length > 0 && (
         <p className={`font-semibold text-emerald-deep ${cls('sm')}`}>
-          {fill(pick('var.count'), { n: value.length })}
+          {fillIn(pick('var.count'), { n: value.length })}
         </p>
       )}
     </div>

@@ -51,18 +51,18 @@ export function itemFormValues(item?: AccessoryItem, name = '') {
     })),
   }
 }
-export type ItemValues = ReturnType<typeof itemFormValues>
+export type ItemFormValues = ReturnType<typeof itemFormValues>
 
 /** The props of each part of the form. */
 export interface ItemFields {
-  values: ItemValues
+  values: ItemFormValues
   /** Returns the value and `onChange` of a field. Use it as `{...field('brand')}`. */
-  field: <Name extends keyof ItemValues>(
+  field: <Name extends keyof ItemFormValues>(
     name: Name,
-  ) => { value: ItemValues[Name]; onChange: (value: ItemValues[Name]) => void }
+  ) => { value: ItemFormValues[Name]; onChange: (value: ItemFormValues[Name]) => void }
 }
 
-export const fillFromLibrary = (values: ItemValues, hit: LibraryItem): ItemValues => ({
+export const fillFromLibrary = (values: ItemFormValues, hit: LibraryItem): ItemFormValues => ({
   ...values,
   ...hit.details,
   name: hit.name,
@@ -70,7 +70,7 @@ export const fillFromLibrary = (values: ItemValues, hit: LibraryItem): ItemValue
   brand: hit.brand ?? values.brand,
 })
 
-export function itemPayload(values: ItemValues): ItemRequest {
+export function itemPayload(values: ItemFormValues): ItemRequest {
   const figures = each(numbers, (name) => (values[name].trim() ? Number(values[name]) : null))
   const packs = (['box', 'carton'] as const).filter((pack) => Number(values[pack]) >= 1)
   return {

@@ -2,7 +2,7 @@ import { ArrowLeftRight, Barcode, Pencil, SlidersHorizontal, Trash2, Watch } fro
 import { type ReactNode, useState } from 'react'
 import { useNavigate, useParams, useSearchParams } from 'react-router'
 import type { AccessoryItem } from '../../../contract/accessories/items.ts'
-import { isUnitKind } from '../../../contract/accessories/values.ts'
+import { canBecomeUnit } from '../../../contract/accessories/values.ts'
 import { useIsMounted } from '../../foundation/connection/entries.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
@@ -11,7 +11,7 @@ import {
   Button,
   Column,
   Columns,
-  LoadPage,
+  LoadStatePage,
   PageHeader,
   SquareButton,
   WithHelp,
@@ -31,7 +31,7 @@ import { ItemVariantsPanel } from './ItemVariantsPanel.tsx'
 
 export function AccessoryDetailPage() {
   const { data: item, error, refetch } = useItemQuery(useParams().id)
-  if (!item) return <LoadPage title="acc.title" error={error} retry={refetch} />
+  if (!item) return <LoadStatePage title="acc.title" error={error} retry={refetch} />
   return <ItemPage key={item.id} item={item} />
 }
 
@@ -97,7 +97,7 @@ function ItemPage({ item }: { item: AccessoryItem }) {
               onClick={() => navigate(`/transfers/new?item=${item.id}`)}
             />
           )}
-          {mayTakeOut && isUnitKind(item.category) && (
+          {mayTakeOut && canBecomeUnit(item.category) && (
             <Action
               icon={<Watch size={20} />}
               text="devx.makeUnit"
@@ -116,7 +116,7 @@ function ItemPage({ item }: { item: AccessoryItem }) {
 
       <StickerDialog kind="items" ids={[item.id]} open={sheet === 'sticker'} onClose={close} />
       {sheet === 'adjust' && <AdjustSheet item={item} onClose={close} />}
-      {sheet === 'unit' && isUnitKind(item.category) && (
+      {sheet === 'unit' && canBecomeUnit(item.category) && (
         <MakeUnitSheet item={item} category={item.category} onClose={close} />
       )}
       <BottomSheet open={sheet === 'edit'} onClose={close} title="crud.editItem">

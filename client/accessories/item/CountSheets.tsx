@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { AccessoryItem } from '../../../contract/accessories/items.ts'
-import { minFixReasonLength } from '../../../contract/reasons.ts'
+import { minCorrectionReasonLength } from '../../../contract/reasons.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
 import {
@@ -16,8 +16,8 @@ import {
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { DeviceForm } from '../../stock/form/DeviceForm.tsx'
-import { blankDeviceLine, type DeviceFormLine, deviceLinePayload } from '../../stock/form/line.ts'
-import { fittedWords } from '../../stock/units/labels.ts'
+import { type DeviceFormLine, deviceLinePayload, newDeviceLine } from '../../stock/form/line.ts'
+import { fittedPiecesText } from '../../stock/units/labels.ts'
 
 /* The two ways to change the count of an item without a bill. */
 
@@ -30,7 +30,7 @@ export function AdjustSheet({ item, onClose }: Props) {
   const { pick } = useUiLanguage()
   const [typed, setTyped] = useState('')
   const [cost, setCost] = useState('')
-  const { reason, isMissing, field } = useReason(minFixReasonLength)
+  const { reason, isMissing, field } = useReason(minCorrectionReasonLength)
   const adjust = useShopMutation('POST', () => `/api/v1/accessories/${item.id}/adjust`)
   const [before] = useState(item.qty)
   const qty_delta = Number(typed) || 0
@@ -42,7 +42,7 @@ export function AdjustSheet({ item, onClose }: Props) {
   return (
     <BottomSheet open onClose={onClose} title="acc.adjust">
       <Form onSubmit={save}>
-        {item.fitted > 0 && <Text text={fittedWords(item.fitted)} bold />}
+        {item.fitted > 0 && <Text text={fittedPiecesText(item.fitted)} bold />}
         <NumberField
           signed
           decimals={0}
@@ -75,7 +75,7 @@ export function AdjustSheet({ item, onClose }: Props) {
 export function MakeUnitSheet({ item, category, onClose }: Props & { category: 'watch' | 'tablet' }) {
   const navigate = useNavigate()
   const [initial] = useState<DeviceFormLine>(() => ({
-    ...blankDeviceLine(),
+    ...newDeviceLine(),
     category,
     condition: 'box_pack',
     cost: String(item.avg_cost || ''),

@@ -2,7 +2,7 @@ import { Check, Plus } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { AccessoryItem } from '../../../contract/accessories/items.ts'
-import type { VariantWay } from '../../../contract/accessories/values.ts'
+import type { VariantAttribute } from '../../../contract/accessories/values.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
@@ -70,7 +70,7 @@ interface AddProps {
 }
 
 function AddVariantsSheet({ item, made, onClose }: AddProps) {
-  const [by, setBy] = useState<VariantWay>('color')
+  const [by, setBy] = useState<VariantAttribute>('color')
   const [chosen, setChosen] = useState<ChosenVariant[]>([])
   const add = useShopMutation('POST', () => `/api/v1/accessories/${item.id}/variants`)
   return (

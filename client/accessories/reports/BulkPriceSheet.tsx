@@ -12,7 +12,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { ItemKindChips } from '../form/ItemKindChips.tsx'
-import { Pairs } from '../form/MoreDetails.tsx'
+import { SideBySide } from '../form/MoreDetails.tsx'
 
 const prices = [
   { value: 'price', text: 'acc.price' },
@@ -49,7 +49,7 @@ export function BulkPriceSheet({ open, onClose }: { open: boolean; onClose: () =
           <FieldLabel label="acc.bulkField" help="items.bulk.field" />
           <SegmentedChoice options={prices} value={field} onChange={setField} />
         </div>
-        <Pairs>
+        <SideBySide>
           <NumberField
             signed
             label="acc.bulkPct"
@@ -65,7 +65,7 @@ export function BulkPriceSheet({ open, onClose }: { open: boolean; onClose: () =
             value={amount}
             onChange={setAmount}
           />
-        </Pairs>
+        </SideBySide>
         <ItemKindChips
           withAll
           label="acc.bulkScope"

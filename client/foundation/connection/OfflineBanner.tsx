@@ -3,7 +3,7 @@ import { Check, Send, WifiOff } from 'lucide-react'
 import { useEffect, useReducer, useRef, useState } from 'react'
 import { BottomSheet } from '../kit/index.ts'
 import { announceToScreenReader } from '../text/screenReader.ts'
-import { fill } from '../text/translator.ts'
+import { fillIn } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { useOnline } from './online.ts'
 import { type OutboxItem, useOutbox } from './outbox.ts'
@@ -23,70 +23,73 @@ export function OfflineBanner() {
   const { cls, dir } = useUiLanguage()
   const online = useOnline()
   const sending = useOutbox((outbox) => outbox.sending)
-  const waiting = useWaiting()
+  const waitingWrites = useVisibleWrites()
   const justQueued = useJustQueued()
   const [listOpen, setListOpen] = useState(false)
-  const { text, tone } = useMessage(waiting, justQueued)
-  useSending()
+  const { text, tone } = useMessage(waitingWrites, justQueued)
+  useOutboxSending()
 
   const Icon = !online ? WifiOff : justQueued ? Check : Send
-  const hidden = online && !waiting.length && !justQueued
-  useTold(hidden ? undefined : text, justQueued)
+  const isHidden = online && !waitingWrites.length && !justQueued
+  useBannerAnnouncement(isHidden ? undefined : text, justQueued)
   return (
     <div className="no-print">
-      {!hidden && (
+      {!isHidden && (
         <button
           type="button"
           dir={dir}
           data-testid="offline-banner"
-          onClick={() => setListOpen(waiting.length > 0)}
+          onClick={() => setListOpen(waitingWrites.length > 0)}
           className={`w-full border-b border-line text-start font-semibold ${cls('sm')} ${tones[tone]}`}
         >
           <span className="mx-auto flex min-h-11 max-w-md items-center gap-3 px-4 py-1.5 wide:max-w-[1360px] wide:px-6">
             <Icon size={18} className={`shrink-0 ${online && sending ? 'animate-pulse' : ''}`} />
             <span className="min-w-0 flex-1">{text}</span>
-            {waiting.length > 0 && (
+            {waitingWrites.length > 0 && (
               <span className="number grid h-6 min-w-6 shrink-0 place-items-center rounded-full bg-ink px-1.5 text-xs font-bold text-white">
-                {waiting.length}
+                {waitingWrites.length}
               </span>
             )}
           </span>
         </button>
       )}
       <BottomSheet open={listOpen} onClose={() => setListOpen(false)} title="offline.listTitle">
-        <WaitingList items={waiting} />
+        <WaitingList items={waitingWrites} />
       </BottomSheet>
     </div>
   )
 }
 
 /** Announces the banner's text to screen readers. The same text isn't announced again, unless another write was queued. */
-function useTold(text: string | undefined, justQueued: boolean) {
+function useBannerAnnouncement(text: string | undefined, justQueued: boolean) {
   const lastQueuedAt = useOutbox((outbox) => outbox.lastQueuedAt)
-  const told = useRef(new Set<string>())
+  const announcedTexts = useRef(new Set<string>())
   // biome-ignore lint/correctness/useExhaustiveDependencies: another one was saved, and the words are the same
   useEffect(() => {
-    if (!text) return told.current.clear()
-    if (justQueued || !told.current.has(text)) announceToScreenReader({ en: text })
-    told.current.add(text)
+    if (!text) return announcedTexts.current.clear()
+    if (justQueued || !announcedTexts.current.has(text)) announceToScreenReader({ en: text })
+    announcedTexts.current.add(text)
   }, [text, justQueued, lastQueuedAt])
 }
 
-function useMessage(waiting: OutboxItem[], justQueued: boolean): { text: string; tone: keyof typeof tones } {
+function useMessage(
+  waitingWrites: OutboxItem[],
+  justQueued: boolean,
+): { text: string; tone: keyof typeof tones } {
   const { pick } = useUiLanguage()
   const online = useOnline()
   const sending = useOutbox((outbox) => outbox.sending)
-  const failed = waiting.filter(({ error }) => error !== null).length
+  const failedCount = waitingWrites.filter(({ error }) => error !== null).length
 
   if (justQueued) return { text: pick('offline.savedHere'), tone: 'green' }
   if (!online) return { text: pick('offline.noNetHere'), tone: 'amber' }
-  if (sending) return { text: pick('offline.sendingHere'), tone: failed ? 'red' : 'neutral' }
-  if (failed) return { text: fill(pick('offline.failedN'), { n: failed }), tone: 'red' }
-  return { text: fill(pick('offline.pendingN'), { n: waiting.length }), tone: 'neutral' }
+  if (sending) return { text: pick('offline.sendingHere'), tone: failedCount ? 'red' : 'neutral' }
+  if (failedCount) return { text: fillIn(pick('offline.failedN'), { n: failedCount }), tone: 'red' }
+  return { text: fillIn(pick('offline.pendingN'), { n: waitingWrites.length }), tone: 'neutral' }
 }
 
 /** The waiting writes that the signed-in user may see: his own and those of his shops. */
-function useWaiting(): OutboxItem[] {
+function useVisibleWrites(): OutboxItem[] {
   const queue = useOutbox((outbox) => outbox.queue)
   const me = useSession((session) => session.me)
   return queue.filter((item) => {
@@ -98,17 +101,17 @@ function useWaiting(): OutboxItem[] {
 /** True for six seconds after a write was queued. */
 function useJustQueued(): boolean {
   const lastQueuedAt = useOutbox((outbox) => outbox.lastQueuedAt)
-  const [, drawAgain] = useReducer((count: number) => count + 1, 0)
+  const [, rerender] = useReducer((count: number) => count + 1, 0)
   useEffect(() => {
     if (lastQueuedAt === null) return
-    const timer = setTimeout(drawAgain, 6_500)
+    const timer = setTimeout(rerender, 6_500)
     return () => clearTimeout(timer)
   }, [lastQueuedAt])
   return lastQueuedAt !== null && Date.now() - lastQueuedAt < 6_000
 }
 
 /** Sends the waiting writes immediately, whenever the connection returns, and every half minute. */
-function useSending() {
+function useOutboxSending() {
   const cache = useQueryClient()
   const online = useOnline()
   useEffect(() => {

@@ -16,7 +16,7 @@ export function WaitingList({ items }: { items: OutboxItem[] }) {
   if (!items.length) return <EmptyNote text="offline.empty" />
   return (
     <>
-      {items.every(goesByItself) && <Text text="offline.listHint" tone="muted" />}
+      {items.every(isSentAutomatically) && <Text text="offline.listHint" tone="muted" />}
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: where nothing can be tapped, the keyboard still has to scroll it */}
       <ul tabIndex={0} className="mt-3 space-y-3">
         {items.map((item) => (
@@ -28,7 +28,7 @@ export function WaitingList({ items }: { items: OutboxItem[] }) {
 }
 
 /** Whether the app sends a write automatically. False: a user must decide, for example because the server refused the write. */
-const goesByItself = (item: OutboxItem) => {
+const isSentAutomatically = (item: OutboxItem) => {
   const { isOwn, inShop } = permissionsFor(item)
   return item.error === null && isOwn && inShop
 }
@@ -37,8 +37,8 @@ function WaitingCard({ item }: { item: OutboxItem }) {
   const { cls } = useUiLanguage()
   const cache = useQueryClient()
   const online = useOnline()
-  const { sending, remove, requeueAsNew: keepAsAnother } = useOutbox()
-  const [asking, setAsking] = useState(false)
+  const { sending, remove, requeueAsNew } = useOutbox()
+  const [isConfirmingDelete, setConfirmingDelete] = useState(false)
   const { inShop, isOwn, maySend, mayDelete } = permissionsFor(item)
   const wantsPin = maySend && needsPin(item)
   const isRefused = item.error !== null
@@ -50,11 +50,11 @@ function WaitingCard({ item }: { item: OutboxItem }) {
         {item.label}
       </p>
       <p className="number w-fit text-sm text-muted">{formatDateTime(item.createdAt)}</p>
-      {!isOwn && inShop && <Text text={whose(item)} size="sm" className="mt-1" />}
+      {!isOwn && inShop && <Text text={makerText(item)} size="sm" className="mt-1" />}
       {isRefused && (
         <>
           <Text text={{ en: item.error, ur: item.errorUr }} size="sm" tone="payable" className="mt-1" />
-          {!wantsPin && !wasSavedBefore && <Text text={wayOut(item)} size="sm" className="mt-1" />}
+          {!wantsPin && !wasSavedBefore && <Text text={nextStepText(item)} size="sm" className="mt-1" />}
         </>
       )}
       {!isRefused && (isOwn || !inShop) && (
@@ -65,7 +65,7 @@ function WaitingCard({ item }: { item: OutboxItem }) {
           className="mt-1"
         />
       )}
-      {wantsPin && <OwnersWord item={item} />}
+      {wantsPin && <OwnerPinForm item={item} />}
       <div className="mt-3 flex gap-2">
         {maySend && !wantsPin && (isRefused || !isOwn) && (
           <Button
@@ -73,7 +73,7 @@ function WaitingCard({ item }: { item: OutboxItem }) {
             size="sm"
             text={wasSavedBefore ? 'offline.isAnother' : isRefused ? 'offline.retry' : 'offline.sendNow'}
             loading={sending}
-            onClick={() => sendOutboxItem(cache, { id: wasSavedBefore ? keepAsAnother(item.id) : item.id })}
+            onClick={() => sendOutboxItem(cache, { id: wasSavedBefore ? requeueAsNew(item.id) : item.id })}
           />
         )}
         {mayDelete && (
@@ -82,13 +82,13 @@ function WaitingCard({ item }: { item: OutboxItem }) {
             size="sm"
             variant="secondary"
             text="crud.delete"
-            onClick={() => setAsking(true)}
+            onClick={() => setConfirmingDelete(true)}
           />
         )}
       </div>
       <ConfirmDelete
-        open={asking}
-        onClose={() => setAsking(false)}
+        open={isConfirmingDelete}
+        onClose={() => setConfirmingDelete(false)}
         name={item.label}
         hint={isRefused && !wasSavedBefore ? 'offline.deleteRefused' : 'offline.deleteUnanswered'}
         onConfirm={async () => {
@@ -100,13 +100,13 @@ function WaitingCard({ item }: { item: OutboxItem }) {
   )
 }
 
-const whose = ({ userName, byOwner }: OutboxItem): TextValue =>
+const makerText = ({ userName, byOwner }: OutboxItem): TextValue =>
   userName
     ? withValues(byOwner ? 'offline.ofOwner' : 'offline.ofColleague', { name: userName })
     : 'offline.ofUnknown'
 
 /** The field for the owner's PIN. The PIN is sent with the sale and stored nowhere. */
-function OwnersWord({ item: { id, refusal } }: { item: OutboxItem }) {
+function OwnerPinForm({ item: { id, refusal } }: { item: OutboxItem }) {
   const cache = useQueryClient()
   const sending = useOutbox((outbox) => outbox.sending)
   const [pin, setPin] = useState('')
@@ -131,5 +131,5 @@ function OwnersWord({ item: { id, refusal } }: { item: OutboxItem }) {
   )
 }
 
-const wayOut = ({ refusal }: OutboxItem) =>
+const nextStepText = ({ refusal }: OutboxItem) =>
   refusal === 'approval_required' ? 'offline.priceNotAllowed' : 'offline.putRight'

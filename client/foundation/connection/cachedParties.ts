@@ -1,8 +1,8 @@
 import type { Party, PartyFilter } from '../../../contract/parties.ts'
 import {
-  canNamePlace,
-  folded,
+  canMatchPlace,
   goodsSearchSound,
+  normalizeText,
   searchSound,
   searchWords,
   soundOf,
@@ -22,31 +22,33 @@ export function findCachedParties({
   const parties = findCachedLists<Party>('/api/v1/parties').flat()
   if (!parties.length) return undefined
   const words = searchWords(q)
-  const inPlaces = canNamePlace(q)
-  const sounds = inPlaces ? words.map(as_written ? goodsSearchSound : searchSound) : []
-  const nearness = (party: Party) => {
-    const isWritten = words.map((word) => holds(party, word, inPlaces))
-    if (isWritten.every(Boolean)) return namesOf(party).includes(` ${words.join(' ')} `) ? 2 : 1
-    return isWritten.every((written, i) => written || (sounds[i] && soundsOf(party).includes(sounds[i])))
+  const searchesAddresses = canMatchPlace(q)
+  const sounds = searchesAddresses ? words.map(as_written ? goodsSearchSound : searchSound) : []
+  const rankMatch = (party: Party) => {
+    const writtenMatches = words.map((word) => containsWord(party, word, searchesAddresses))
+    if (writtenMatches.every(Boolean)) return normalizedNames(party).includes(` ${words.join(' ')} `) ? 2 : 1
+    return writtenMatches.every(
+      (isWritten, i) => isWritten || (sounds[i] && nameSounds(party).includes(sounds[i])),
+    )
       ? 0
       : -1
   }
-  const isFirst = ({ kinds }: Party) => Number(first !== undefined && kinds.includes(first))
+  const rankKind = ({ kinds }: Party) => Number(first !== undefined && kinds.includes(first))
   return [...new Map(parties.map((party) => [party.id, party])).values()]
     .filter((party) => (!kind || party.kinds.includes(kind)) && (!with_balance || party.balance !== 0))
-    .map((party) => ({ party, near: nearness(party) }))
+    .map((party) => ({ party, near: rankMatch(party) }))
     .filter(({ near }) => near >= 0)
-    .sort((one, other) => isFirst(other.party) - isFirst(one.party) || other.near - one.near)
+    .sort((a, b) => rankKind(b.party) - rankKind(a.party) || b.near - a.near)
     .map(({ party }) => party)
 }
 
-const namesOf = ({ name, name_ur }: Party) => ` ${folded(`${name} ${name_ur ?? ''}`)} `
-const soundsOf = ({ name, name_ur }: Party) => ` ${soundOf(`${name} ${name_ur ?? ''}`)} `
+const normalizedNames = ({ name, name_ur }: Party) => ` ${normalizeText(`${name} ${name_ur ?? ''}`)} `
+const nameSounds = ({ name, name_ur }: Party) => ` ${soundOf(`${name} ${name_ur ?? ''}`)} `
 
-const holds = (
+const containsWord = (
   { name, name_ur, city, address, phone, whatsapp, cnic }: Party,
   word: string,
-  inPlaces: boolean,
+  searchesAddresses: boolean,
 ) =>
-  folded([name, name_ur, ...(inPlaces ? [city, address] : [])].join(' ')).includes(word) ||
+  normalizeText([name, name_ur, ...(searchesAddresses ? [city, address] : [])].join(' ')).includes(word) ||
   (/^\d+$/.test(word) && [phone, whatsapp, cnic].some((number) => digitsOnly(number ?? '').includes(word)))

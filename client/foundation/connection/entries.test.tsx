@@ -6,7 +6,7 @@ import type { ExpenseRequest } from '../../../contract/ledger/expenses.ts'
 import { type SaleReturnRequest, SavedReturn } from '../../../contract/trade/returns.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { clearOutbox } from '../../testing/outbox.ts'
-import { Address } from '../../testing/screen.tsx'
+import { CurrentUrl } from '../../testing/screen.tsx'
 import { dropConnection, type MockRequest, mockServer, refusal, signIn } from '../../testing/server.ts'
 import { ErrorNote } from '../kit/index.ts'
 import { type AlreadySavedError, sendEntry } from './entries.ts'
@@ -46,7 +46,7 @@ function openForm(options: object = { queue }) {
 /** The server answers when `answer` is called. */
 function serveSlowly() {
   const answers: (() => void)[] = []
-  const requests = mockServer({}, () => new Promise((given) => answers.push(() => given(undefined))))
+  const requests = mockServer({}, () => new Promise((resolve) => answers.push(() => resolve(undefined))))
   const answer = async (at: number) => {
     await vi.waitFor(() => expect(answers.length).toBeGreaterThan(at))
     answers[at]!()
@@ -119,11 +119,11 @@ test('typed anew after a lost answer it may be another entry: the server is told
   const lost = openForm({ queue })
   await lost.save(tea(500))
   lost.close()
-  const anew = openForm({ queue })
-  const error = (await anew.save(tea(500))) as AlreadySavedError
+  const secondForm = openForm({ queue })
+  const error = (await secondForm.save(tea(500))) as AlreadySavedError
   expect(error.saved.no).toBe('EXP-7')
   error.treatAsNew()
-  await anew.save(tea(500))
+  await secondForm.save(tea(500))
   const [first, second, another] = requests.map(keyOf)
   expect(second).toBe(first)
   expect(another).not.toBe(first)
@@ -149,7 +149,7 @@ test.each([
 
 test('typed anew while one like it waits on the device it is asked about, and not told as saved', async () => {
   const cuts: (() => void)[] = []
-  mockServer({}, () => new Promise((_, fail) => cuts.push(() => fail(new TypeError('Failed to fetch')))))
+  mockServer({}, () => new Promise((_, reject) => cuts.push(() => reject(new TypeError('Failed to fetch')))))
   const first = openForm()
   const waiting = first.send(tea(700))
   await vi.waitFor(() => expect(cuts).toHaveLength(1))
@@ -184,7 +184,9 @@ test('another change of a record is no second try of the last one, and doesn’t
 
 test('who closes his form while its lists are still read is told that it was saved, and until then it is the same entry', async () => {
   const list: (() => void)[] = []
-  const requests = mockServer({ 'GET /expenses': () => new Promise((given) => list.push(() => given([]))) })
+  const requests = mockServer({
+    'GET /expenses': () => new Promise((resolve) => list.push(() => resolve([]))),
+  })
   const shown = renderHook(() => useShopQuery('/api/v1/expenses').data, {
     wrapper: ({ children }) => <QueryClientProvider client={queryCache}>{children}</QueryClientProvider>,
   })
@@ -244,7 +246,7 @@ test('what was saved before it was changed is named, and only the user says that
   render(
     <MemoryRouter>
       <ErrorNote error={error} />
-      <Address />
+      <CurrentUrl />
     </MemoryRouter>,
   )
   fireEvent.click(screen.getByText('No, this is another entry'))
@@ -264,7 +266,7 @@ test.each([
   },
 ])('who has closed his form reads $came', async ({ otherwise, words }) => {
   const answers: (() => void)[] = []
-  mockServer({}, () => new Promise((given) => answers.push(() => given(otherwise()))))
+  mockServer({}, () => new Promise((resolve) => answers.push(() => resolve(otherwise()))))
   const form = openForm()
   const sent = form.send(tea(500)).catch(() => {})
   await vi.waitFor(() => expect(answers).toHaveLength(1))
@@ -284,30 +286,30 @@ test.each([
 test('a return, which can’t wait on the device, is told as well, and one without an answer counts once when it is typed anew', async () => {
   const answers = [refusal(502), aRecord(SavedReturn, { no: 'SR-7' })]
   const requests = mockServer({ 'POST /returns/sale': () => answers.shift()! })
-  const back: SaleReturnRequest = {
+  const returnRequest: SaleReturnRequest = {
     invoice_id: 'sale',
     line_ids: ['a15'],
     settlement: 'refund',
     preview_token: null,
   }
-  async function takeBack() {
+  async function sendReturn() {
     const { result, unmount } = renderHook(() => useShopMutation('POST', () => '/api/v1/returns/sale'), {
       wrapper: ({ children }) => <QueryClientProvider client={cache}>{children}</QueryClientProvider>,
     })
-    const sent = result.current.mutateAsync(back).catch(() => {})
+    const sent = result.current.mutateAsync(returnRequest).catch(() => {})
     unmount()
     await act(() => sent)
   }
   render(
     <MemoryRouter>
       <LateResultsBar />
-      <Address />
+      <CurrentUrl />
     </MemoryRouter>,
   )
-  await takeBack()
+  await sendReturn()
   screen.getByText(/^Return: /)
   fireEvent.click(screen.getByLabelText('Close'))
-  await takeBack()
+  await sendReturn()
   expect(keyOf(requests[1]!)).toBe(keyOf(requests[0]!))
   // The same words are spoken, a moment later.
   fireEvent.click(screen.getByText(/^Saved: Return/, { selector: 'span' }))

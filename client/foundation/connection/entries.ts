@@ -9,7 +9,7 @@ import {
   type SavedRecord,
 } from './lateResults.ts'
 import { useOutbox } from './outbox.ts'
-import { ApiError, sendRequest } from './requests.ts'
+import { ApiError, sendUntypedRequest } from './requests.ts'
 import { useSession } from './session.ts'
 import { addUnconfirmed, findUnconfirmed, removeUnconfirmed } from './unconfirmed.ts'
 
@@ -53,8 +53,8 @@ export const useEntry = () => useState(newEntry)[0]
 export function useEntries() {
   const entries = useRef(new Map<string, { entry: Entry; change: string | undefined }>())
   return (name: string, change?: string) => {
-    const last = entries.current.get(name)
-    if (last && last.change === change) return last.entry
+    const item = entries.current.get(name)
+    if (item && item.change === change) return item.entry
     const entry = newEntry()
     entries.current.set(name, { entry, change })
     return entry
@@ -71,7 +71,7 @@ interface Write {
 
 /** Whether a write changes an existing record, instead of creating one. */
 const isChange = ({ method, path }: Write) => method !== 'POST' || path.endsWith('/status')
-export const fingerprintOfChange = (write: Write) => (isChange(write) ? contentOf(write) : undefined)
+export const fingerprintOfChange = (write: Write) => (isChange(write) ? hashContent(write) : undefined)
 
 /** Tells whether the component that waits for an answer is still mounted. */
 export interface MountedRef {
@@ -79,27 +79,27 @@ export interface MountedRef {
 }
 
 export function useIsMounted(): MountedRef {
-  const [reader] = useState<MountedRef>({ current: true })
+  const [mountedRef] = useState<MountedRef>({ current: true })
   useEffect(() => {
-    reader.current = true
+    mountedRef.current = true
     return () => {
-      reader.current = false
+      mountedRef.current = false
     }
-  }, [reader])
-  return reader
+  }, [mountedRef])
+  return mountedRef
 }
 
-interface Ways<Answer> {
+interface SendEntryOptions<Answer> {
   isMounted?: MountedRef
   /** A step that must be finished before the form shows that the entry was saved. */
-  until?: (() => Promise<unknown>) | undefined
+  afterSave?: (() => Promise<unknown>) | undefined
   /** What was saved, for the notice that appears if the form was closed before the answer. */
   label?: string
   /** Called if the write fails, for example to add it to the outbox instead. */
-  orElse?: (error: unknown, key: string) => Promise<Answer>
+  fallback?: (error: unknown, key: string) => Promise<Answer>
 }
 
-interface UnderWay {
+interface WriteInProgress {
   path: string
   /** Settles when the server has answered. */
   asked: Promise<unknown>
@@ -111,16 +111,16 @@ interface UnderWay {
  * The writes that are being sent, by key. If the user sends the same entry again, the form waits for the answer to the first
  * request.
  */
-const underWay = new Map<string, UnderWay>()
+const writesInProgress = new Map<string, WriteInProgress>()
 
 /** Whether the entry is being sent. Scan handlers must check this, because a scan can arrive before the form is locked. */
-export const isBeingSent = ({ key }: Entry) => underWay.has(key)
+export const isBeingSent = ({ key }: Entry) => writesInProgress.has(key)
 
 /** If the entry is still being sent when the user returns to its form, waits for the answer. */
 export function useResumeIfSending(entry: Entry, send: () => void) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the form opens
   useEffect(() => {
-    if (underWay.has(entry.key)) send()
+    if (writesInProgress.has(entry.key)) send()
   }, [])
 }
 
@@ -129,60 +129,65 @@ export async function sendEntry<Answer>(
   entry: Entry,
   write: Write,
   {
-    isMounted: reader = { current: true },
-    until,
+    isMounted: mountedRef = { current: true },
+    afterSave,
     label = newEntryLabel(write.method, write.path),
-    orElse,
-  }: Ways<Answer> = {},
+    fallback,
+  }: SendEntryOptions<Answer> = {},
 ): Promise<Answer> {
   // If the user typed the same content before and never saw the result, use the key of that entry. Forms with a draft don't need
   // this, because the draft keeps the key.
-  const content = label && !entry.isDraft ? contentOf(write) : undefined
-  const key = (content && findUnconfirmed(content)) ?? entry.key
+  const contentHash = label && !entry.isDraft ? hashContent(write) : undefined
+  const key = (contentHash && findUnconfirmed(contentHash)) ?? entry.key
   if (key !== entry.key) entry.isTypedAnew = true
   // Assign the key even if it hasn't changed, because this also stores it in the form's draft (`useDraftedEntry`).
   entry.key = key
   // The same content already waits in the outbox. Ask the user whether he means a second entry.
   if (entry.isTypedAnew && useOutbox.getState().queue.some(({ id }) => id === key)) {
     removeUnconfirmed(key)
-    throw new AlreadySavedError(waitsAlready(), '', entry)
+    throw new AlreadySavedError(createAlreadyQueuedError(), '', entry)
   }
 
-  function start(): UnderWay {
+  function startSending(): WriteInProgress {
     const { method, path, body, shopId, timeout } = write
     const readers = new Set<MountedRef>()
-    const user = useSession.getState().me?.user.id
-    const isRead = () => [...readers].some(({ current: isMounted }) => isMounted)
-    const tellUnread = (news: Pick<LateResult, 'saved' | 'error'>) => {
+    const userId = useSession.getState().me?.user.id
+    const isFormOpen = () => [...readers].some(({ current: isMounted }) => isMounted)
+    const reportIfFormClosed = (result: Pick<LateResult, 'saved' | 'error'>) => {
       // Don't report a successful change, such as a new price: the record's page shows it.
-      if (!isRead() && (label || news.error)) addLateResult({ key, label, path, shopId, ...news }, user)
+      if (!isFormOpen() && (label || result.error))
+        addLateResult({ key, label, path, shopId, ...result }, userId)
     }
-    if (content) addUnconfirmed(content, key)
-    const ask = () =>
-      sendRequest<Answer>(method, path, body, {
+    if (contentHash) addUnconfirmed(contentHash, key)
+    const sendToServer = () =>
+      sendUntypedRequest<Answer>(method, path, body, {
         shopId,
         timeout,
         idempotencyKey: key,
         isTypedAnew: entry.isTypedAnew,
       })
     // Wait for earlier changes of the same record, so that they can't arrive later and overwrite this one.
-    const before = [...underWay.values()].filter((other) => isChange(write) && other.path === path)
-    const asked = before.length ? Promise.allSettled(before.map(({ asked }) => asked)).then(ask) : ask()
+    const earlierChanges = [...writesInProgress.values()].filter(
+      (other) => isChange(write) && other.path === path,
+    )
+    const asked = earlierChanges.length
+      ? Promise.allSettled(earlierChanges.map(({ asked }) => asked)).then(sendToServer)
+      : sendToServer()
     async function send() {
       try {
         const saved = await asked
-        await until?.()
-        tellUnread({ saved: saved as SavedRecord })
+        await afterSave?.()
+        reportIfFormClosed({ saved: saved as SavedRecord })
         return saved
       } catch (error) {
-        if (orElse) return await orElse(error, key)
+        if (fallback) return await fallback(error, key)
         throw error
       }
     }
     const answer = send().then(
       (answer) => {
         // The form shows that this entry was saved, so the user no longer needs the notices about earlier ones.
-        if (isRead()) {
+        if (isFormOpen()) {
           removeUnconfirmed(key)
           clearSavedResults()
         }
@@ -190,18 +195,18 @@ export async function sendEntry<Answer>(
       },
       (error) => {
         if (!isRetryable(error)) removeUnconfirmed(key)
-        if (error instanceof ApiError) tellUnread({ error })
+        if (error instanceof ApiError) reportIfFormClosed({ error })
         throw error
       },
     )
-    const sent = { path, asked, readers, answer: answer.finally(() => underWay.delete(key)) }
-    underWay.set(key, sent)
-    return sent
+    const inProgress = { path, asked, readers, answer: answer.finally(() => writesInProgress.delete(key)) }
+    writesInProgress.set(key, inProgress)
+    return inProgress
   }
-  const sent = underWay.get(key) ?? start()
-  sent.readers.add(reader)
+  const inProgress = writesInProgress.get(key) ?? startSending()
+  inProgress.readers.add(mountedRef)
   try {
-    const answer = (await sent.answer) as Answer
+    const answer = (await inProgress.answer) as Answer
     entry.end()
     return answer
   } catch (error) {
@@ -233,7 +238,7 @@ export const isRetryable = (error: unknown) =>
 const isSavedBefore = (error: unknown): error is ApiError =>
   error instanceof ApiError && ['key_reused', 'saved_before'].includes(error.code)
 
-const waitsAlready = () =>
+const createAlreadyQueuedError = () =>
   new ApiError(
     0,
     'saved_before',
@@ -262,15 +267,15 @@ export class AlreadySavedError extends ApiError {
  * Returns a hash that identifies an entry's content without revealing names or costs. PINs are left out, because a short PIN
  * could be guessed from the hash.
  */
-function contentOf({ method, path, body, shopId }: Write): string {
+function hashContent({ method, path, body, shopId }: Write): string {
   const user = useSession.getState().me?.user.id
   const text = JSON.stringify([user, shopId, method, path, body], (name, value) =>
     ['approval_pin', 'pin', 'password'].includes(name) ? undefined : value,
   )
-  let [one, other] = [0x811c9dc5, 0x41c6ce57]
-  for (let at = 0; at < text.length; at++) {
-    one = Math.imul(one ^ text.charCodeAt(at), 0x01000193)
-    other = Math.imul(other ^ text.charCodeAt(at), 0x85ebca6b)
+  let [hashA, hashB] = [0x811c9dc5, 0x41c6ce57]
+  for (let index = 0; index < text.length; index++) {
+    hashA = Math.imul(hashA ^ text.charCodeAt(index), 0x01000193)
+    hashB = Math.imul(hashB ^ text.charCodeAt(index), 0x85ebca6b)
   }
-  return `${text.length}.${one >>> 0}.${other >>> 0}`
+  return `${text.length}.${hashA >>> 0}.${hashB >>> 0}`
 }

@@ -3,14 +3,14 @@
  * later.
  */
 export async function importWithRetry<Module>(load: () => Promise<Module>): Promise<Module> {
-  let ask = load
+  let tryLoad = load
   for (let pause = 500; ; pause *= 2) {
     try {
-      return await ask()
+      return await tryLoad()
     } catch (error) {
       if (pause > 4_000) throw error
-      ask = elsewhere<Module>(error) ?? load
-      await new Promise((later) => setTimeout(later, pause))
+      tryLoad = createLoaderWithNewUrl<Module>(error) ?? load
+      await new Promise((resolve) => setTimeout(resolve, pause))
     }
   }
 }
@@ -19,20 +19,20 @@ export async function importWithRetry<Module>(load: () => Promise<Module>): Prom
 export const isImportError = (error: unknown) =>
   /dynamically imported module|Importing a module script/.test(String(error))
 
-let tries = 0
+let retryCount = 0
 
 /**
  * Chrome never requests a failed module again while the page is open, so retry with a query after the URL. Also fetch the
  * original URL, so that the module is cached for use without internet.
  */
-function elsewhere<Module>(error: unknown) {
-  const address = /dynamically imported module: ([^\s?]+)/.exec(String(error))?.[1]
-  if (!address) return
+function createLoaderWithNewUrl<Module>(error: unknown) {
+  const url = /dynamically imported module: ([^\s?]+)/.exec(String(error))?.[1]
+  if (!url) return
   return async (): Promise<Module> => {
-    const file = await import(/* @vite-ignore */ `${address}?${++tries}`)
-    fetch(address)
+    const loadedModule = await import(/* @vite-ignore */ `${url}?${++retryCount}`)
+    fetch(url)
       .then((answer) => answer.blob())
       .catch(() => {})
-    return file
+    return loadedModule
   }
 }

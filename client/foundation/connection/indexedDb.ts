@@ -4,79 +4,82 @@
  * merge the two copies.
  */
 
-const store = 'kept'
-let opened: Promise<IDBDatabase> | undefined
+const storeName = 'kept'
+let database: Promise<IDBDatabase> | undefined
 
-function open(): Promise<IDBDatabase> {
-  opened ??= new Promise((take, fail) => {
-    const asked = indexedDB.open('veltora', 1)
-    asked.onupgradeneeded = () => asked.result.createObjectStore(store)
-    asked.onerror = () => fail(asked.error)
-    asked.onsuccess = () => {
+function openDatabase(): Promise<IDBDatabase> {
+  database ??= new Promise((resolve, reject) => {
+    const request = indexedDB.open('veltora', 1)
+    request.onupgradeneeded = () => request.result.createObjectStore(storeName)
+    request.onerror = () => reject(request.error)
+    request.onsuccess = () => {
       // When the user clears the site's data, the browser closes the database. The next access then opens it again.
-      asked.result.onclose = () => (opened = undefined)
-      take(asked.result)
+      request.result.onclose = () => (database = undefined)
+      resolve(request.result)
     }
   })
-  return opened
+  return database
 }
 
-const allOf = (listKey: string) => IDBKeyRange.bound([listKey], [listKey, []])
+const listKeyRange = (listKey: string) => IDBKeyRange.bound([listKey], [listKey, []])
 
 /** Stores entries of a list. The value `null` deletes an entry. Browsers without IndexedDB ignore the call. */
-export function writeToDisk(listKey: string, entries: [id: string, value: unknown][]) {
-  change((kept) => {
+export function writeToIndexedDb(listKey: string, entries: [id: string, value: unknown][]) {
+  scheduleChange((objectStore) => {
     for (const [id, value] of entries)
-      value === null ? kept.delete([listKey, id]) : kept.put(value, [listKey, id])
+      value === null ? objectStore.delete([listKey, id]) : objectStore.put(value, [listKey, id])
   })
 }
 
 /** Replaces all entries of a list by one. After a power cut, the list contains either the old entries or the new one. */
 export function replaceOnDisk(listKey: string, id: string, value: unknown) {
-  change((kept) => {
-    kept.delete(allOf(listKey))
-    kept.put(value, [listKey, id])
+  scheduleChange((objectStore) => {
+    objectStore.delete(listKeyRange(listKey))
+    objectStore.put(value, [listKey, id])
   })
 }
 
-type Change = (kept: IDBObjectStore) => void
+type Change = (objectStore: IDBObjectStore) => void
 
-const changes: Change[] = []
-let writing: Promise<void> | undefined
+const pendingChanges: Change[] = []
+let pendingWrite: Promise<void> | undefined
 
 /** Resolves when everything is on the disk, but after one second at the latest. */
-export const waitForDisk = () => withTimeout(1, writing)
+export const waitForDisk = () => withTimeout(1, pendingWrite)
 
 /** Stops waiting after some seconds, because IndexedDB never answers in some browsers. */
 export const withTimeout = <Answer>(seconds: number, answer: Promise<Answer> | undefined) =>
-  Promise.race([answer, new Promise<undefined>((late) => setTimeout(late, seconds * 1_000, undefined))])
+  Promise.race([answer, new Promise<undefined>((resolve) => setTimeout(resolve, seconds * 1_000, undefined))])
 
-function change(by: Change) {
-  changes.push(by)
-  writing ??= writeChanges().finally(() => (writing = undefined))
+function scheduleChange(applyChange: Change) {
+  pendingChanges.push(applyChange)
+  pendingWrite ??= writeChanges().finally(() => (pendingWrite = undefined))
 }
 
 /** Writes all pending changes in one transaction, because each flush takes time on an old disk. */
 async function writeChanges() {
-  while (changes.length) {
-    const next = changes.splice(0)
+  while (pendingChanges.length) {
+    const changes = pendingChanges.splice(0)
     try {
-      const write = (await open()).transaction(store, 'readwrite', { durability: 'strict' })
-      for (const by of next) by(write.objectStore(store))
-      await new Promise<void>((done) => {
-        write.oncomplete = () => done()
-        write.onabort = () => done()
+      const transaction = (await openDatabase()).transaction(storeName, 'readwrite', { durability: 'strict' })
+      for (const applyChange of changes) applyChange(transaction.objectStore(storeName))
+      await new Promise<void>((resolve) => {
+        transaction.oncomplete = () => resolve()
+        transaction.onabort = () => resolve()
       })
     } catch {}
   }
 }
 
-export async function readFromDisk<Value>(listKey: string): Promise<Value[]> {
+export async function readFromIndexedDb<Value>(listKey: string): Promise<Value[]> {
   try {
-    const asked = (await open()).transaction(store).objectStore(store).getAll(allOf(listKey))
-    return await new Promise((take, fail) => {
-      asked.onsuccess = () => take(asked.result)
-      asked.onerror = () => fail(asked.error)
+    const request = (await openDatabase())
+      .transaction(storeName)
+      .objectStore(storeName)
+      .getAll(listKeyRange(listKey))
+    return await new Promise((resolve, reject) => {
+      request.onsuccess = () => resolve(request.result)
+      request.onerror = () => reject(request.error)
     })
   } catch {
     return []

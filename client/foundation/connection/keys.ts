@@ -1,20 +1,20 @@
-import { readText, writeText } from './localStorage.ts'
+import { readTextFromLocalStorage, writeTextToLocalStorage } from './localStorage.ts'
 
-const keyPlace = 'veltora.device'
-let knownKey: string | undefined
+const storageKey = 'veltora.device'
+let cachedKey: string | undefined
 
 /** Identifies this browser to the server, so that the owner can decide which devices his staff may use. */
 export function deviceKey(): string {
-  knownKey ??= readDeviceKey()
-  return knownKey
+  cachedKey ??= readDeviceKey()
+  return cachedKey
 }
 
 function readDeviceKey(): string {
-  const stored = readText(keyPlace) ?? ''
-  if (stored.length >= 20) return stored
-  const fresh = newUuid()
-  writeText(keyPlace, fresh)
-  return fresh
+  const storedKey = readTextFromLocalStorage(storageKey) ?? ''
+  if (storedKey.length >= 20) return storedKey
+  const newKey = newUuid()
+  writeTextToLocalStorage(storageKey, newKey)
+  return newKey
 }
 
 export function newUuid(): string {

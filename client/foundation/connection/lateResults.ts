@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import type { TextKey } from '../../texts/index.ts'
-import { currentTranslator } from '../text/translator.ts'
+import { createPlainTranslator } from '../text/translator.ts'
 import type { ApiError } from './requests.ts'
 import { useSession } from './session.ts'
 import { removeUnconfirmed } from './unconfirmed.ts'
@@ -24,12 +24,12 @@ export interface LateResult {
 
 export const useLateResults = create<{ news: LateResult[] }>()(() => ({ news: [] }))
 
-const userNow = () => useSession.getState().me?.user.id
+const currentUserId = () => useSession.getState().me?.user.id
 
 /** Adds a result, unless another user has signed in since: he may not see the names and amounts in it. */
-export const addLateResult = (one: LateResult, user = userNow()) =>
-  user === userNow() &&
-  useLateResults.setState(({ news }) => ({ news: [...news.filter(({ key }) => key !== one.key), one] }))
+export const addLateResult = (result: LateResult, userId = currentUserId()) =>
+  userId === currentUserId() &&
+  useLateResults.setState(({ news }) => ({ news: [...news.filter(({ key }) => key !== result.key), result] }))
 /** Removes all results after the user has read them. */
 export function clearLateResults() {
   clearSavedResults()
@@ -49,12 +49,12 @@ export function clearSavedResults() {
   useLateResults.setState({ news: news.filter(({ saved }) => !saved) })
 }
 
-useSession.subscribe(({ me }, before) => {
-  if (before.me && me?.user.id !== before.me.user.id) clearLateResults()
+useSession.subscribe(({ me }, previousSession) => {
+  if (previousSession.me && me?.user.id !== previousSession.me.user.id) clearLateResults()
 })
 
 /** The names of new records, for the notice that they were saved. The keys are the paths of the requests without ids. */
-const names: Record<string, TextKey> = {
+const newRecordNames: Record<string, TextKey> = {
   accessories: 'acc.new',
   'accessories/with-variants': 'acc.new',
   'accessories/adjust': 'acc.adjust',
@@ -71,23 +71,31 @@ const names: Record<string, TextKey> = {
   'ledger/parties/opening-balance': 'old.title',
   loans: 'loan.title',
 }
-const partsOf = (path: string) => path.replace(/^\/api\/v1\//, '').split('/')
+const splitPath = (path: string) => path.replace(/^\/api\/v1\//, '').split('/')
 
 export function newEntryLabel(method: string, path: string): string | undefined {
-  const parts = partsOf(path)
-  const words = parts.filter((_, at) => at === 0 || at !== parts.length - 2)
-  const key = method === 'POST' && names[words.join('/')]
-  return key ? currentTranslator()(key) : undefined
+  const parts = splitPath(path)
+  const partsWithoutId = parts.filter((_, index) => index === 0 || index !== parts.length - 2)
+  const key = method === 'POST' && newRecordNames[partsWithoutId.join('/')]
+  return key ? createPlainTranslator()(key) : undefined
 }
 
-const withOwnPages = ['sales', 'purchases', 'repairs', 'transfers', 'installments', 'accessories', 'parties']
+const subjectsWithPages = [
+  'sales',
+  'purchases',
+  'repairs',
+  'transfers',
+  'installments',
+  'accessories',
+  'parties',
+]
 /** Returns the path of a saved record's page, or of its list if it has no page. */
 export function recordPagePath(path: string, { id }: SavedRecord): string | undefined {
-  const [subject = '', own, action] = partsOf(path)
+  const [subject = '', idOrKind, action] = splitPath(path)
   // An old balance has no page of its own, so return the page of its party. Here, `action` is the party's id.
-  if (own === 'parties') return `/parties/${action}`
-  const record = id ?? (action && own)
-  if (withOwnPages.includes(subject)) return record ? `/${subject}/${record}` : `/${subject}`
+  if (idOrKind === 'parties') return `/parties/${action}`
+  const recordId = id ?? (action && idOrKind)
+  if (subjectsWithPages.includes(subject)) return recordId ? `/${subject}/${recordId}` : `/${subject}`
   return {
     payments: '/payments',
     expenses: '/expenses',

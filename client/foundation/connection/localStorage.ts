@@ -1,7 +1,7 @@
 /** Reads and writes small records in local storage, which all open tabs share. */
 
 /** The cached answers of the server. They are deleted first when the storage is full. */
-export const savedAnswersKey = 'veltora.cache'
+export const cachedAnswersKey = 'veltora.cache'
 
 interface SavedAnswers {
   /** The most important first: when the storage is full, answers are removed from the end. */
@@ -9,16 +9,16 @@ interface SavedAnswers {
 }
 
 /** Returns null if the record is missing or unreadable. */
-export function readRecord<T>(key: string): T | null {
+export function readFromLocalStorage<T>(key: string): T | null {
   try {
-    return JSON.parse(readText(key) ?? 'null')
+    return JSON.parse(readTextFromLocalStorage(key) ?? 'null')
   } catch {
     return null
   }
 }
 
 /** Returns the stored text without parsing it. This is also a quick way to find out whether a long record has changed. */
-export function readText(key: string): string | null {
+export function readTextFromLocalStorage(key: string): string | null {
   try {
     return localStorage.getItem(key)
   } catch {
@@ -27,27 +27,27 @@ export function readText(key: string): string | null {
 }
 
 /** Stores a record. If there is no room, deletes cached answers first. Returns false if there is still no room. */
-export function writeRecord(key: string, record: unknown): boolean {
-  if (write(key, record)) return true
-  const saved = readRecord<SavedAnswers>(savedAnswersKey)
+export function writeToLocalStorage(key: string, record: unknown): boolean {
+  if (writeJson(key, record)) return true
+  const saved = readFromLocalStorage<SavedAnswers>(cachedAnswersKey)
   while (saved?.queries?.pop()) {
-    if (write(savedAnswersKey, saved) && write(key, record)) return true
+    if (writeJson(cachedAnswersKey, saved) && writeJson(key, record)) return true
   }
-  removeRecord(savedAnswersKey)
-  return write(key, record)
+  removeFromLocalStorage(cachedAnswersKey)
+  return writeJson(key, record)
 }
 
 /** Stores as many cached answers as there is room for. */
 export function writeSavedAnswers(saved: SavedAnswers) {
-  while (!write(savedAnswersKey, saved)) {
-    if (!saved.queries.pop()) return removeRecord(savedAnswersKey)
+  while (!writeJson(cachedAnswersKey, saved)) {
+    if (!saved.queries.pop()) return removeFromLocalStorage(cachedAnswersKey)
   }
 }
 
-const write = (key: string, record: unknown) => writeText(key, JSON.stringify(record))
+const writeJson = (key: string, record: unknown) => writeTextToLocalStorage(key, JSON.stringify(record))
 
 /** Returns false if the text couldn't be stored, for example because the storage is full. */
-export function writeText(key: string, text: string): boolean {
+export function writeTextToLocalStorage(key: string, text: string): boolean {
   try {
     localStorage.setItem(key, text)
     return true
@@ -56,7 +56,7 @@ export function writeText(key: string, text: string): boolean {
   }
 }
 
-export function removeRecord(key: string) {
+export function removeFromLocalStorage(key: string) {
   try {
     localStorage.removeItem(key)
   } catch {
@@ -64,12 +64,12 @@ export function removeRecord(key: string) {
   }
 }
 
-/** Calls `follow` after another tab has changed the record. Returns a function that removes the listener. */
-export function onStorageChange(key: string, follow: () => void) {
-  const hear = (event: StorageEvent) => {
-    if (event.key === key) follow()
+/** Calls `listener` after another tab has changed the record. Returns a function that removes the listener. */
+export function onStorageChange(key: string, listener: () => void) {
+  const handleStorage = (event: StorageEvent) => {
+    if (event.key === key) listener()
   }
-  const done = new AbortController()
-  window.addEventListener('storage', hear, { signal: done.signal })
-  return () => done.abort()
+  const controller = new AbortController()
+  window.addEventListener('storage', handleStorage, { signal: controller.signal })
+  return () => controller.abort()
 }

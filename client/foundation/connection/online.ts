@@ -6,11 +6,11 @@ export const isOnline = useOnline.getState
 export const setOnline = (online: boolean) => useOnline.setState(online)
 
 /** Calls `act` now, or as soon as the server answers again. */
-export function whenOnline(act: () => unknown) {
+export function runWhenOnline(act: () => unknown) {
   if (isOnline()) return act()
-  const leave = useOnline.subscribe((online) => {
+  const unsubscribe = useOnline.subscribe((online) => {
     if (!online) return
-    leave()
+    unsubscribe()
     act()
   })
 }

@@ -17,7 +17,7 @@ import { WaitingList } from './WaitingList.tsx'
 
 const cache = new QueryClient()
 const outbox = useOutbox.getState
-const onDevice = (): OutboxItem[] =>
+const readStoredQueue = (): OutboxItem[] =>
   JSON.parse(localStorage.getItem('veltora.outbox') ?? '{"queue":[]}').queue
 
 beforeEach(() => {
@@ -49,16 +49,16 @@ const anItem = (id: string, shopId = 'shop', userId: string | null = 'bilal'): N
   byOwner: false,
   label: id,
 })
-const wait = (...item: Parameters<typeof anItem>) => outbox().enqueue(anItem(...item))
+const queueItem = (...item: Parameters<typeof anItem>) => outbox().enqueue(anItem(...item))
 /** Tells the tabs that one of them has written. */
-const hear = () => window.dispatchEvent(new StorageEvent('storage', { key: 'veltora.outbox' }))
+const notifyTabs = () => window.dispatchEvent(new StorageEvent('storage', { key: 'veltora.outbox' }))
 
 test('a write without a connection waits on the device under the key it was sent with', async () => {
   const requests = mockServer({}, dropConnection)
   const answer = await openForm().save(tea(500))
   const key = requests[0]!.headers['Idempotency-Key']
   expect(isQueued(answer) && answer.id).toBe(key)
-  expect(onDevice()).toMatchObject([
+  expect(readStoredQueue()).toMatchObject([
     {
       id: key,
       method: 'POST',
@@ -78,13 +78,13 @@ test('what was saved just before the sign-out waits for the next one when its ac
     },
   })
   await openForm().save(tea(500))
-  expect(onDevice()).toMatchObject([{ body: tea(500), shopId: 'shop', userId: 'bilal', error: null }])
+  expect(readStoredQueue()).toMatchObject([{ body: tea(500), shopId: 'shop', userId: 'bilal', error: null }])
 })
 
 test('what the owner approved with his PIN does not wait: the PIN stays off the device', async () => {
   mockServer({}, dropConnection)
-  const approved = { ...tea(500), approval_pin: '9876' }
-  await expect(openForm().save(approved)).rejects.toMatchObject({
+  const approvedExpense = { ...tea(500), approval_pin: '9876' }
+  await expect(openForm().save(approvedExpense)).rejects.toMatchObject({
     code: 'offline',
   })
   expect(JSON.stringify(localStorage)).not.toMatch(/\b9876\b/)
@@ -96,9 +96,9 @@ test.each([
 ])('on a device $device, "saved on this phone" is said: $saved', async ({ fullWithout, saved }) => {
   localStorage.setItem('veltora.cache', 'figures')
   const { setItem } = Storage.prototype
-  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, place, text) {
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, storageKey, text) {
     if (fullWithout || this.getItem('veltora.cache')) throw new DOMException('full', 'QuotaExceededError')
-    setItem.call(this, place, text)
+    setItem.call(this, storageKey, text)
   })
   mockServer({}, dropConnection)
   const answer = await openForm()
@@ -121,23 +121,23 @@ test.each([
   { second: 'loses the connection', answer: dropConnection, left: { b: null, c: null } },
   { second: 'finds the sign-in ended', answer: () => refusal(401, 'signed_out'), left: { b: null, c: null } },
 ])('of three writes, the second $second', async ({ answer, left }) => {
-  for (const id of ['a', 'b', 'c']) wait(id)
+  for (const id of ['a', 'b', 'c']) queueItem(id)
   const requests = mockServer({}, (asked) => (['a', 'c'].includes(keyOf(asked) ?? '') ? undefined : answer()))
   await flushOutbox(cache)
-  expect(Object.fromEntries(onDevice().map(({ id, error }) => [id, error]))).toEqual(left)
+  expect(Object.fromEntries(readStoredQueue().map(({ id, error }) => [id, error]))).toEqual(left)
   expect(requests[0]!.headers).toMatchObject({ 'Idempotency-Key': 'a', 'X-Shop-Id': 'shop' })
   expect(Date.parse(requests[0]!.headers['X-Made-At']!)).toBeLessThanOrEqual(Date.now())
   expect(outbox().sending).toBe(false)
 })
 
 test('a refused write goes again only when asked to, and a deleted one never', async () => {
-  for (const id of ['a', 'b', 'c']) wait(id)
+  for (const id of ['a', 'b', 'c']) queueItem(id)
   outbox().setError('a', 'English not_sellable')
   const requests = mockServer({}, () => void outbox().remove('c'))
   await flushOutbox(cache)
   expect(requests.map(keyOf)).toEqual(['b'])
   await sendOutboxItem(cache, { id: 'a' })
-  expect(onDevice()).toEqual([])
+  expect(readStoredQueue()).toEqual([])
 })
 
 test.each<{
@@ -155,7 +155,7 @@ test.each<{
   { who: 'an owner of another shop', user: { id: 'omar' }, shops: ['elsewhere'], goes: 'not' },
   { who: 'an owner, where no maker was noted', maker: null, goes: 'when he says so' },
 ])('a write waits, and $who signs in: it goes $goes', async ({ user, shops, maker = 'bilal', goes }) => {
-  wait('a', 'shop', maker)
+  queueItem('a', 'shop', maker)
   signIn(user, shops)
   const { isOwn, mayDelete } = permissionsFor(outbox().queue[0]!)
   expect(mayDelete).toBe(isOwn || goes !== 'not')
@@ -163,31 +163,31 @@ test.each<{
   await flushOutbox(cache)
   expect(requests).toHaveLength(goes === 'by itself' ? 1 : 0)
   await sendOutboxItem(cache, { id: 'a' })
-  expect(onDevice()).toHaveLength(goes === 'not' ? 1 : 0)
+  expect(readStoredQueue()).toHaveLength(goes === 'not' ? 1 : 0)
   for (const { headers } of requests) {
     expect([headers['X-Shop-Id'], headers['X-Made-By'] ?? null]).toEqual(['shop', maker])
   }
 })
 
 test('a sale that needs the owner takes his PIN along, and keeps it nowhere', async () => {
-  wait('a')
+  queueItem('a')
   const answers = ['pin_required', 'pin_wrong', undefined]
   const requests = mockServer({}, () => {
     const code = answers.shift()
     return code ? refusal(403, code) : undefined
   })
   await flushOutbox(cache)
-  expect(onDevice()).toMatchObject([{ refusal: 'pin_required' }])
+  expect(readStoredQueue()).toMatchObject([{ refusal: 'pin_required' }])
   await sendOutboxItem(cache, { id: 'a', pin: '1111' })
-  expect(onDevice()).toMatchObject([{ refusal: 'pin_wrong', body: tea(50) }])
+  expect(readStoredQueue()).toMatchObject([{ refusal: 'pin_wrong', body: tea(50) }])
   expect(JSON.stringify(localStorage)).not.toMatch(/\b1111\b/)
   await sendOutboxItem(cache, { id: 'a', pin: '8234' })
   expect(requests.map(({ body }) => body.approval_pin)).toEqual([undefined, '1111', '8234'])
-  expect(onDevice()).toEqual([])
+  expect(readStoredQueue()).toEqual([])
 })
 
 test('the waiting list says in the language of its reader why a write was refused', async () => {
-  wait('a')
+  queueItem('a')
   mockServer({}, () => refusal(409, 'not_sellable'))
   await flushOutbox(cache)
   render(
@@ -206,19 +206,19 @@ test('the waiting list says in the language of its reader why a write was refuse
 
 test('two tabs keep each other’s writes, and only one of them sends', async () => {
   const otherTab = (ids: string[], sent: string[] = []) => {
-    const queue = ids.map((id) => ({ ...onDevice()[0], id, at: 1 }))
+    const queue = ids.map((id) => ({ ...readStoredQueue()[0], id, at: 1 }))
     const gone = sent.map((id) => ({ id, goneAt: Date.now() }))
     localStorage.setItem('veltora.outbox', JSON.stringify({ queue, gone }))
   }
-  wait('a')
+  queueItem('a')
   otherTab(['a', 'other'])
-  wait('b')
-  expect(onDevice().map(({ id }) => id)).toEqual(['a', 'other', 'b'])
+  queueItem('b')
+  expect(readStoredQueue().map(({ id }) => id)).toEqual(['a', 'other', 'b'])
 
   // The other tab writes without having seen `b`, which was queued in the same moment. What it has sent stays gone.
   otherTab(['a'], ['other'])
-  hear()
-  expect(onDevice().map(({ id }) => id)).toEqual(['a', 'b'])
+  notifyTabs()
+  expect(readStoredQueue().map(({ id }) => id)).toEqual(['a', 'b'])
   expect(outbox().queue.map(({ id }) => id)).toEqual(['a', 'b'])
 
   // The other tab is sending: this one waits, sends what is left, and reads its lists again for both.
@@ -227,7 +227,7 @@ test('two tabs keep each other’s writes, and only one of them sends', async ()
   localStorage.setItem('veltora.sending', String(Date.now() + 10_000))
   const flush = flushOutbox(cache)
   otherTab(['b'], ['a'])
-  hear()
+  notifyTabs()
   expect(requests).toEqual([])
   localStorage.removeItem('veltora.sending')
   await flush
@@ -242,7 +242,7 @@ test('what is deleted in one tab is gone in all, and nothing else is, whatever h
   }
   const [one, other] = [await openTab(), await openTab()]
   const waiting = () => {
-    hear()
+    notifyTabs()
     const [here, there] = [one, other].map((tab) => tab().queue.map(({ id }) => id))
     expect(here).toEqual(there)
     return here
@@ -271,7 +271,7 @@ test('what is deleted in one tab is gone in all, and nothing else is, whatever h
   // A tab of release 1.0.0 deletes one. It has not seen what was queued here at that moment.
   setClock(16)
   one().enqueue(anItem('bulbs'))
-  const queue = onDevice().filter(({ id }) => id === 'fuel')
+  const queue = readStoredQueue().filter(({ id }) => id === 'fuel')
   localStorage.setItem('veltora.outbox', JSON.stringify({ queue }))
   expect(waiting()).toEqual(['fuel', 'bulbs'])
   vi.useRealTimers()
@@ -283,15 +283,15 @@ test('a power cut brings back what still has to go, and nothing that was sent or
   let answer = () => {}
   vi.doMock('./indexedDb.ts', async (original) => ({
     ...(await original<object>()),
-    writeToDisk: (place: string, entries: [string, unknown][]) => {
-      if (place !== 'veltora.outbox') return
+    writeToIndexedDb: (storageKey: string, entries: [string, unknown][]) => {
+      if (storageKey !== 'veltora.outbox') return
       for (const [id, value] of entries) value === null ? disk.delete(id) : disk.set(id, value)
     },
-    readFromDisk: async (place: string) =>
-      place !== 'veltora.outbox'
+    readFromIndexedDb: async (storageKey: string) =>
+      storageKey !== 'veltora.outbox'
         ? []
-        : new Promise((take) => {
-            answer = () => take([...disk.values()])
+        : new Promise((resolve) => {
+            answer = () => resolve([...disk.values()])
           }),
   }))
   const start = async () => {
@@ -304,12 +304,12 @@ test('a power cut brings back what still has to go, and nothing that was sent or
   const keep = (id: string) => before.enqueue(anItem(id))
 
   for (const id of ['deleted', 'waits']) keep(id)
-  const late = localStorage.getItem('veltora.outbox')!
+  const oldRecord = localStorage.getItem('veltora.outbox')!
   before.remove('deleted')
   for (const id of ['new', 'newest']) keep(id)
-  localStorage.setItem('veltora.outbox', late)
+  localStorage.setItem('veltora.outbox', oldRecord)
   // As release 1.0.0 has them on the disk.
-  const [first] = JSON.parse(late).queue
+  const [first] = JSON.parse(oldRecord).queue
   const { at, ...earlier } = first
   disk.set('deleted', { id: 'deleted', goneAt: at + 1 })
   disk.set('before the update', {
@@ -325,7 +325,7 @@ test('a power cut brings back what still has to go, and nothing that was sent or
   answer()
   await sending
   expect(requests.map(keyOf)).toEqual(['waits', 'before the update', 'new', 'newest'])
-  expect(onDevice()).toEqual([])
+  expect(readStoredQueue()).toEqual([])
   vi.doUnmock('./indexedDb.ts')
   vi.resetModules()
 })
@@ -334,29 +334,29 @@ test('the banner tells each state once, however often it tries to send, and ever
   switchLanguage('en')
   vi.useFakeTimers()
   mockServer({}, dropConnection)
-  const heard: string[] = []
+  const announcements: string[] = []
   vi.spyOn(createLiveRegion(), 'replaceChildren').mockImplementation((...words) => {
-    heard.push(...words.map((one) => (one as Element).textContent.split(' ')[0]!))
+    announcements.push(...words.map((one) => (one as Element).textContent.split(' ')[0]!))
   })
   const after = async (change: () => void) => {
     act(change)
     await act(() => vi.advanceTimersByTimeAsync(300))
-    return heard.splice(0)
+    return announcements.splice(0)
   }
   setOnline(false)
   render(<OfflineBanner />, {
     wrapper: ({ children }) => <QueryClientProvider client={cache}>{children}</QueryClientProvider>,
   })
   expect(await after(() => {})).toEqual(['No'])
-  expect(await after(() => void wait('first'))).toEqual(['Saved'])
-  expect(await after(() => void wait('second'))).toEqual(['Saved'])
+  expect(await after(() => void queueItem('first'))).toEqual(['Saved'])
+  expect(await after(() => void queueItem('second'))).toEqual(['Saved'])
   expect(await after(() => vi.advanceTimersByTime(7_000))).toEqual([])
   vi.useRealTimers()
 })
 
 test('the next one at the till reads nothing of what the last one had waiting', async () => {
   useLateResults.setState({ news: [] })
-  wait('a')
+  queueItem('a')
   mockServer({}, () => void signIn({ id: 'usman' }))
   await flushOutbox(cache)
   expect(useLateResults.getState().news).toEqual([])

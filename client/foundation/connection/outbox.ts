@@ -32,8 +32,8 @@ export interface OutboxItem {
   refusal?: string | undefined
 }
 
-type Refused = Pick<OutboxItem, 'errorUr' | 'refusal'>
-export type NewOutboxItem = Omit<OutboxItem, 'method' | 'createdAt' | 'error' | keyof Refused>
+type RefusalFields = Pick<OutboxItem, 'errorUr' | 'refusal'>
+export type NewOutboxItem = Omit<OutboxItem, 'method' | 'createdAt' | 'error' | keyof RefusalFields>
 
 /** Whether a sale was refused because it needs the owner's PIN. */
 export const needsPin = ({ refusal }: OutboxItem) => refusal === 'pin_required' || refusal === 'pin_wrong'
@@ -50,25 +50,25 @@ interface Outbox {
    * entry.
    */
   requeueAsNew: (id: string) => string
-  setError: (id: string, error: string | null, refused?: Refused) => void
+  setError: (id: string, error: string | null, refused?: RefusalFields) => void
   setSending: (sending: boolean) => void
 }
 
 /** A write that was sent or deleted. */
-interface Gone {
+interface RemovedWrite {
   id: string
   goneAt: number
 }
 
-interface Written {
+interface StoredOutbox {
   /** `at`: when the write was added to this list. */
   queue: (OutboxItem & { at?: number })[]
-  gone: Gone[]
+  gone: RemovedWrite[]
 }
 
-const list = createPersistentList<OutboxItem, Written>('veltora.outbox', {
-  read(written, before) {
-    const { queue, gone } = fromEarlier(written, before)
+const storedList = createPersistentList<OutboxItem, StoredOutbox>('veltora.outbox', {
+  read(storedOutbox, previousEntries) {
+    const { queue, gone } = convertOldOutbox(storedOutbox, previousEntries)
     return {
       begun: 0,
       entries: [
@@ -88,58 +88,60 @@ const list = createPersistentList<OutboxItem, Written>('veltora.outbox', {
 })
 
 /** Converts an outbox that release 1.0.0 has saved. A tab of that release can stay open for weeks. */
-function fromEarlier(
-  written: Written | Pick<Written, 'queue'> | OutboxItem | Gone,
-  before: ListEntry<OutboxItem>[],
-): Written {
-  if ('gone' in written) return written
-  if ('goneAt' in written) return { queue: [], gone: [written] }
-  if ('id' in written) return { queue: [written], gone: [] }
-  const left = new Set(written.queue.map(({ id }) => id))
+function convertOldOutbox(
+  storedOutbox: StoredOutbox | Pick<StoredOutbox, 'queue'> | OutboxItem | RemovedWrite,
+  previousEntries: ListEntry<OutboxItem>[],
+): StoredOutbox {
+  if ('gone' in storedOutbox) return storedOutbox
+  if ('goneAt' in storedOutbox) return { queue: [], gone: [storedOutbox] }
+  if ('id' in storedOutbox) return { queue: [storedOutbox], gone: [] }
+  const remainingIds = new Set(storedOutbox.queue.map(({ id }) => id))
   // A tab of release 1.0.0 removes a write from its list after sending or deleting it. It may not know the writes of the last two
   // seconds yet, so don't count these as removed.
-  const gone = before.filter(({ id, at, value }) => value && !left.has(id) && at < Date.now() - 2_000)
-  return { ...written, gone: gone.map(({ id, at }) => ({ id, goneAt: at + 1 })) }
+  const removedEntries = previousEntries.filter(
+    ({ id, at, value }) => value && !remainingIds.has(id) && at < Date.now() - 2_000,
+  )
+  return { ...storedOutbox, gone: removedEntries.map(({ id, at }) => ({ id, goneAt: at + 1 })) }
 }
 
 /**
  * Resolves when the writes that a power cut removed from local storage are restored, but after ten seconds at the latest. Nothing
  * is sent before that.
  */
-export const outboxRestored = withTimeout(10, list.joined)
+export const outboxRestored = withTimeout(10, storedList.joined)
 
 let lastQueuedId: string | undefined
 
 /** The waiting writes of this device. */
 export const useOutbox = create<Outbox>()((set) => ({
-  queue: list.values(),
+  queue: storedList.values(),
   sending: false,
   lastQueuedAt: null,
 
   enqueue(item) {
     const now = new Date()
-    const waiting: OutboxItem = { ...item, method: 'POST', createdAt: now.toISOString(), error: null }
-    const isKept = list.change(item.id, () => waiting)
-    if (isKept) {
+    const queuedItem: OutboxItem = { ...item, method: 'POST', createdAt: now.toISOString(), error: null }
+    const isStored = storedList.change(item.id, () => queuedItem)
+    if (isStored) {
       lastQueuedId = item.id
       set({ lastQueuedAt: now.getTime() })
-    } else list.change(item.id, () => null)
-    return isKept
+    } else storedList.change(item.id, () => null)
+    return isStored
   },
   remove(id) {
-    list.change(id, () => null)
+    storedList.change(id, () => null)
     // This hides the message that the write was queued.
     if (id === lastQueuedId) set({ lastQueuedAt: null })
   },
   requeueAsNew(id) {
-    const other = newUuid()
-    const item = list.values().find((waiting) => waiting.id === id)
-    if (item) list.change(other, () => ({ ...item, id: other, isTypedAnew: false, error: null }))
-    list.change(id, () => null)
-    return other
+    const newId = newUuid()
+    const item = storedList.values().find((candidate) => candidate.id === id)
+    if (item) storedList.change(newId, () => ({ ...item, id: newId, isTypedAnew: false, error: null }))
+    storedList.change(id, () => null)
+    return newId
   },
   setError: (id, error, { errorUr, refusal } = {}) =>
-    void list.change(id, (item) => item && { ...item, error, errorUr, refusal }),
+    void storedList.change(id, (item) => item && { ...item, error, errorUr, refusal }),
   setSending: (sending) => set({ sending }),
 }))
-list.follow(() => useOutbox.setState({ queue: list.values() }))
+storedList.follow(() => useOutbox.setState({ queue: storedList.values() }))

@@ -3,15 +3,15 @@ import { useMemo } from 'react'
 import { pageSize } from '../../../contract/pagination.ts'
 import type { AnswerAt, KnownPath } from '../../../contract/paths.ts'
 import { shopKey } from './queries.ts'
-import { sendRequest } from './requests.ts'
+import { sendUntypedRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
 type AnyRow = { id: string } | { entry_id: string }
-type Part = AnyRow[] | { rows: AnyRow[] }
+type Page = AnyRow[] | { rows: AnyRow[] }
 type RowOf<Answer> = Answer extends (infer Row)[] | { rows: (infer Row)[] } ? Row : never
 
 /** Loads the rows that are still on the server. */
-export interface More {
+export interface NextPage {
   load: () => unknown
   /** The next rows are being loaded. */
   isBusy: boolean
@@ -28,12 +28,12 @@ export function usePaginatedList<Path extends string>(
   { search = false } = {},
 ) {
   const shop = useSession(shopKey)
-  const read = async ({ pageParam: before }: { pageParam: string }) => {
-    const next = before && `${path!.includes('?') ? '&' : '?'}before=${before}`
-    const part = await sendRequest<Part>('GET', path + next, undefined, {
+  const read = async ({ pageParam: lastId }: { pageParam: string }) => {
+    const pageQuery = lastId && `${path!.includes('?') ? '&' : '?'}before=${lastId}`
+    const page = await sendUntypedRequest<Page>('GET', path + pageQuery, undefined, {
       shopId: shop === 'none' ? null : shop,
     })
-    return Array.isArray(part) ? part : part.rows
+    return Array.isArray(page) ? page : page.rows
   }
   const { data, error, refetch, hasNextPage, fetchNextPage, fetchStatus, isPlaceholderData } =
     useInfiniteQuery({
@@ -42,11 +42,12 @@ export function usePaginatedList<Path extends string>(
       queryFn: path === null ? skipToken : read,
       initialPageParam: '',
       getNextPageParam: (rows: AnyRow[]) => (rows.length < pageSize ? undefined : idOf(rows.at(-1)!)),
-      placeholderData: (last, from) => (search && from?.queryKey[0] === shop ? last : undefined),
+      placeholderData: (previousData, previousQuery) =>
+        search && previousQuery?.queryKey[0] === shop ? previousData : undefined,
       ...(search && { gcTime: 60_000, meta: { isTransient: true } }),
     })
   const rows = useMemo(() => data?.pages.flat() as RowOf<AnswerAt<'GET', Path>>[] | undefined, [data])
-  const more: More | undefined =
+  const more: NextPage | undefined =
     hasNextPage && !isPlaceholderData
       ? // After an error, load the whole list again, because its last row may have been deleted.
         { load: error ? refetch : fetchNextPage, isBusy: fetchStatus !== 'idle', error }

@@ -1,5 +1,10 @@
-import { readFromDisk, replaceOnDisk, writeToDisk } from './indexedDb.ts'
-import { onStorageChange, readRecord, readText, writeRecord } from './localStorage.ts'
+import { readFromIndexedDb, replaceOnDisk, writeToIndexedDb } from './indexedDb.ts'
+import {
+  onStorageChange,
+  readFromLocalStorage,
+  readTextFromLocalStorage,
+  writeToLocalStorage,
+} from './localStorage.ts'
 
 /*
  * A list that exists only on this device, such as the outbox or a running stock count. Each tab has a copy of the list. Two more
@@ -16,119 +21,132 @@ export interface ListEntry<Value> {
   value: Value | null
 }
 
-interface Kept<Value> {
+interface EntryList<Value> {
   /** When the list was last cleared. Copies from before that time are ignored. */
   begun: number
   entries: ListEntry<Value>[]
 }
 
 /** Converts between the list and its stored format. */
-interface Form<Value, Written> {
-  read: (written: Written, before: ListEntry<Value>[]) => Kept<Value>
-  write: (kept: Kept<Value>) => Written
+interface StorageFormat<Value, Stored> {
+  read: (storedData: Stored, previousEntries: ListEntry<Value>[]) => EntryList<Value>
+  write: (list: EntryList<Value>) => Stored
 }
 
 /** How long a deleted entry stays in the list, in milliseconds. After that time, no copy of the list contains its old value. */
-const month = 30 * 24 * 3_600_000
+const deletedEntryLifetimeMs = 30 * 24 * 3_600_000
 
 /** Merges copies of the list. Entries that the first copy lacks come last. */
-function join<Value>(...lists: Kept<Value>[]): Kept<Value> {
+function mergeLists<Value>(...lists: EntryList<Value>[]): EntryList<Value> {
   const begun = Math.max(...lists.map((list) => list.begun))
-  const all = new Map<string, ListEntry<Value>>()
+  const entriesById = new Map<string, ListEntry<Value>>()
   for (const entry of lists.flatMap((list) => (list.begun === begun ? list.entries : []))) {
-    const known = all.get(entry.id)
-    if (!known || entry.at > known.at) all.set(entry.id, entry)
+    const existingEntry = entriesById.get(entry.id)
+    if (!existingEntry || entry.at > existingEntry.at) entriesById.set(entry.id, entry)
   }
-  return { begun, entries: [...all.values()] }
+  return { begun, entries: [...entriesById.values()] }
 }
 
-export function createPersistentList<Value, Written extends object>(
+export function createPersistentList<Value, Stored extends object>(
   listKey: string,
-  { read, write }: Form<Value, Written>,
+  { read, write }: StorageFormat<Value, Stored>,
 ) {
-  function readKept(before: ListEntry<Value>[]): Kept<Value> {
-    const kept = readRecord<Written>(listKey)
-    return kept ? read(kept, before) : { begun: 0, entries: [] }
+  function readStored(previousEntries: ListEntry<Value>[]): EntryList<Value> {
+    const storedData = readFromLocalStorage<Stored>(listKey)
+    return storedData ? read(storedData, previousEntries) : { begun: 0, entries: [] }
   }
-  let known = readKept([])
+  let currentList = readStored([])
   /** The text that was last read from or written to local storage. */
-  let written = readText(listKey)
-  let values = valuesOf(known)
-  const hearers = new Set<() => void>()
+  let storedText = readTextFromLocalStorage(listKey)
+  let values = valuesOf(currentList)
+  const listeners = new Set<() => void>()
 
-  function know(next: Kept<Value>) {
-    known = next
-    values = valuesOf(known)
-    for (const hear of hearers) hear()
+  function setList(newList: EntryList<Value>) {
+    currentList = newList
+    values = valuesOf(currentList)
+    for (const listener of listeners) listener()
   }
   /** Saves the list on the device. Returns false if the device had no room. */
-  function keep() {
-    const isKept = writeRecord(listKey, write(known))
-    written = readText(listKey)
-    return isKept
+  function writeList() {
+    const isStored = writeToLocalStorage(listKey, write(currentList))
+    storedText = readTextFromLocalStorage(listKey)
+    return isStored
   }
-  function takeIn(saved: Kept<Value>[] = []) {
-    const kept = readKept(known.entries)
-    know(join(kept, known, ...saved))
+  function mergeCopies(diskCopies: EntryList<Value>[] = []) {
+    const storedList = readStored(currentList.entries)
+    setList(mergeLists(storedList, currentList, ...diskCopies))
     // Write only if local storage lacks an entry. An unnecessary write could overwrite what another tab is writing at the same
     // time.
-    const isLacking = known.entries.some((entry, index) => entry !== kept.entries[index])
-    if (isLacking || known.begun !== kept.begun) keep()
+    const isIncomplete = currentList.entries.some((entry, index) => entry !== storedList.entries[index])
+    if (isIncomplete || currentList.begun !== storedList.begun) writeList()
   }
-  async function joinWithDisk() {
-    const saved = (await readFromDisk<Written>(listKey)).map((one) => read(one, []))
-    takeIn(saved.sort((one, other) => (one.entries[0]?.at ?? 0) - (other.entries[0]?.at ?? 0)))
-    const old = known.entries.filter(({ at, value }) => !value && at < Date.now() - month)
-    if (!old.length) return
-    know({ ...known, entries: known.entries.filter((entry) => !old.includes(entry)) })
-    keep()
-    writeToDisk(
+  async function mergeWithDisk() {
+    const diskCopies = (await readFromIndexedDb<Stored>(listKey)).map((copy) => read(copy, []))
+    mergeCopies(
+      diskCopies.sort((copy, otherCopy) => (copy.entries[0]?.at ?? 0) - (otherCopy.entries[0]?.at ?? 0)),
+    )
+    const expiredEntries = currentList.entries.filter(
+      ({ at, value }) => !value && at < Date.now() - deletedEntryLifetimeMs,
+    )
+    if (!expiredEntries.length) return
+    setList({
+      ...currentList,
+      entries: currentList.entries.filter((entry) => !expiredEntries.includes(entry)),
+    })
+    writeList()
+    writeToIndexedDb(
       listKey,
-      old.map(({ id }) => [id, null]),
+      expiredEntries.map(({ id }) => [id, null]),
     )
   }
   /** Returns the newest list. Merging is slow on a cheap phone, so this merges only if another tab has changed the list. */
-  const latest = () => (readText(listKey) === written ? known : join(readKept(known.entries), known))
+  const readLatest = () =>
+    readTextFromLocalStorage(listKey) === storedText
+      ? currentList
+      : mergeLists(readStored(currentList.entries), currentList)
 
   return {
     values: () => values,
     /**
-     * Adds, changes or deletes an entry. `to` gets the present value and returns the new one. `null` means that there is no
+     * Adds, changes or deletes an entry. `update` gets the present value and returns the new one. `null` means that there is no
      * entry. Returns false if the device has no room.
      */
-    change(id: string, to: (value: Value | null) => Value | null, at = Date.now()) {
-      const { begun, entries } = latest()
-      const before = entries.find((one) => one.id === id)
-      const value = to(before?.value ?? null)
-      if (!value && !before?.value) return true
+    change(id: string, update: (value: Value | null) => Value | null, at = Date.now()) {
+      const { begun, entries } = readLatest()
+      const previousEntry = entries.find((candidate) => candidate.id === id)
+      const value = update(previousEntry?.value ?? null)
+      if (!value && !previousEntry?.value) return true
       // The time must be later than that of the old version, even if the clock was set back. Otherwise merging would restore the
       // old version.
-      const since = value && before?.value ? before.at : Math.max(at, (before?.at ?? 0) + 1)
-      const entry = { id, at: since, value }
-      writeToDisk(listKey, [[id, write({ begun, entries: [entry] })]])
-      const next = before ? entries.map((one) => (one === before ? entry : one)) : [...entries, entry]
-      know({ begun, entries: next })
-      return keep()
+      const changedAt =
+        value && previousEntry?.value ? previousEntry.at : Math.max(at, (previousEntry?.at ?? 0) + 1)
+      const entry = { id, at: changedAt, value }
+      writeToIndexedDb(listKey, [[id, write({ begun, entries: [entry] })]])
+      const newEntries = previousEntry
+        ? entries.map((candidate) => (candidate === previousEntry ? entry : candidate))
+        : [...entries, entry]
+      setList({ begun, entries: newEntries })
+      return writeList()
     },
     clear() {
-      const { begun } = latest()
-      know({ begun: Math.max(Date.now(), begun + 1), entries: [] })
-      keep()
-      replaceOnDisk(listKey, 'begun', write(known))
+      const { begun } = readLatest()
+      setList({ begun: Math.max(Date.now(), begun + 1), entries: [] })
+      writeList()
+      replaceOnDisk(listKey, 'begun', write(currentList))
     },
-    /** Calls `hear` after each change, in this tab or another. Returns a function that removes the listener. */
-    follow(hear: () => void) {
-      hearers.add(hear)
-      const leave = onStorageChange(listKey, () => takeIn())
+    /** Calls `listener` after each change, in this tab or another. Returns a function that removes the listener. */
+    follow(listener: () => void) {
+      listeners.add(listener)
+      const unsubscribe = onStorageChange(listKey, () => mergeCopies())
       return () => {
-        hearers.delete(hear)
-        leave()
+        listeners.delete(listener)
+        unsubscribe()
       }
     },
     /** Resolves when the entries that a power cut removed from local storage are restored from IndexedDB. */
-    joined: joinWithDisk(),
+    joined: mergeWithDisk(),
   }
 }
 
-const valuesOf = <Value>({ entries }: Kept<Value>) =>
+const valuesOf = <Value>({ entries }: EntryList<Value>) =>
   entries.map(({ value }) => value).filter((value) => value !== null)

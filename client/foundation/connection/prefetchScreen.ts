@@ -1,33 +1,33 @@
 import { localDate } from '../format/dates.ts'
-import { readRecord, writeRecord } from './localStorage.ts'
+import { readFromLocalStorage, writeToLocalStorage } from './localStorage.ts'
 import { activeShopKey, prefetch } from './queries.ts'
 import { queryCache } from './queryCache.ts'
 
 /* Remembers which data each screen reads. At the next visit, the data is requested while the page's scripts are still loading. */
 
-const place = 'veltora.firstReads'
-const mostAddresses = 12
+const storageKey = 'veltora.firstReads'
+const maxScreens = 12
 /** Replaces today's date in the saved paths, because the next visit may be on another day. */
-const today = '{today}'
+const todayPlaceholder = '{today}'
 
-type FirstReads = Record<string, string[]>
+type ReadsByScreen = Record<string, string[]>
 
-export function prefetchScreen(address: string) {
-  for (const path of readRecord<FirstReads>(place)?.[address] ?? [])
-    void prefetch(path.replaceAll(today, localDate()))
+export function prefetchScreen(screenPath: string) {
+  for (const path of readFromLocalStorage<ReadsByScreen>(storageKey)?.[screenPath] ?? [])
+    void prefetch(path.replaceAll(todayPlaceholder, localDate()))
 }
 
 /** Saves which paths the present screen has read, so that `prefetchScreen` can request them at the next visit. */
-export function rememberScreenReads(address: string) {
+export function rememberScreenReads(screenPath: string) {
   const paths = queryCache
     .getQueryCache()
     .findAll({ queryKey: [activeShopKey()], type: 'active', stale: false })
-    .flatMap(({ queryKey: [, path, ...more], meta }) =>
-      typeof path === 'string' && !more.length && !meta?.isTransient && !meta?.nullIfMissing
-        ? [path.replaceAll(localDate(), today)]
+    .flatMap(({ queryKey: [, path, ...otherKeys], meta }) =>
+      typeof path === 'string' && !otherKeys.length && !meta?.isTransient && !meta?.nullIfMissing
+        ? [path.replaceAll(localDate(), todayPlaceholder)]
         : [],
     )
-  const { [address]: _, ...others } = readRecord<FirstReads>(place) ?? {}
-  const latest = Object.entries(others).slice(0, mostAddresses - 1)
-  writeRecord(place, { [address]: paths, ...Object.fromEntries(latest) })
+  const { [screenPath]: _, ...otherScreens } = readFromLocalStorage<ReadsByScreen>(storageKey) ?? {}
+  const latestScreens = Object.entries(otherScreens).slice(0, maxScreens - 1)
+  writeToLocalStorage(storageKey, { [screenPath]: paths, ...Object.fromEntries(latestScreens) })
 }

@@ -5,9 +5,9 @@ import { aParty } from '../../testing/records.ts'
 import { mockServer, refusal, signIn } from '../../testing/server.ts'
 import { createLiveRegion } from '../text/screenReader.ts'
 import { sendFile } from './files.ts'
-import { savedAnswersKey, writeRecord } from './localStorage.ts'
+import { cachedAnswersKey, writeToLocalStorage } from './localStorage.ts'
 import { setOnline } from './online.ts'
-import { queryString, refreshShop, useShopQuery, waitForRefresh } from './queries.ts'
+import { queryString, refreshShopData, useShopQuery, waitForRefresh } from './queries.ts'
 import { cachePersister, queryCache } from './queryCache.ts'
 import { apiPatch, apiPost, apiRequest } from './requests.ts'
 import { useSession } from './session.ts'
@@ -16,7 +16,7 @@ const wrapper = ({ children }: { children: React.ReactNode }) => (
   <QueryClientProvider client={queryCache}>{children}</QueryClientProvider>
 )
 const { id } = aParty()
-const saved = () => localStorage.getItem(savedAnswersKey)
+const saved = () => localStorage.getItem(cachedAnswersKey)
 
 beforeEach(() => signIn())
 afterEach(() => {
@@ -66,16 +66,16 @@ test.each([
   mockServer(isRefused ? { 'DELETE /parties/:id': refusal(409, 'party_balance_open') } : {})
   const region = createLiveRegion()
   region.replaceChildren()
-  const said: (string | null)[] = []
-  const ear = new MutationObserver(() => said.push(region.textContent))
-  ear.observe(region, { childList: true })
+  const announcements: (string | null)[] = []
+  const observer = new MutationObserver(() => announcements.push(region.textContent))
+  observer.observe(region, { childList: true })
   for (const write of send) {
     await write().catch(() => {})
     await waitForRefresh()
   }
-  await new Promise((later) => setTimeout(later, 500))
-  ear.disconnect()
-  expect(said).toEqual(heard ? [heard] : [])
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  observer.disconnect()
+  expect(announcements).toEqual(heard ? [heard] : [])
 })
 
 test('another period or filter never shows the figures of the last', async () => {
@@ -109,7 +109,7 @@ test.each([
     setTimeout(() => window.dispatchEvent(new Event('pageshow')), after - 1_000)
   }
   const done = vi.fn()
-  void refreshShop().then(done)
+  void refreshShopData().then(done)
   await vi.advanceTimersByTimeAsync(after - 100)
   expect(done).not.toHaveBeenCalled()
   await vi.advanceTimersByTimeAsync(200)
@@ -118,8 +118,8 @@ test.each([
 
 test('a list that was asked for before something was saved, and comes after it, is read once more', async () => {
   const names = ['Sajid']
-  let arrive = () => {}
-  let slow = new Promise<void>((done) => (arrive = done))
+  let sendAnswer = () => {}
+  let slow = new Promise<void>((done) => (sendAnswer = done))
   const requests = mockServer({
     'GET /parties': async () => {
       const answer = names.map((name) => aParty({ name }))
@@ -135,18 +135,18 @@ test('a list that was asked for before something was saved, and comes after it, 
   const { result, unmount } = open()
   await waitFor(() => expect(requests).toHaveLength(1))
   await apiPost(parties, newParty)
-  arrive()
+  sendAnswer()
   await waitFor(() => expect(result.current).toEqual(['Sajid', 'Ali']))
 
   // The same while its screen is left.
-  slow = new Promise<void>((done) => (arrive = done))
-  void refreshShop()
+  slow = new Promise<void>((done) => (sendAnswer = done))
+  void refreshShopData()
   unmount()
   await apiPost(parties, { ...newParty, name: 'Zain' })
   const told = vi.fn()
   void waitForRefresh().then(told)
   await waitFor(() => expect(told).toHaveBeenCalled())
-  arrive()
+  sendAnswer()
   await waitFor(() => expect(queryCache.isFetching()).toBe(0))
   const again = open()
   await waitFor(() => expect(again.result.current).toEqual(['Sajid', 'Ali', 'Zain']))
@@ -172,7 +172,7 @@ test.each([
   const sizes = { audit: 2_000_000, ledger: 60_000, dashboard: 10_000, [parties]: 80_000 }
   for (const [name, size] of Object.entries(sizes)) queryCache.setQueryData(['shop', name], 'x'.repeat(size))
   cachePersister.save()
-  expect(writeRecord('waiting', 'x'.repeat(waiting))).toBe(true)
+  expect(writeToLocalStorage('waiting', 'x'.repeat(waiting))).toBe(true)
   queryCache.clear()
   cachePersister.restore()
   expect(
@@ -186,7 +186,7 @@ test.each([
 test('a new release doesn’t show what an older one has kept', () => {
   queryCache.setQueryData(['shop', 'purchases'], [{ no: 'PUR-1' }])
   cachePersister.save()
-  localStorage.setItem(savedAnswersKey, saved()!.replace('queryCache', 'queryCache-of-yesterday'))
+  localStorage.setItem(cachedAnswersKey, saved()!.replace('queryCache', 'queryCache-of-yesterday'))
   queryCache.clear()
   cachePersister.restore()
   expect([queryCache.getQueryCache().getAll(), saved()]).toEqual([[], null])

@@ -15,30 +15,31 @@ import { useTradeLines } from './session.ts'
 /* Reads and writes that several subjects share, so that their screens share the cached answers, too. */
 
 // Cache the catalogue for longer: it rarely changes, and every form for a unit needs all of it.
-const catalogue = { staleTime: 5 * 60_000 }
+const catalogueOptions = { staleTime: 5 * 60_000 }
 
 export const useBrandsQuery = (category = '') =>
-  useShopQuery(`/api/v1/catalogue/brands${queryString({ category })}`, catalogue)
+  useShopQuery(`/api/v1/catalogue/brands${queryString({ category })}`, catalogueOptions)
 
 /** Reads nothing without a brand or a search text. */
 export const useModelsQuery = (brandId = '', q = '', category = '') =>
   useShopQuery(
     brandId || q ? `/api/v1/catalogue/models${queryString({ brand_id: brandId, q, category })}` : null,
-    { ...catalogue, search: Boolean(q) },
+    { ...catalogueOptions, search: Boolean(q) },
   )
-export const useStoragesQuery = () => useShopQuery('/api/v1/catalogue/storages', catalogue)
-export const useColoursQuery = () => useShopQuery('/api/v1/catalogue/colours', catalogue)
+export const useStoragesQuery = () => useShopQuery('/api/v1/catalogue/storages', catalogueOptions)
+export const useColoursQuery = () => useShopQuery('/api/v1/catalogue/colours', catalogueOptions)
 
 /** Functions that change the catalogue. Each resolves when the lists on the screen are up to date. */
 export const catalogueEdits = {
   add: (kind: CatalogueKind, body: BodyAt<'POST', `/api/v1/catalogue/${CatalogueKind}`>) =>
-    done(apiPost(`/api/v1/catalogue/${kind}`, body)),
+    waitUntilRefreshed(apiPost(`/api/v1/catalogue/${kind}`, body)),
   rename: (kind: CatalogueKind, id: string, body: { name: string; gigabytes?: number }) =>
-    done(apiPatch(`/api/v1/catalogue/${kind}/${id}`, body)),
-  remove: (kind: CatalogueKind, id: string) => done(apiRequest('DELETE', `/api/v1/catalogue/${kind}/${id}`)),
+    waitUntilRefreshed(apiPatch(`/api/v1/catalogue/${kind}/${id}`, body)),
+  remove: (kind: CatalogueKind, id: string) =>
+    waitUntilRefreshed(apiRequest('DELETE', `/api/v1/catalogue/${kind}/${id}`)),
 }
 
-async function done<Answer>(edit: Promise<Answer>) {
+async function waitUntilRefreshed<Answer>(edit: Promise<Answer>) {
   const answer = await edit
   await waitForRefresh()
   return answer
@@ -68,20 +69,20 @@ export const usePartyQuery = (id?: string | null, options = {}) =>
 export function useFreshParty(id: string | null) {
   const { data, isFetchedAfterMount, fetchStatus, error, refetch } = usePartyQuery(id, { staleTime: 0 })
   // Once the form is shown, don't hide it when the party is read again.
-  const [isThere, setThere] = useState(false)
-  if (!isThere && data && (isFetchedAfterMount || fetchStatus === 'paused')) setThere(true)
-  return { party: isThere ? data : undefined, error, refetch }
+  const [isReady, setReady] = useState(false)
+  if (!isReady && data && (isFetchedAfterMount || fetchStatus === 'paused')) setReady(true)
+  return { party: isReady ? data : undefined, error, refetch }
 }
 
 /** The goods on hand, for one category of units or for everything. */
-export const useStockStatusQuery = (category: DeviceCategory | '' = '', on = true) =>
-  useShopQuery(on ? `/api/v1/devices/stock-status${queryString({ category })}` : null)
+export const useStockStatusQuery = (category: DeviceCategory | '' = '', isEnabled = true) =>
+  useShopQuery(isEnabled ? `/api/v1/devices/stock-status${queryString({ category })}` : null)
 
 /** Whether the shop sells these goods, or still has some of them in stock. `undefined`: this isn't known yet. */
 export function useHasGoods(line: 'devices' | 'accessories'): boolean | undefined {
-  const trades = useTradeLines()[line]
-  const { data, isLoading } = useStockStatusQuery('', !trades)
-  if (trades) return true
+  const sellsGoods = useTradeLines()[line]
+  const { data, isLoading } = useStockStatusQuery('', !sellsGoods)
+  if (sellsGoods) return true
   return isLoading ? undefined : Boolean(data?.[line === 'devices' ? 'units' : 'items'].on_hand)
 }
 
@@ -92,10 +93,11 @@ export const useDeviceQuery = (id?: string | null) => useShopQuery(id ? `/api/v1
 export const useCashAccountsQuery = () => useShopQuery('/api/v1/ledger/accounts')
 
 /** The account that is used unless the user chooses another one. */
-export const mainAccount = (accounts: CashAccount[] | undefined) =>
+export const findDefaultAccount = (accounts: CashAccount[] | undefined) =>
   accounts?.find(({ is_default }) => is_default) ?? accounts?.[0]
 export const useDashboardQuery = () => useShopQuery('/api/v1/reports/dashboard')
 export const useDayReportQuery = ({ from, to }: { from: Day; to: Day }) =>
   useShopQuery(`/api/v1/reports/day${queryString({ date_from: from, date_to: to })}`)
-export const useTallyAccessQuery = (on = true) => useShopQuery(on ? '/api/v1/staff-access/stock_tally' : null)
+export const useTallyAccessQuery = (isEnabled = true) =>
+  useShopQuery(isEnabled ? '/api/v1/staff-access/stock_tally' : null)
 export const useAiStatusQuery = () => useShopQuery('/api/v1/ai/status')

@@ -3,7 +3,7 @@ import { Me } from '../../../contract/users/users.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { mockServer, signIn } from '../../testing/server.ts'
 import { queryCache } from './queryCache.ts'
-import { keepMeFresh } from './refreshMe.ts'
+import { autoRefreshMe } from './refreshMe.ts'
 import { useSession } from './session.ts'
 
 test('who was made a manager has his new screens when he opens his phone', async () => {
@@ -12,7 +12,7 @@ test('who was made a manager has his new screens when he opens his phone', async
   const answer = (role: Me['user']['role']) => aRecord(Me, { ...me!, user: { ...me!.user, role } })
   const answers = { 'GET /me': answer('salesman') }
   mockServer(answers)
-  keepMeFresh()
+  autoRefreshMe()
   await vi.waitFor(() => expect(useSession.getState().me).not.toBe(me))
   queryCache.setQueryData(['shop', '/api/v1/devices'], [{ id: 'a15' }])
   answers['GET /me'] = answer('manager')

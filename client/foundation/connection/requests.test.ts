@@ -9,7 +9,7 @@ import {
   signIn,
 } from '../../testing/server.ts'
 import { sendEntry } from './entries.ts'
-import { fileBlobUrl, uploadFile } from './files.ts'
+import { loadFileUrl, uploadFile } from './files.ts'
 import { isOnline, setOnline } from './online.ts'
 import { apiGet, apiPost, apiRequest } from './requests.ts'
 import { useSession } from './session.ts'
@@ -78,15 +78,15 @@ test.each([
 })
 
 test('a wrong password and a second 401 are passed on without another refresh', async () => {
-  const wrong = mockServer({}, () => refusal(401, 'bad_credentials'))
+  const passwordRequests = mockServer({}, () => refusal(401, 'bad_credentials'))
   await expect(apiRequest('PUT', '/api/v1/me/pin', { password: 'wrong', pin: '1234' })).rejects.toMatchObject(
     { code: 'bad_credentials' },
   )
-  expect(wrong).toHaveLength(1)
+  expect(passwordRequests).toHaveLength(1)
 
-  const deaf = mockServer({ 'POST /auth/refresh': newTokens }, () => refusal(401, 'signed_out'))
+  const readRequests = mockServer({ 'POST /auth/refresh': newTokens }, () => refusal(401, 'signed_out'))
   await expect(apiGet(parties)).rejects.toMatchObject({ status: 401 })
-  expect(paths(deaf)).toEqual([parties, refreshPath, parties])
+  expect(paths(readRequests)).toEqual([parties, refreshPath, parties])
 })
 
 test('tokens that another tab has bought are used instead of buying again', async () => {
@@ -131,16 +131,16 @@ test.each([
   },
   { write: 'a photo', address: 'POST /files', send: () => uploadFile(new File(['x'], 'cnic.jpg')) },
 ])('a sign-out does not overtake $write, on however slow a line', async ({ address, send }) => {
-  let arrive = () => {}
+  let sendAnswer = () => {}
   const requests = mockServer({
-    [address]: () => new Promise((answer) => (arrive = () => answer(undefined))),
+    [address]: () => new Promise((answer) => (sendAnswer = () => answer(undefined))),
   })
   const saved = send()
   session().logout()
   expect(session().me).toBeNull()
-  await new Promise((later) => setTimeout(later, 20))
+  await new Promise((resolve) => setTimeout(resolve, 20))
   expect(requests.map((request) => request.address)).toEqual([address])
-  arrive()
+  sendAnswer()
   await saved
   await vi.waitFor(() => expect(requests.at(-1)!.address).toBe('POST /auth/logout'))
   expect(requests.at(-1)!.headers.Authorization).toBe('Bearer access 1')
@@ -168,7 +168,7 @@ test('the connection counts as lost without an answer, and as back with any answ
     [false, /^No internet connection/],
   ] as const) {
     onLine.mockReturnValue(hasNetwork)
-    for (const lost of [fileBlobUrl('a.jpg'), uploadFile(new File([''], 'a.jpg'))])
+    for (const lost of [loadFileUrl('a.jpg'), uploadFile(new File([''], 'a.jpg'))])
       await expect(lost).rejects.toMatchObject({ code: 'offline', messageEn: expect.stringMatching(says) })
   }
   onLine.mockRestore()
@@ -213,7 +213,7 @@ test.each([
     const body = new ReadableStream({
       async start(stream) {
         for (const text of ['[', '"a"', ',', '"b"', ' ', ']'].slice(0, parts)) {
-          await new Promise((later) => setTimeout(later, 10_000))
+          await new Promise((resolve) => setTimeout(resolve, 10_000))
           stream.enqueue(new TextEncoder().encode(text))
         }
         stream.close()

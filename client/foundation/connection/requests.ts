@@ -51,7 +51,7 @@ interface RequestOptions {
   timeout?: number | undefined
   /**
    * True if another write follows immediately, so that the screens are refreshed only once. If that write is never sent, call
-   * `refreshShop`.
+   * `refreshShopData`.
    */
   skipRefresh?: boolean
 }
@@ -63,12 +63,12 @@ interface SentWrite {
   answer: Promise<unknown>
 }
 
-let tellSent = (_: SentWrite) => {}
+let handleWriteSent = (_: SentWrite) => {}
 /**
  * Registers the function that is called for every write. `queries.ts` uses it to refresh the screens and to announce the result.
  */
-export function onWriteSent(follow: typeof tellSent) {
-  tellSent = follow
+export function onWriteSent(handler: typeof handleWriteSent) {
+  handleWriteSent = handler
 }
 
 /** Sends a single JSON request, without renewing tokens. Screens use `apiRequest` instead. */
@@ -87,8 +87,8 @@ export async function rawRequest<Answer>(
   if (options.madeAt) headers['X-Made-At'] = options.madeAt
   if (options.madeBy) headers['X-Made-By'] = options.madeBy
 
-  const standstill = method === 'GET' && !options.timeout ? createIdleTimeout() : undefined
-  const signal = standstill?.signal ?? endAfter(options.timeout ?? defaultTimeout)
+  const idleTimeout = method === 'GET' && !options.timeout ? createIdleTimeout() : undefined
+  const signal = idleTimeout?.signal ?? createTimeoutSignal(options.timeout ?? defaultTimeout)
   const request = {
     method,
     headers,
@@ -96,36 +96,36 @@ export async function rawRequest<Answer>(
     signal,
   }
   // Read the body inside `sendOnce`, which also handles a connection that breaks during the answer.
-  const read = async (response: Response) =>
-    parse(await (standstill ? standstill.textOf(response) : response.text())) as Answer
-  return sendOnce(path, request, read, { ...options, standstill: standstill?.signal }).finally(
-    standstill?.end,
+  const readAnswer = async (response: Response) =>
+    parseJson(await (idleTimeout ? idleTimeout.textOf(response) : response.text())) as Answer
+  return sendOnce(path, request, readAnswer, { ...options, standstill: idleTimeout?.signal }).finally(
+    idleTimeout?.end,
   )
 }
 
 /** A read is aborted if it receives no data for this many milliseconds. */
-const longestStandstill = 20_000
+const maxIdleMs = 20_000
 
 /** Aborts a read that receives no more data. A slow read may take minutes, as long as data arrives. */
-export function createIdleTimeout(longest = longestStandstill) {
-  const request = new AbortController()
+export function createIdleTimeout(timeoutMs = maxIdleMs) {
+  const controller = new AbortController()
   let timer: ReturnType<typeof setTimeout>
   const end = () => clearTimeout(timer)
-  const waitOn = () => {
+  const restartTimer = () => {
     end()
-    timer = setTimeout(() => request.abort(), longest)
+    timer = setTimeout(() => controller.abort(), timeoutMs)
   }
-  waitOn()
+  restartTimer()
   return {
-    signal: request.signal,
+    signal: controller.signal,
     end,
     async textOf(response: Response) {
-      const parts = response.body?.getReader()
-      if (!parts) return response.text()
+      const reader = response.body?.getReader()
+      if (!reader) return response.text()
       const decoder = new TextDecoder()
       for (let text = ''; ; ) {
-        waitOn()
-        const { done, value } = await parts.read()
+        restartTimer()
+        const { done, value } = await reader.read()
         text += decoder.decode(value, { stream: !done })
         if (done) return text
       }
@@ -133,11 +133,11 @@ export function createIdleTimeout(longest = longestStandstill) {
   }
 }
 
-interface Sending {
+interface SendOptions {
   idempotencyKey?: string | undefined
-  failure?: Failure | undefined
+  failure?: FallbackError | undefined
   standstill?: AbortSignal | undefined
-  send?: ((address: string, init: RequestInit) => Promise<Response>) | undefined
+  send?: ((url: string, init: RequestInit) => Promise<Response>) | undefined
 }
 
 /** Sends a request. Throws an `ApiError` unless the answer is successful. */
@@ -145,28 +145,28 @@ async function sendOnce<Answer>(
   path: string,
   request: RequestInit,
   read: (response: Response) => Answer | Promise<Answer>,
-  { idempotencyKey, failure, standstill, send = fetch }: Sending,
+  { idempotencyKey, failure, standstill, send = fetch }: SendOptions,
 ): Promise<Answer> {
   let response: Response
   let answer: unknown
   try {
     response = await send(apiBase + path, request)
-    answer = response.ok ? await read(response) : parse(await response.text())
+    answer = response.ok ? await read(response) : parseJson(await response.text())
   } catch {
     if (standstill?.aborted) throw createNoAnswerError(idempotencyKey, 'standstill')
     setOnline(false)
     throw createNoAnswerError(idempotencyKey)
   }
   setOnline(true)
-  if (!response.ok) throw refusalOf(response, answer, failure)
+  if (!response.ok) throw createApiError(response, answer, failure)
   return answer as Answer
 }
 
 /** Replaces `AbortSignal.timeout`, which some browsers in the shops don't have. */
-function endAfter(milliseconds: number): AbortSignal {
-  const request = new AbortController()
-  setTimeout(() => request.abort(), milliseconds)
-  return request.signal
+function createTimeoutSignal(milliseconds: number): AbortSignal {
+  const controller = new AbortController()
+  setTimeout(() => controller.abort(), milliseconds)
+  return controller.signal
 }
 
 /** Sends a JSON request and renews an expired access token. All requests of the client use this function. */
@@ -175,10 +175,10 @@ export const apiRequest = <M extends Method, Path extends string>(
   path: KnownPath<M, Path>,
   body?: BodyAt<M, NoInfer<Path>>,
   options?: RequestOptions,
-) => sendRequest<AnswerAt<M, Path>>(method, path, body, options)
+) => sendUntypedRequest<AnswerAt<M, Path>>(method, path, body, options)
 
 /** Works like `apiRequest`, but without type checks, for code that has already checked the path. */
-export function sendRequest<Answer>(
+export function sendUntypedRequest<Answer>(
   method: string,
   path: string,
   body?: unknown,
@@ -187,20 +187,20 @@ export function sendRequest<Answer>(
   // Choose the shop before sending: a retry must reach the same shop, even if the user has switched to another one since.
   const shopId = options.shopId ?? useSession.getState().activeShopId
   const send = () => rawRequest<Answer>(method, path, body, auth, { ...options, shopId })
-  return followed({ method, path, shopId, answer: auth ? withFreshToken(send) : send() }, skipRefresh)
+  return trackWrite({ method, path, shopId, answer: auth ? withFreshToken(send) : send() }, skipRefresh)
 }
 
 /** Registers a write, so that signing out waits for it and the screens are refreshed afterwards. */
-function followed<Answer>(
-  sent: SentWrite & { answer: Promise<Answer> },
+function trackWrite<Answer>(
+  write: SentWrite & { answer: Promise<Answer> },
   skipRefresh = false,
 ): Promise<Answer> {
-  const { method, answer } = sent
+  const { method, answer } = write
   if (method === 'GET') return answer
-  const forget = () => pendingWrites.delete(answer)
+  const removePending = () => pendingWrites.delete(answer)
   pendingWrites.add(answer)
-  answer.then(forget, forget)
-  if (!skipRefresh) tellSent(sent)
+  answer.then(removePending, removePending)
+  if (!skipRefresh) handleWriteSent(write)
   return answer
 }
 
@@ -222,7 +222,13 @@ export const apiPatch = <Path extends string>(
  */
 export function fetchWithSession(
   path: string,
-  { idempotencyKey, failure, standstill, send, ...init }: RequestInit & Sending & { shopId?: string } = {},
+  {
+    idempotencyKey,
+    failure,
+    standstill,
+    send,
+    ...init
+  }: RequestInit & SendOptions & { shopId?: string } = {},
 ): Promise<Response> {
   const { method = 'GET', shopId = useSession.getState().activeShopId, ...request } = init
   const answer = withFreshToken(() => {
@@ -235,7 +241,7 @@ export function fetchWithSession(
       send,
     })
   })
-  return followed({ method, path, shopId, answer })
+  return trackWrite({ method, path, shopId, answer })
 }
 
 /** Returns the headers that identify the user and the shop. Requests for files and documents need no others. */
@@ -253,75 +259,81 @@ export function authHeaders(shopId?: string | null): Record<string, string> {
  * isn't repeated.
  */
 async function withFreshToken<Answer>(send: () => Promise<Answer>): Promise<Answer> {
-  const asked = useSession.getState()
+  const initialSession = useSession.getState()
   try {
     return await send()
   } catch (error) {
     // A wrong password is also a 401, but a new token would not help.
-    const expired = error instanceof ApiError && error.status === 401 && error.code !== 'bad_credentials'
-    if (!expired || !(await refreshTokens()) || !isSameUser(asked)) throw error
+    const isTokenExpired =
+      error instanceof ApiError && error.status === 401 && error.code !== 'bad_credentials'
+    if (!isTokenExpired || !(await refreshTokens()) || !isStillSignedIn(initialSession)) throw error
     return send()
   }
 }
 
-let refreshing: Promise<boolean> | null = null
+let pendingRefresh: Promise<boolean> | null = null
 
 /**
  * Renews the tokens. Returns false if the sign-in has ended. Throws if there is no connection: the user then stays signed in, so
  * that he can sell offline.
  */
 export function refreshTokens(): Promise<boolean> {
-  refreshing ??= buyTokens().finally(() => {
-    refreshing = null
+  pendingRefresh ??= requestNewTokens().finally(() => {
+    pendingRefresh = null
   })
-  return refreshing
+  return pendingRefresh
 }
 
-async function buyTokens(): Promise<boolean> {
-  const before = useSession.getState()
-  if (!before.refreshToken) return false
+async function requestNewTokens(): Promise<boolean> {
+  const previousSession = useSession.getState()
+  if (!previousSession.refreshToken) return false
   await sessionRestored
   // A refresh token works only once, and another tab may have used this one already.
   syncWithOtherTabs()
-  if (hasChanged(before)) return isSameUser(before)
+  if (hasTokenChanged(previousSession)) return isStillSignedIn(previousSession)
 
-  const body = { refresh_token: before.refreshToken }
+  const body = { refresh_token: previousSession.refreshToken }
   const answer = await rawRequest<AuthTokens>('POST', '/api/v1/auth/refresh', body, false).catch(
     (error: Error) => error,
   )
 
   // If the user has signed out since the request, the answer must not sign him in again.
   syncWithOtherTabs()
-  if (hasChanged(before)) return isSameUser(before)
+  if (hasTokenChanged(previousSession)) return isStillSignedIn(previousSession)
   if (!(answer instanceof Error)) {
-    before.setTokens(answer)
+    previousSession.setTokens(answer)
     return true
   }
-  if (!isRefused(answer)) throw answer
-  before.logout()
+  if (!isSignInEnded(answer)) throw answer
+  previousSession.logout()
   return false
 }
 
 type Session = ReturnType<typeof useSession.getState>
-const hasChanged = (before: Session) => useSession.getState().refreshToken !== before.refreshToken
-const isSameUser = ({ me }: Session) => {
-  const now = useSession.getState()
-  return now.accessToken !== null && now.me?.user.id === me?.user.id
+const hasTokenChanged = (previousSession: Session) =>
+  useSession.getState().refreshToken !== previousSession.refreshToken
+const isStillSignedIn = ({ me }: Session) => {
+  const latestSession = useSession.getState()
+  return latestSession.accessToken !== null && latestSession.me?.user.id === me?.user.id
 }
 
 /** Whether the shop server itself ended the sign-in. Errors of a proxy or a failing server don't count. */
-const isRefused = (error: Error) =>
+const isSignInEnded = (error: Error) =>
   error instanceof ApiError && [401, 403].includes(error.status) && error.code !== 'http_error'
 
 /** The error that is shown if the server gives no reason. */
-export type Failure = [code: string, en: string, ur: string]
+export type FallbackError = [code: string, en: string, ur: string]
 
-function refusalOf({ status, statusText }: Response, answer: unknown, failure?: Failure): ApiError {
+function createApiError(
+  { status, statusText }: Response,
+  answer: unknown,
+  fallback?: FallbackError,
+): ApiError {
   const refusal = (answer as { error?: RefusalBody } | undefined)?.error
   // Check for the message, because a proxy's answer may also have a field `error`.
   if (refusal?.message_en)
     return new ApiError(status, refusal.code, refusal.message_en, refusal.message_ur, refusal.details)
-  const [code, en, ur] = failure ?? ['http_error', statusText || 'Request failed', 'درخواست ناکام ہوئی']
+  const [code, en, ur] = fallback ?? ['http_error', statusText || 'Request failed', 'درخواست ناکام ہوئی']
   return new ApiError(status, code, en, ur)
 }
 
@@ -347,7 +359,7 @@ export function createNoAnswerError(idempotencyKey?: string, code = 'offline') {
   return new ApiError(0, code, en, ur)
 }
 
-function parse(text: string): unknown {
+function parseJson(text: string): unknown {
   try {
     return JSON.parse(text)
   } catch {

@@ -1,51 +1,51 @@
 import type { QueryClient } from '@tanstack/react-query'
-import { manages } from '../../../contract/users/roles.ts'
+import { isManagerRole } from '../../../contract/users/roles.ts'
 import { isRetryable } from './entries.ts'
 import { addLateResult, type SavedRecord } from './lateResults.ts'
-import { readRecord, removeRecord, writeRecord } from './localStorage.ts'
+import { readFromLocalStorage, removeFromLocalStorage, writeToLocalStorage } from './localStorage.ts'
 import { type OutboxItem, outboxRestored, useOutbox } from './outbox.ts'
 import { refetchQueries } from './queryCache.ts'
-import { ApiError, sendRequest } from './requests.ts'
+import { ApiError, sendUntypedRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
 /** A write that the user sends with its button in the waiting list, for example after the server had refused it. */
-interface Chosen {
+interface ChosenWrite {
   id: string
   pin?: string | undefined
 }
 
-let flushing: Promise<void> | undefined
+let pendingFlush: Promise<void> | undefined
 
 /** Sends the waiting writes of the signed-in user in their order, and then refreshes all cached answers. */
 export async function flushOutbox(cache: QueryClient): Promise<void> {
-  if (!flushing) await flush(cache)
+  if (!pendingFlush) await startFlush(cache)
 }
 
 /** Sends a write that the user has chosen in the waiting list. If other writes are being sent, waits for them first. */
-export async function sendOutboxItem(cache: QueryClient, chosen: Chosen): Promise<void> {
-  while (flushing) await flushing
-  useOutbox.getState().setError(chosen.id, null)
-  await flush(cache, chosen)
+export async function sendOutboxItem(cache: QueryClient, chosenWrite: ChosenWrite): Promise<void> {
+  while (pendingFlush) await pendingFlush
+  useOutbox.getState().setError(chosenWrite.id, null)
+  await startFlush(cache, chosenWrite)
 }
 
-function flush(cache: QueryClient, chosen?: Chosen) {
-  flushing = sendWaiting(cache, chosen).finally(() => {
-    flushing = undefined
+function startFlush(cache: QueryClient, chosenWrite?: ChosenWrite) {
+  pendingFlush = sendQueuedWrites(cache, chosenWrite).finally(() => {
+    pendingFlush = undefined
   })
-  return flushing
+  return pendingFlush
 }
 
-async function sendWaiting(cache: QueryClient, chosen?: Chosen) {
+async function sendQueuedWrites(cache: QueryClient, chosenWrite?: ChosenWrite) {
   await outboxRestored
   const { queue, setSending } = useOutbox.getState()
-  const ids = queue.filter((item) => canGo(item, chosen)).map(({ id }) => id)
+  const ids = queue.filter((item) => canSend(item, chosenWrite)).map(({ id }) => id)
   if (!ids.length) return
   setSending(true)
   try {
-    await asOnlyTab(() => sendAll(ids, chosen))
-    const { queue: left } = useOutbox.getState()
+    await runInOneTab(() => sendAll(ids, chosenWrite))
+    const { queue: remainingQueue } = useOutbox.getState()
     // Load the lists again if a write has left the outbox, even if it was another tab that has sent it.
-    if (ids.some((id) => !left.some((item) => item.id === id))) void refetchQueries({}, cache)
+    if (ids.some((id) => !remainingQueue.some((item) => item.id === id))) void refetchQueries({}, cache)
   } finally {
     setSending(false)
   }
@@ -58,26 +58,26 @@ async function sendWaiting(cache: QueryClient, chosen?: Chosen) {
 export function permissionsFor({ shopId, userId, byOwner }: OutboxItem, me = useSession.getState().me) {
   const inShop = me !== null && (shopId === null || me.shops.some(({ id }) => id === shopId))
   const isOwn = me !== null && me.user.id === userId
-  const mayManage = manages(me?.user.role)
+  const mayManage = isManagerRole(me?.user.role)
   const maySend = inShop && (isOwn || (byOwner ? me.user.role === 'owner' : mayManage))
   return { inShop, isOwn, maySend, mayDelete: isOwn || (inShop && mayManage) }
 }
 
-function canGo(item: OutboxItem, chosen?: Chosen) {
+function canSend(item: OutboxItem, chosenWrite?: ChosenWrite) {
   const { inShop, isOwn, maySend } = permissionsFor(item)
-  return item.error === null && (item.id === chosen?.id ? maySend : inShop && isOwn)
+  return item.error === null && (item.id === chosenWrite?.id ? maySend : inShop && isOwn)
 }
 
-async function sendAll(ids: string[], chosen?: Chosen) {
+async function sendAll(ids: string[], chosenWrite?: ChosenWrite) {
   const { remove, setError } = useOutbox.getState()
   for (const id of ids) {
     // Read each write again before sending it: the user may have deleted it or signed out since.
-    const item = useOutbox.getState().queue.find((waiting) => waiting.id === id)
-    if (!item || !canGo(item, chosen)) continue
-    const pin = id === chosen?.id && chosen.pin
-    const sender = useSession.getState().me?.user.id
+    const item = useOutbox.getState().queue.find((candidate) => candidate.id === id)
+    if (!item || !canSend(item, chosenWrite)) continue
+    const pin = id === chosenWrite?.id && chosenWrite.pin
+    const senderId = useSession.getState().me?.user.id
     try {
-      const saved = await sendRequest<SavedRecord>(
+      const saved = await sendUntypedRequest<SavedRecord>(
         item.method,
         item.path,
         pin ? { ...(item.body as object), approval_pin: pin } : item.body,
@@ -91,7 +91,7 @@ async function sendAll(ids: string[], chosen?: Chosen) {
         },
       )
       remove(id)
-      addLateResult({ key: id, label: item.label, path: item.path, shopId: item.shopId, saved }, sender)
+      addLateResult({ key: id, label: item.label, path: item.path, shopId: item.shopId, saved }, senderId)
     } catch (error) {
       if (isRetryable(error)) break
       if (error instanceof ApiError)
@@ -102,20 +102,21 @@ async function sendAll(ids: string[], chosen?: Chosen) {
 }
 
 /** Runs the work when no other tab is doing the same. */
-async function asOnlyTab(work: () => Promise<void>) {
-  const name = 'veltora.sending'
-  if (navigator.locks) return navigator.locks.request(name, work)
+async function runInOneTab(work: () => Promise<void>) {
+  const lockName = 'veltora.sending'
+  if (navigator.locks) return navigator.locks.request(lockName, work)
 
   // On http pages there are no locks, so use a timestamp in local storage. If two tabs send anyway, the idempotency keys prevent
   // duplicates.
-  while (Number(readRecord(name)) > Date.now()) await new Promise((later) => setTimeout(later, 500))
-  const mark = () => writeRecord(name, Date.now() + 15_000)
-  mark()
-  const renewal = setInterval(mark, 5_000)
+  while (Number(readFromLocalStorage(lockName)) > Date.now())
+    await new Promise((resolve) => setTimeout(resolve, 500))
+  const renewLock = () => writeToLocalStorage(lockName, Date.now() + 15_000)
+  renewLock()
+  const renewalTimer = setInterval(renewLock, 5_000)
   try {
     await work()
   } finally {
-    clearInterval(renewal)
-    removeRecord(name)
+    clearInterval(renewalTimer)
+    removeFromLocalStorage(lockName)
   }
 }

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { Me, ShopBrief } from '../../../contract/users/users.ts'
 import { aRecord } from '../../testing/blank.ts'
 
-const place = 'veltora.auth'
+const storageKey = 'veltora.auth'
 const tokens = (of: string) => ({ access_token: `access ${of}`, refresh_token: `refresh ${of}` })
 const me = aRecord(Me)
 
@@ -19,10 +19,10 @@ test.each([
   let disk: unknown[] = []
   vi.doMock('./indexedDb.ts', async (original) => ({
     ...(await original<object>()),
-    writeToDisk: (_: string, [[, value]]: [[string, unknown]]) => {
+    writeToIndexedDb: (_: string, [[, value]]: [[string, unknown]]) => {
       disk = [structuredClone(value)]
     },
-    readFromDisk: async () => disk,
+    readFromIndexedDb: async () => disk,
   }))
   const start = async () => {
     vi.resetModules()
@@ -30,27 +30,29 @@ test.each([
     await sessionRestored
     return useSession.getState()
   }
-  const till = await start()
-  till.setSession(tokens('1'), me)
-  const late = localStorage.getItem(place)!
-  if (change === 'renew') till.setTokens(tokens('2'))
-  if (change === 'leave') till.logout()
-  localStorage.setItem(place, late)
+  const session = await start()
+  session.setSession(tokens('1'), me)
+  const oldRecord = localStorage.getItem(storageKey)!
+  if (change === 'renew') session.setTokens(tokens('2'))
+  if (change === 'leave') session.logout()
+  localStorage.setItem(storageKey, oldRecord)
   expect((await start()).accessToken).toBe(stands)
-  expect(JSON.parse(localStorage.getItem(place)!).accessToken).toBe(stands)
+  expect(JSON.parse(localStorage.getItem(storageKey)!).accessToken).toBe(stands)
 })
 
 test('who signs out and in again in one tab finds the other one in the branch where it was', async () => {
   const { syncWithOtherTabs, useSession } = await import('./session.ts')
-  const inTwo = aRecord(Me, { shops: ['hall-road', 'township'].map((id) => aRecord(ShopBrief, { id })) })
-  useSession.getState().setSession(tokens('1'), inTwo)
+  const userOfTwoShops = aRecord(Me, {
+    shops: ['hall-road', 'township'].map((id) => aRecord(ShopBrief, { id })),
+  })
+  useSession.getState().setSession(tokens('1'), userOfTwoShops)
   useSession.getState().setActiveShop('township')
-  const other = JSON.parse(localStorage.getItem(place)!)
-  const does = (changes: object) => {
-    localStorage.setItem(place, JSON.stringify({ ...other, ...changes }))
+  const storedSession = JSON.parse(localStorage.getItem(storageKey)!)
+  const changeInOtherTab = (changes: object) => {
+    localStorage.setItem(storageKey, JSON.stringify({ ...storedSession, ...changes }))
     syncWithOtherTabs()
   }
-  does({ accessToken: null, refreshToken: null, me: null, activeShopId: null })
-  does({ activeShopId: 'hall-road' })
+  changeInOtherTab({ accessToken: null, refreshToken: null, me: null, activeShopId: null })
+  changeInOtherTab({ activeShopId: 'hall-road' })
   expect(useSession.getState().activeShopId).toBe('township')
 })

@@ -1,15 +1,21 @@
 import { create } from 'zustand'
-import { manages } from '../../../contract/users/roles.ts'
+import { isManagerRole } from '../../../contract/users/roles.ts'
 import type { AuthTokens, Me, ShopBrief } from '../../../contract/users/users.ts'
 import { setCurrencySettings } from '../format/money.ts'
 import { apiBase } from './apiBase.ts'
-import { readFromDisk, withTimeout, writeToDisk } from './indexedDb.ts'
-import { onStorageChange, readRecord, removeRecord, savedAnswersKey, writeRecord } from './localStorage.ts'
+import { readFromIndexedDb, withTimeout, writeToIndexedDb } from './indexedDb.ts'
+import {
+  cachedAnswersKey,
+  onStorageChange,
+  readFromLocalStorage,
+  removeFromLocalStorage,
+  writeToLocalStorage,
+} from './localStorage.ts'
 
-const place = 'veltora.auth'
+const storageKey = 'veltora.auth'
 
 /** The saved session. With an access token, the user is signed in. */
-interface Kept {
+interface StoredSession {
   accessToken: string | null
   refreshToken: string | null
   me: Me | null
@@ -18,7 +24,7 @@ interface Kept {
   turn?: number
 }
 
-interface Session extends Kept {
+interface Session extends StoredSession {
   setSession: (tokens: AuthTokens, me: Me) => void
   setTokens: (tokens: AuthTokens) => void
   setMe: (me: Me) => void
@@ -30,71 +36,76 @@ interface Session extends Kept {
  * The key of the tab's shop in the session storage. Each tab remembers its own shop, so that a bill isn't saved in the wrong
  * branch.
  */
-const tabPlace = 'veltora.shop'
+const tabStorageKey = 'veltora.shop'
 
-function shopOfTab({ me, activeShopId }: Pick<Kept, 'me' | 'activeShopId'>): string | null {
+function readTabShop({ me, activeShopId }: Pick<StoredSession, 'me' | 'activeShopId'>): string | null {
   try {
-    const [user, shop] = JSON.parse(sessionStorage.getItem(tabPlace) ?? '[]')
-    const isHis = user === me?.user.id && me?.shops.some(({ id }) => id === shop)
-    return isHis ? shop : activeShopId
+    const [userId, shopId] = JSON.parse(sessionStorage.getItem(tabStorageKey) ?? '[]')
+    const isOwnShop = userId === me?.user.id && me?.shops.some(({ id }) => id === shopId)
+    return isOwnShop ? shopId : activeShopId
   } catch {
     return activeShopId
   }
 }
 
-function keepShopOfTab({ me, activeShopId }: Kept) {
+function writeTabShop({ me, activeShopId }: StoredSession) {
   // Keep the tab's shop when the user signs out, so that he returns to it.
   if (!me) return
   try {
-    sessionStorage.setItem(tabPlace, JSON.stringify([me?.user.id, activeShopId]))
+    sessionStorage.setItem(tabStorageKey, JSON.stringify([me?.user.id, activeShopId]))
   } catch {
     // Ignore the error. Without session storage, a reloaded tab opens the shop that the user chose last in any tab.
   }
 }
 
-const signedOut: Kept = { accessToken: null, refreshToken: null, me: null, activeShopId: null }
+const signedOutSession: StoredSession = {
+  accessToken: null,
+  refreshToken: null,
+  me: null,
+  activeShopId: null,
+}
 
 export const useSession = create<Session>()((set, get) => {
-  const change = (changes: Partial<Kept>) => {
+  const saveChanges = (changes: Partial<StoredSession>) => {
     const { accessToken, refreshToken, me, activeShopId } = get()
-    const kept = readRecord<Kept>(place)
-    const turn = (kept?.turn ?? 0) + 1
+    const storedSession = readFromLocalStorage<StoredSession>(storageKey)
+    const turn = (storedSession?.turn ?? 0) + 1
     // Take the other fields from local storage, because another tab may have changed them.
-    const record = { accessToken, refreshToken, me, activeShopId, ...kept, ...changes, turn }
-    writeToDisk(place, [['latest', record]])
+    const record = { accessToken, refreshToken, me, activeShopId, ...storedSession, ...changes, turn }
+    writeToIndexedDb(storageKey, [['latest', record]])
     // If the storage is full, delete the old record. Otherwise this tab would later read it as if it were the newest one.
-    if (!writeRecord(place, record)) removeRecord(place)
+    if (!writeToLocalStorage(storageKey, record)) removeFromLocalStorage(storageKey)
     set(changes)
   }
-  const kept = { ...signedOut, ...readRecord<Kept>(place) }
+  const storedSession = { ...signedOutSession, ...readFromLocalStorage<StoredSession>(storageKey) }
   return {
-    ...kept,
-    activeShopId: shopOfTab(kept),
+    ...storedSession,
+    activeShopId: readTabShop(storedSession),
 
     setSession: (tokens, me) =>
-      change({
-        ...namedTokens(tokens),
+      saveChanges({
+        ...toSessionTokens(tokens),
         me,
-        activeShopId: shopOfTab({ me, activeShopId: initialShopId(me) }),
+        activeShopId: readTabShop({ me, activeShopId: initialShopId(me) }),
       }),
-    setTokens: (tokens) => change(namedTokens(tokens)),
-    setMe: (me) => change({ me }),
-    setActiveShop: (activeShopId) => change({ activeShopId }),
+    setTokens: (tokens) => saveChanges(toSessionTokens(tokens)),
+    setMe: (me) => saveChanges({ me }),
+    setActiveShop: (activeShopId) => saveChanges({ activeShopId }),
 
     /** Signs out. The writes in the outbox stay, and are sent after the next sign-in. */
     logout() {
       const { accessToken } = get()
       if (accessToken) void endSignIn(accessToken)
-      removeRecord(savedAnswersKey)
-      change(signedOut)
+      removeFromLocalStorage(cachedAnswersKey)
+      saveChanges(signedOutSession)
     },
   }
 })
 
-keepShopOfTab(useSession.getState())
-useSession.subscribe(keepShopOfTab)
+writeTabShop(useSession.getState())
+useSession.subscribe(writeTabShop)
 
-const namedTokens = (tokens: AuthTokens) => ({
+const toSessionTokens = (tokens: AuthTokens) => ({
   accessToken: tokens.access_token,
   refreshToken: tokens.refresh_token,
 })
@@ -117,46 +128,50 @@ async function endSignIn(accessToken: string) {
 
 /** Takes over changes of other tabs: new tokens, a sign-out, another user. */
 export function syncWithOtherTabs() {
-  const kept = readRecord<Kept>(place)
-  if (!kept) return
+  const storedSession = readFromLocalStorage<StoredSession>(storageKey)
+  if (!storedSession) return
   const { me, activeShopId } = useSession.getState()
-  const sameUser = me !== null && kept.me?.user.id === me.user.id
-  useSession.setState({ ...kept, activeShopId: sameUser ? activeShopId : shopOfTab(kept) })
+  const isSameUser = me !== null && storedSession.me?.user.id === me.user.id
+  useSession.setState({
+    ...storedSession,
+    activeShopId: isSameUser ? activeShopId : readTabShop(storedSession),
+  })
 }
-onStorageChange(place, syncWithOtherTabs)
+onStorageChange(storageKey, syncWithOtherTabs)
 
 /**
  * Restores the newest session from IndexedDB. After a power cut, local storage may contain an older one, whose tokens no longer
  * work.
  */
-async function recall() {
+async function restoreNewestSession() {
   const { accessToken, activeShopId } = useSession.getState()
-  const [latest] = await readFromDisk<Kept>(place)
-  const isNewer = (latest?.turn ?? 0) > (readRecord<Kept>(place)?.turn ?? 0)
+  const [latestSession] = await readFromIndexedDb<StoredSession>(storageKey)
+  const isNewer = (latestSession?.turn ?? 0) > (readFromLocalStorage<StoredSession>(storageKey)?.turn ?? 0)
   if (!isNewer || useSession.getState().accessToken !== accessToken) return
-  writeRecord(place, latest)
+  writeToLocalStorage(storageKey, latestSession)
   syncWithOtherTabs()
   // This tab still has the active shop of the outdated session. Replace it with the shop of the newest session.
-  const now = useSession.getState()
-  if (latest && now.activeShopId === activeShopId) useSession.setState({ activeShopId: latest.activeShopId })
+  const currentSession = useSession.getState()
+  if (latestSession && currentSession.activeShopId === activeShopId)
+    useSession.setState({ activeShopId: latestSession.activeShopId })
 }
 
 /**
  * Resolves when the session in IndexedDB has been checked and, if it is newer, restored. Resolves after one second at the latest.
  */
-export const sessionRestored = withTimeout(1, recall())
+export const sessionRestored = withTimeout(1, restoreNewestSession())
 
-type Reader = Pick<Session, 'me' | 'activeShopId'>
-const findShop = ({ me, activeShopId }: Reader): ShopBrief | undefined =>
+type UserAndShop = Pick<Session, 'me' | 'activeShopId'>
+const findActiveShop = ({ me, activeShopId }: UserAndShop): ShopBrief | undefined =>
   me?.shops.find(({ id }) => id === activeShopId)
 
-export const activeShop = () => findShop(useSession.getState())
-export const useActiveShop = () => useSession(findShop)
+export const activeShop = () => findActiveShop(useSession.getState())
+export const useActiveShop = () => useSession(findActiveShop)
 
-export const useIsOwnerOrManager = () => useSession(({ me }) => manages(me?.user.role))
+export const useIsOwnerOrManager = () => useSession(({ me }) => isManagerRole(me?.user.role))
 
 // Formats all amounts with the currency settings of the active shop.
-const applyCurrency = (session: Reader) => setCurrencySettings(findShop(session)?.currency)
+const applyCurrency = (session: UserAndShop) => setCurrencySettings(findActiveShop(session)?.currency)
 applyCurrency(useSession.getState())
 useSession.subscribe(applyCurrency)
 
@@ -169,14 +184,14 @@ export interface TradeLines {
 }
 
 export function tradeLinesOf(me: Me | null): TradeLines {
-  const list = me?.plan.modules
-  const trades = (line: string) => !list || list.includes(line) || Boolean(me?.user.is_superuser)
-  const mobiles = !list?.includes('no_mobiles')
-  const laptops = trades('laptops')
-  return { mobiles, laptops, accessories: trades('accessories'), devices: mobiles || laptops }
+  const modules = me?.plan.modules
+  const sells = (line: string) => !modules || modules.includes(line) || Boolean(me?.user.is_superuser)
+  const mobiles = !modules?.includes('no_mobiles')
+  const laptops = sells('laptops')
+  return { mobiles, laptops, accessories: sells('accessories'), devices: mobiles || laptops }
 }
 
-export const tradeLines = () => tradeLinesOf(useSession.getState().me)
+export const currentTradeLines = () => tradeLinesOf(useSession.getState().me)
 export const useTradeLines = () => tradeLinesOf(useSession((session) => session.me))
 
 /**

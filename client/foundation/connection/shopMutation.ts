@@ -17,12 +17,12 @@ interface Options {
 }
 
 /** Builds the request's body from the variables of the mutation. Without this function, the variables are the body. */
-interface OwnBody<Variables, Body> {
+interface BodyOption<Variables, Body> {
   body: (variables: Variables) => Body
 }
 
 /** Lets a new sale, purchase, payment or expense wait in the outbox if the server can't be reached or the sign-in has expired. */
-interface Queue<Variables> {
+interface QueueOptions<Variables> {
   kind: OutboxKind
   /** The write's name in the waiting list. */
   label: (variables: Variables) => string
@@ -41,12 +41,12 @@ type WriteMethod = Exclude<Method, 'GET'>
 export function useShopMutation<M extends WriteMethod, Path extends string, Variables = void>(
   method: M,
   path: (variables: Variables) => KnownPath<M, Path>,
-  options: Options & OwnBody<Variables, BodyAt<M, NoInfer<Path>>>,
+  options: Options & BodyOption<Variables, BodyAt<M, NoInfer<Path>>>,
 ): UseMutationResult<AnswerAt<M, Path>, Error, Variables>
 export function useShopMutation<M extends 'POST', Path extends string>(
   method: M,
   path: () => KnownPath<'POST', Path>,
-  options: Options & { queue: Queue<BodyAt<'POST', NoInfer<Path>>> },
+  options: Options & { queue: QueueOptions<BodyAt<'POST', NoInfer<Path>>> },
 ): UseMutationResult<AnswerAt<'POST', Path> | QueuedWrite, Error, BodyAt<'POST', Path>>
 export function useShopMutation<M extends WriteMethod, Path extends string>(
   method: M,
@@ -55,30 +55,30 @@ export function useShopMutation<M extends WriteMethod, Path extends string>(
 ): UseMutationResult<AnswerAt<M, Path>, Error, BodyAt<M, Path>>
 export function useShopMutation<Variables, Answer>(
   method: WriteMethod,
-  pathOf: (variables: Variables) => string,
-  options: Options & Partial<OwnBody<Variables, unknown>> & { queue?: Queue<Variables> } = {},
+  buildPath: (variables: Variables) => string,
+  options: Options & Partial<BodyOption<Variables, unknown>> & { queue?: QueueOptions<Variables> } = {},
 ): UseMutationResult<Answer | QueuedWrite, Error, Variables> {
   const { queue } = options
-  const until = options.hasReceipt ? undefined : waitForRefresh
-  const entryAt = useEntries()
+  const afterSave = options.hasReceipt ? undefined : waitForRefresh
+  const getEntry = useEntries()
   const isMounted = useIsMounted()
 
   return useMutation({
     mutationFn(variables) {
       const { activeShopId: shopId, me } = useSession.getState()
-      const path = pathOf(variables)
+      const path = buildPath(variables)
       const body = options.body ? options.body(variables) : variables
       const write = { method, path, body, shopId, timeout: options.timeout }
-      const entry = options.entry ?? entryAt(path, fingerprintOfChange(write))
-      if (!queue) return sendEntry<Answer | QueuedWrite>(entry, write, { isMounted, until })
+      const entry = options.entry ?? getEntry(path, fingerprintOfChange(write))
+      if (!queue) return sendEntry<Answer | QueuedWrite>(entry, write, { isMounted, afterSave })
 
       const label = queue.label(variables)
-      async function orWait(error: unknown, id: string) {
-        if (!mayWait(error, body)) throw error
+      async function queueIfPossible(error: unknown, key: string) {
+        if (!canWaitInOutbox(error, body)) throw error
         const objection = queue!.objection?.()
         if (objection) throw objection
-        return keepForLater({
-          id,
+        return addToOutbox({
+          id: key,
           kind: queue!.kind,
           path,
           body,
@@ -90,7 +90,12 @@ export function useShopMutation<Variables, Answer>(
           isTypedAnew: entry.isTypedAnew,
         })
       }
-      return sendEntry<Answer | QueuedWrite>(entry, write, { isMounted, until, label, orElse: orWait })
+      return sendEntry<Answer | QueuedWrite>(entry, write, {
+        isMounted,
+        afterSave,
+        label,
+        fallback: queueIfPossible,
+      })
     },
   })
 }
@@ -107,12 +112,12 @@ export const isQueued = (result: unknown): result is QueuedWrite =>
  * Whether a failed write may wait in the outbox: the server could not be reached, or the sign-in had expired. A sale with the
  * owner's PIN stays in its form instead, because the PIN must not be stored on the device.
  */
-const mayWait = (error: unknown, body: unknown) =>
+const canWaitInOutbox = (error: unknown, body: unknown) =>
   error instanceof ApiError &&
   ['offline', 'signed_out'].includes(error.code) &&
   !(body as { approval_pin?: string } | undefined)?.approval_pin
 
-async function keepForLater(item: NewOutboxItem): Promise<QueuedWrite> {
+async function addToOutbox(item: NewOutboxItem): Promise<QueuedWrite> {
   if (useOutbox.getState().enqueue(item)) {
     await waitForDisk()
     return { queued: true, id: item.id }

@@ -1,18 +1,18 @@
 import { useEffect, useState } from 'react'
-import { fileBlobUrl } from './files.ts'
+import { loadFileUrl } from './files.ts'
 
 /** Returns a URL for displaying a stored picture, or undefined while it is loading or if it can't be loaded. */
 export function useStoredPicture(path: string | null | undefined): string | undefined {
-  const [shown, setShown] = useState<{ path: string; url: string }>()
+  const [loadedPicture, setLoadedPicture] = useState<{ path: string; url: string }>()
   useEffect(() => {
     if (!path) return
-    let isWanted = true
-    const fetched = fileBlobUrl(path).catch(() => undefined)
-    fetched.then((url) => url && isWanted && setShown({ path, url }))
+    let isCurrent = true
+    const pendingUrl = loadFileUrl(path).catch(() => undefined)
+    pendingUrl.then((url) => url && isCurrent && setLoadedPicture({ path, url }))
     return () => {
-      isWanted = false
-      fetched.then((url) => url && URL.revokeObjectURL(url))
+      isCurrent = false
+      pendingUrl.then((url) => url && URL.revokeObjectURL(url))
     }
   }, [path])
-  return shown?.path === path ? shown?.url : undefined
+  return loadedPicture?.path === path ? loadedPicture?.url : undefined
 }

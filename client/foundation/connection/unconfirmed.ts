@@ -1,28 +1,31 @@
-import { readRecord, writeRecord } from './localStorage.ts'
+import { readFromLocalStorage, writeToLocalStorage } from './localStorage.ts'
 
 /*
  * New entries that were sent, but whose result the user hasn't seen. They are stored on the device, because the page may be
  * closed before the answer arrives.
  */
 
-interface Unanswered {
+interface UnconfirmedEntry {
   content: string
   key: string
   at: number
 }
-const place = 'veltora.unanswered'
+const storageKey = 'veltora.unanswered'
 /**
  * An unconfirmed entry is forgotten after half an hour (here in milliseconds). If the user then enters the same again, it counts
  * as a new entry.
  */
-const longestDoubt = 30 * 60_000
+const maxAgeMs = 30 * 60_000
 
-const list = () => (readRecord<Unanswered[]>(place) ?? []).filter(({ at }) => Date.now() - at < longestDoubt)
-const without = (keys: string[]) => list().filter(({ key }) => !keys.includes(key))
+const listUnconfirmed = () =>
+  (readFromLocalStorage<UnconfirmedEntry[]>(storageKey) ?? []).filter(({ at }) => Date.now() - at < maxAgeMs)
+const listAllExcept = (keys: string[]) => listUnconfirmed().filter(({ key }) => !keys.includes(key))
 
-export const findUnconfirmed = (content: string) => list().find((one) => one.content === content)?.key
-export const addUnconfirmed = (content: string, key: string) =>
-  writeRecord(place, [...without([key]), { content, key, at: Date.now() }])
+export const findUnconfirmed = (contentHash: string) =>
+  listUnconfirmed().find((entry) => entry.content === contentHash)?.key
+export const addUnconfirmed = (contentHash: string, key: string) =>
+  writeToLocalStorage(storageKey, [...listAllExcept([key]), { content: contentHash, key, at: Date.now() }])
 export function removeUnconfirmed(...keys: string[]) {
-  if (list().some(({ key }) => keys.includes(key))) writeRecord(place, without(keys))
+  if (listUnconfirmed().some(({ key }) => keys.includes(key)))
+    writeToLocalStorage(storageKey, listAllExcept(keys))
 }

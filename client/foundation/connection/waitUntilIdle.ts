@@ -1,7 +1,7 @@
 import { isOnline } from './online.ts'
 import { queryCache } from './queryCache.ts'
 
-export const sleep = (ms: number) => new Promise((later) => setTimeout(later, ms))
+export const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 /** Resolves when the present screen has loaded everything, and the page is visible. */
 export async function waitUntilIdle() {

@@ -1,12 +1,12 @@
 import { TriangleAlert } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { ChangePreview } from '../../../contract/corrections.ts'
-import { accountName } from '../../../contract/ledger/account-names.ts'
+import { translateAccountName } from '../../../contract/ledger/account-names.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { formatDate, formatWhole, withCurrency } from '../format/index.ts'
+import { formatDate, formatUnsigned, withCurrency } from '../format/index.ts'
 import { ErrorNote, Facts, KeyValueRow, LoadingRows, MoneyAmount, Text } from '../kit/index.ts'
 import { builtInAccountName } from '../text/builtInAccount.ts'
-import { fill, type TextValue, translator } from '../text/translator.ts'
+import { fillIn, type TextValue, translator } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { describeBlockers } from './DeleteBlockers.tsx'
 
@@ -39,8 +39,8 @@ export function ChangePreviewPanel({ pv, loading, error, changed }: Props) {
           {pick('ret.pv.changed')}
         </Note>
       )}
-      {pv.undo && <Note testid="pv-undo-note">{fill(pick('ret.pv.undoNote'), { no })}</Note>}
-      {pv.replaces && <Note testid="pv-replace-note">{fill(pick('ret.pv.replaceNote'), { no })}</Note>}
+      {pv.undo && <Note testid="pv-undo-note">{fillIn(pick('ret.pv.undoNote'), { no })}</Note>}
+      {pv.replaces && <Note testid="pv-replace-note">{fillIn(pick('ret.pv.replaceNote'), { no })}</Note>}
       <OriginalBill pv={pv} />
       <Impact pv={pv} />
       <Books pv={pv} />
@@ -48,7 +48,7 @@ export function ChangePreviewPanel({ pv, loading, error, changed }: Props) {
   )
 }
 
-const money = (amount: number) => withCurrency(formatWhole(amount))
+const money = (amount: number) => withCurrency(formatUnsigned(amount))
 
 function Note({ testid, gold, children }: { testid: string; gold?: boolean; children: ReactNode }) {
   return (
@@ -140,32 +140,32 @@ function Impact({ pv }: { pv: ChangePreview }) {
   const balance = (amount: number) =>
     amount === 0
       ? pick('ret.pv.clear')
-      : fill(pick(amount > 0 ? 'ret.pv.owes' : 'ret.pv.weOwe'), { n: money(amount) })
+      : fillIn(pick(amount > 0 ? 'ret.pv.owes' : 'ret.pv.weOwe'), { n: money(amount) })
 
   return (
     <div className="space-y-1.5">
       <Text text="ret.pv.will" bold />
       <ul data-testid="pv-impact" className="list-disc space-y-1 ps-5 marker:text-muted">
-        {stock && <li data-testid="pv-stock">{fill(pick(stock.text), { n: stock.count })}</li>}
+        {stock && <li data-testid="pv-stock">{fillIn(pick(stock.text), { n: stock.count })}</li>}
         {cash.length === 0 && <li data-testid="pv-cash">{pick('ret.pv.cashNone')}</li>}
         {cash.map(({ change, account }, i) => (
           <li key={i} data-testid={i === 0 ? 'pv-cash' : `pv-cash-${i}`}>
-            {fill(pick(change < 0 ? 'ret.pv.cashOut' : 'ret.pv.cashIn'), {
+            {fillIn(pick(change < 0 ? 'ret.pv.cashOut' : 'ret.pv.cashIn'), {
               n: money(change),
-              acc: pick(accountName(account)),
+              acc: pick(translateAccountName(account)),
             })}
           </li>
         ))}
         {!pv.undo && kept >= 1 && (
           <li data-testid="pv-kept">
-            {fill(pick(pv.kind === 'sale' ? 'ret.pv.kept' : 'ret.pv.keptSupplier'), { n: money(kept) })}
+            {fillIn(pick(pv.kind === 'sale' ? 'ret.pv.kept' : 'ret.pv.keptSupplier'), { n: money(kept) })}
           </li>
         )}
         {khata
           .filter(({ before, after }) => before !== after || after !== 0)
           .map(({ party_id, name, before, after }) => (
             <li key={party_id} data-testid="pv-khata">
-              {fill(pick('ret.pv.khata'), { name })}: {balance(before)} {ur ? '←' : '→'}{' '}
+              {fillIn(pick('ret.pv.khata'), { name })}: {balance(before)} {ur ? '←' : '→'}{' '}
               <b>{balance(after)}</b>
             </li>
           ))}
@@ -235,7 +235,7 @@ const exact = new Intl.NumberFormat('en-US', { maximumFractionDigits: 3 })
 /** Returns the name of a ledger account. Removes the party's id, which is part of the account of a khata. */
 function lineName(account: string): TextValue {
   const name = account.replace(/^expense:|:[0-9a-f-]{36}$/gi, '')
-  return translator.has(`books.line.${name}`) ? builtInAccountName(name) : accountName(name)
+  return translator.has(`books.line.${name}`) ? builtInAccountName(name) : translateAccountName(name)
 }
 
 function Journal({ lines }: { lines: NonNullable<ChangePreview['journal']> }) {

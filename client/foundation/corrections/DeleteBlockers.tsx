@@ -3,10 +3,10 @@ import { useNavigate } from 'react-router'
 import type { DeleteBlocker, VoidableKind } from '../../../contract/corrections.ts'
 import { ApiError } from '../connection/requests.ts'
 import { formatReportMoney, toNumber } from '../format/index.ts'
-import { DirChevron, Notice, Text } from '../kit/index.ts'
-import { currentTranslator, fill, keyOf, translator } from '../text/translator.ts'
+import { ForwardChevron, Notice, Text } from '../kit/index.ts'
+import { buildTextKey, createPlainTranslator, fillIn, translator } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { useFreshAnswer } from './freshAnswer.ts'
+import { useUncachedQuery } from './uncachedQuery.ts'
 
 interface Props {
   kind: VoidableKind
@@ -24,7 +24,7 @@ const lasting: DeleteBlocker['code'][] = ['went_out_and_back', 'lab_charge_booke
 export function DeleteBlockers({ kind, id, toEdit = false, onGo }: Props) {
   const { pick, cls, dir } = useUiLanguage()
   const navigate = useNavigate()
-  const { data: check } = useFreshAnswer({
+  const { data: check } = useUncachedQuery({
     url: id ? `/api/v1/delete-check/${kind}/${id}${toEdit ? '?to_edit=true' : ''}` : null,
   })
   if (!check || check.ok || !check.blockers?.length) return null
@@ -61,7 +61,7 @@ export function DeleteBlockers({ kind, id, toEdit = false, onGo }: Props) {
                   className="flex min-h-11 shrink-0 items-center gap-1 rounded-control bg-ink ps-3.5 pe-2 font-semibold text-white"
                 >
                   {pick('delchk.open')}
-                  <DirChevron />
+                  <ForwardChevron />
                 </button>
               )}
             </li>
@@ -94,7 +94,10 @@ export function describeBlockers(blockers: DeleteBlocker[], ownWords?: OwnWords)
   }
   return Array.from(alike.values(), ({ blocker, others }) => ({
     blocker,
-    text: [blockerText(blocker, ownWords), others > 0 && currentTranslator()('delchk.more', { n: others })]
+    text: [
+      blockerText(blocker, ownWords),
+      others > 0 && createPlainTranslator()('delchk.more', { n: others }),
+    ]
       .filter(Boolean)
       .join(' '),
   }))
@@ -111,9 +114,9 @@ export function blockerText(
   ownWords: OwnWords = [],
 ): string {
   // If a newer server sends a code that this release doesn't know, show a general text.
-  const keys = [...ownWords, 'c'].map((words) => keyOf(`delchk.${words}.`, code))
-  const text = currentTranslator()(keys.find((key) => translator.has(key)) ?? 'delchk.c.not_in_shop')
-  return fill(text, {
+  const keys = [...ownWords, 'c'].map((words) => buildTextKey(`delchk.${words}.`, code))
+  const text = createPlainTranslator()(keys.find((key) => translator.has(key)) ?? 'delchk.c.not_in_shop')
+  return fillIn(text, {
     phone: phone || '—',
     who: who || '—',
     ref: ref || '—',

@@ -8,14 +8,14 @@ import {
   BottomSheet,
   DateField,
   Form,
-  LinkButton,
+  InlineButton,
   SaveButton,
   Text,
   TextField,
   useReason,
 } from '../kit/index.ts'
 import { mergeFields } from '../mergeChanges.ts'
-import { DeleteBillSheet, isChangedSince } from './BillActions.tsx'
+import { DeleteDocumentSheet, isStaleRecordError } from './DocumentActions.tsx'
 
 type EditedPayment = Pick<Payment, 'id' | 'no' | 'amount' | 'date' | 'payment_token'> &
   Partial<Pick<Payment, 'notes' | 'due_date' | 'purpose'>>
@@ -61,7 +61,7 @@ function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
         onClose()
         onDone?.()
       },
-      onError: (error) => isChangedSince(error) && void readAnew(),
+      onError: (error) => isStaleRecordError(error) && void readAnew(),
     })
   }
   /** Loads the newest version of the payment. Fields that the user has changed keep his values. */
@@ -93,10 +93,10 @@ function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
        * A payment that was entered twice or for the wrong person can't be corrected by its amount, so offer to delete it, too.
        */}
       <div className="mt-3 text-center">
-        <LinkButton text="bill.delete" tone="text-payable" onClick={() => setDeleting(true)} />
+        <InlineButton text="bill.delete" tone="text-payable" onClick={() => setDeleting(true)} />
       </div>
       {isDeleting && (
-        <DeleteBillSheet
+        <DeleteDocumentSheet
           kind={isLending ? 'lending' : 'payment'}
           id={payment.id}
           no={payment.no}

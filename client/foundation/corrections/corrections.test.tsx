@@ -4,15 +4,15 @@ import { expect, test, vi } from 'vitest'
 import type { ChangePreview, DeleteBlocker } from '../../../contract/corrections.ts'
 import { Payment } from '../../../contract/ledger/payments.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
+import { CurrentUrl, openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { type MockAnswers, type MockRequest, mockServer, refusal } from '../../testing/server.ts'
-import { currentTranslator } from '../text/translator.ts'
+import { createPlainTranslator } from '../text/translator.ts'
 import {
-  BillActions,
   blockerText,
   ChangePreviewPanel,
   ConfirmDelete,
   DeleteBlockers,
+  DocumentActions,
   describeBlockers,
   PaymentEditSheet,
   RowActions,
@@ -22,7 +22,7 @@ const show = (content: ReactNode) =>
   openScreen(
     <>
       {content}
-      <Address />
+      <CurrentUrl />
     </>,
   )
 const isOff = (button: HTMLElement) => (button as HTMLButtonElement).disabled
@@ -34,9 +34,9 @@ test('a delete asks why, passes the reason on and keeps it when the server refus
   await tap(screen.getByTestId('row-delete'))
   const button = () => screen.getAllByRole('button', { name: 'Delete' }).at(-1)!
 
-  type(screen.getByLabelText('Why?'), ' ab  ')
+  typeText(screen.getByLabelText('Why?'), ' ab  ')
   expect(isOff(button())).toBe(true)
-  type(screen.getByLabelText('Why?'), ' twice ')
+  typeText(screen.getByLabelText('Why?'), ' twice ')
   await tap(button())
   expect(onConfirm).toHaveBeenCalledWith('twice')
   expect(screen.getByRole('alert').textContent).toBe('Something went wrong')
@@ -92,7 +92,7 @@ test('a lent phone may go back to its seller once it is here, but its purchase i
 
 test('of an exchange, neither bill is deleted alone: its reader is led to the button that deletes both', () => {
   const blocker: DeleteBlocker = { code: 'in_exchange', ref: 'EX-1' }
-  expect(blockerText(blocker, ['undo'])).toContain(currentTranslator()('del.deleteExchange'))
+  expect(blockerText(blocker, ['undo'])).toContain(createPlainTranslator()('del.deleteExchange'))
 })
 
 test('a phone bought again cannot go back on its old purchase, and nobody is told to send it back instead', async () => {
@@ -104,7 +104,7 @@ test('a phone bought again cannot go back on its old purchase, and nobody is tol
 test('what stands in the way of a delete leads to the screen where it can be undone', async () => {
   const blockers: DeleteBlocker[] = [{ code: 'later_payment', to: '/payments' }, { code: 'moved_after_sale' }]
   mockServer({ 'GET /delete-check/saleReturn/:id': { ok: false, blockers } })
-  await show(<BillActions kind="saleReturn" id="7" no="SR-7" canDelete />)
+  await show(<DocumentActions kind="saleReturn" id="7" no="SR-7" canDelete />)
   await tap(screen.getByTestId('bill-delete'))
   await tap(screen.getByTestId('blocker-open'))
   expect(address()).toBe('/payments')
@@ -129,7 +129,7 @@ test('a delete whose preview is out of date shows the new one and is confirmed a
     },
   })
   await show(
-    <BillActions
+    <DocumentActions
       kind="saleReturn"
       id="7"
       no="SR-7"
@@ -139,7 +139,7 @@ test('a delete whose preview is out of date shows the new one and is confirmed a
     />,
   )
   await tap(screen.getByTestId('bill-delete'))
-  type(screen.getByLabelText('Reason'), ' wrong phone ')
+  typeText(screen.getByLabelText('Reason'), ' wrong phone ')
   await tap(screen.getByTestId('bill-delete-confirm'))
   expect(screen.getByTestId('pv-changed')).toBeTruthy()
   expect(screen.queryByText('English preview_stale')).toBeNull()
@@ -157,10 +157,10 @@ test('the pencil leads to the bill, does what the screen wants, or is not there'
   const onEdit = vi.fn()
   await show(
     <>
-      <BillActions kind="sale" id="7" no="1" />
-      <BillActions kind="sale" id="7" no="2" editTo={null} />
-      <BillActions kind="expense" id="7" no="3" />
-      <BillActions kind="expense" id="7" no="4" onEdit={onEdit} />
+      <DocumentActions kind="sale" id="7" no="1" />
+      <DocumentActions kind="sale" id="7" no="2" editTo={null} />
+      <DocumentActions kind="expense" id="7" no="3" />
+      <DocumentActions kind="expense" id="7" no="4" onEdit={onEdit} />
     </>,
   )
   const [toBill, own, ...more] = screen.getAllByTestId('bill-edit')
@@ -255,11 +255,11 @@ test.each([
   const onClose = vi.fn()
   await show(<PaymentEditSheet p={p} onClose={onClose} />)
   const save = screen.getByTestId('pedit-save')
-  type(screen.getByTestId('pedit-reason'), 'typed wrong')
-  type(screen.getByTestId('pedit-amount'), '0')
+  typeText(screen.getByTestId('pedit-reason'), 'typed wrong')
+  typeText(screen.getByTestId('pedit-amount'), '0')
   expect(isOff(save)).toBe(true)
-  type(screen.getByTestId('pedit-amount'), '۶۷۸.۲۴')
-  if (due !== undefined) type(screen.getByLabelText('Return date (optional)'), due)
+  typeText(screen.getByTestId('pedit-amount'), '۶۷۸.۲۴')
+  if (due !== undefined) typeText(screen.getByLabelText('Return date (optional)'), due)
   await tap(save)
   expect(requests[0]).toMatchObject({ method: 'PUT', path: '/api/v1/payments/7' })
   expect(requests[0]!.body).toEqual({
@@ -278,7 +278,7 @@ test('a payment for the wrong person is deleted from the same sheet', async () =
   const onClose = vi.fn()
   await show(<PaymentEditSheet p={{ ...lent, purpose: null }} onClose={onClose} />)
   await tap(screen.getByRole('button', { name: 'Delete' }))
-  type(screen.getAllByLabelText('Reason').at(-1)!, 'another man paid')
+  typeText(screen.getAllByLabelText('Reason').at(-1)!, 'another man paid')
   await tap(screen.getByTestId('bill-delete-confirm'))
   expect(requests.filter(({ method }) => method === 'POST')).toMatchObject([
     { path: '/api/v1/payments/7/void', body: { reason: 'another man paid' } },
@@ -303,8 +303,8 @@ test('a payment that another has corrected meanwhile is corrected as it is now',
   }
   const requests = mockServer(answers)
   await show(<PaymentEditSheet p={lent} onClose={() => {}} />)
-  type(screen.getByTestId('pedit-reason'), 'typed wrong')
-  type(screen.getByTestId('pedit-amount'), '678')
+  typeText(screen.getByTestId('pedit-reason'), 'typed wrong')
+  typeText(screen.getByTestId('pedit-amount'), '678')
   await tap(screen.getByTestId('pedit-save'))
   await screen.findByText('PAY-8')
   await tap(screen.getByTestId('pedit-save'))

@@ -1,10 +1,15 @@
-export { BillActions, DeleteBillSheet, isChangedSince, isPreviewStale } from './BillActions.tsx'
 export { ChangePreviewPanel } from './ChangePreviewPanel.tsx'
 export { ConfirmDelete } from './ConfirmDelete.tsx'
 export { blockerText, DeleteBlockers, describeBlockers, RefusalBlockers } from './DeleteBlockers.tsx'
 export { type DeleteKind, DeleteWarning } from './DeleteWarning.tsx'
-export { useFreshAnswer } from './freshAnswer.ts'
+export {
+  DeleteDocumentSheet,
+  DocumentActions,
+  isPreviewStale,
+  isStaleRecordError,
+} from './DocumentActions.tsx'
 export { IconAction } from './IconAction.tsx'
 export { PaymentEditSheet } from './PaymentEditSheet.tsx'
 export { RowActions } from './RowActions.tsx'
+export { useUncachedQuery } from './uncachedQuery.ts'
 export { voidRoutes } from './voidRoutes.ts'

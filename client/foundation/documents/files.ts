@@ -1,6 +1,6 @@
 import type { FilePath } from '../../../contract/paths.ts'
 import { fetchWithSession } from '../connection/requests.ts'
-import { isNativeApp, saveInDocuments, shareFromPhone } from '../native.ts'
+import { isNativeApp, saveToDocumentsFolder, shareFromPhone } from '../native.ts'
 import { stripInvisibleMarks } from '../text/invisibleMarks.ts'
 
 /** A document that a screen offers. */
@@ -41,7 +41,7 @@ export async function fetchDocumentFile(path: FilePath, defaultName: string): Pr
 /** Saves a file, and returns where: in the phone's Documents folder or in the browser's downloads. */
 export async function saveDocumentFile(file: DocumentFile): Promise<'documents' | 'downloads'> {
   if (isNativeApp()) {
-    await saveInDocuments(file.blob, file.name)
+    await saveToDocumentsFolder(file.blob, file.name)
     return 'documents'
   }
   const link = document.createElement('a')

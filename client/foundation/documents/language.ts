@@ -21,7 +21,7 @@ export const useDocumentLanguage = create<Languages>()((set) => ({
 }))
 
 /** Uses the shop's print language for documents. If the shop changes it, the user's own choice is reset. */
-export function useShopsDocumentLanguage(enabled: boolean) {
+export function useSyncDocumentLanguage(enabled: boolean) {
   const shops = useShopQuery(enabled ? '/api/v1/shops/current' : null).data?.default_locale
   useEffect(() => {
     if (shops) useDocumentLanguage.setState({ shops, chosen: null })

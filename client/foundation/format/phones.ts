@@ -1,14 +1,14 @@
 import {
+  normalizePhone,
   parseForeign,
   parseInternational,
-  phoneForApi,
+  stripLeadingZeros,
   withForeignPlus,
-  withoutZeros,
 } from '../../../contract/typed/phones.ts'
 import { type Country, pakistan } from './countries.ts'
 import { digitsOnly } from './numbers.ts'
 
-export { parseInternational, phoneForApi, withForeignPlus }
+export { normalizePhone, parseInternational, withForeignPlus }
 
 /** Returns a Pakistani number without its country code and its leading 0: 3001234567. */
 export function pakistaniNational(text: string): string {
@@ -32,13 +32,15 @@ export const nationalPart = (stored: string): string =>
 /** Converts a typed number to its stored form. */
 export function composePhone(country: Country, typed: string): string {
   const abroad = country.dial !== pakistan.dial
-  const national = abroad ? withoutZeros(digitsOnly(typed)).slice(0, country.max) : pakistaniNational(typed)
+  const national = abroad
+    ? stripLeadingZeros(digitsOnly(typed)).slice(0, country.max)
+    : pakistaniNational(typed)
   if (!national) return ''
   return abroad ? `+${country.dial}${national}` : `0${national}`
 }
 
 export function isValidPhone(text: string): boolean {
-  const phone = phoneForApi(text)
+  const phone = normalizePhone(text)
   if (!phone.startsWith('+')) return /^03\d{9}$/.test(phone)
   const parts = parseInternational(phone)
   if (!parts) return false

@@ -1,9 +1,9 @@
 import { Clock } from 'lucide-react'
 import { useShopQuery } from '../connection/queries.ts'
 import { useShopMutation } from '../connection/shopMutation.ts'
-import { clockTime } from '../format/dates.ts'
+import { formatTime } from '../format/dates.ts'
 import { Badge, Button, ErrorNote, HelpButton, Text, tints } from '../kit/index.ts'
-import { fill } from '../text/translator.ts'
+import { fillIn } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 
 /** Lets the user check in when he comes to work, and check out when he leaves. */
@@ -20,9 +20,9 @@ export function AttendanceCard() {
   const status = !in_at
     ? pick('hazri.notIn')
     : isIn
-      ? fill(pick('hazri.inAt'), { t: clockTime(in_at) })
-      : fill(pick('hazri.inOut'), { a: clockTime(in_at), b: clockTime(out_at) }) +
-        (hours == null ? '' : ` · ${fill(pick('hazri.hours'), { h: hours })}`)
+      ? fillIn(pick('hazri.inAt'), { t: formatTime(in_at) })
+      : fillIn(pick('hazri.inOut'), { a: formatTime(in_at), b: formatTime(out_at) }) +
+        (hours == null ? '' : ` · ${fillIn(pick('hazri.hours'), { h: hours })}`)
   return (
     <div className="space-y-2">
       <section className="card flex flex-wrap items-center gap-3 p-3">

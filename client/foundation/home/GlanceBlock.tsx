@@ -1,12 +1,18 @@
 import { Link } from 'react-router'
-import { DirChevron, HelpButton, Text, tints } from '../kit/index.ts'
-import type { Look } from '../look/appearance.ts'
+import { ForwardChevron, HelpButton, Text, tints } from '../kit/index.ts'
+import type { AppearanceSettings } from '../look/appearance.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { type GlanceItem, glanceFigure } from './glance.ts'
 import { TapCard, wholeCardLinkClass } from './TapCard.tsx'
 
 /** Shows the figures in the layout that is chosen on this device. */
-export function GlanceBlock({ items, layout }: { items: GlanceItem[]; layout: Look['dashboardLayout'] }) {
+export function GlanceBlock({
+  items,
+  layout,
+}: {
+  items: GlanceItem[]
+  layout: AppearanceSettings['dashboardLayout']
+}) {
   const name = Object.hasOwn(layouts, layout) ? layout : 'classic'
   return (
     <div data-testid="glance" data-layout={name}>
@@ -56,7 +62,7 @@ const layouts = {
       </div>
     )
   },
-} satisfies Record<Look['dashboardLayout'], (items: GlanceItem[]) => unknown>
+} satisfies Record<AppearanceSettings['dashboardLayout'], (items: GlanceItem[]) => unknown>
 
 type Props = { item: GlanceItem }
 
@@ -101,7 +107,7 @@ const GlanceRow = ({ item }: Props) => (
     >
       {glanceFigure(item)}
     </span>
-    <DirChevron className="text-muted" />
+    <ForwardChevron className="text-muted" />
   </TapCard>
 )
 
@@ -131,7 +137,7 @@ function Hero({ items: [first, ...others] }: { items: GlanceItem[] }) {
         className={`flex min-h-11 items-center justify-center gap-1 rounded-control font-semibold hover:shade ${cls('sm')}`}
       >
         {pick('home.seeAll')}
-        <DirChevron />
+        <ForwardChevron />
       </Link>
     </div>
   )

@@ -18,13 +18,13 @@ import { useShopQuery } from '../connection/queries.ts'
 import { useAiStatusQuery, useDashboardQuery, useTallyAccessQuery } from '../connection/reads.ts'
 import { useActiveShop, useIsOwnerOrManager, useSession, useTradeLines } from '../connection/session.ts'
 import { partOfDay } from '../format/dates.ts'
-import { DirChevron, HelpButton, LoadState, SquareButton, Text, type Tone, tints } from '../kit/index.ts'
+import { ForwardChevron, HelpButton, LoadState, SquareButton, Text, type Tone, tints } from '../kit/index.ts'
 import { useAppearance } from '../look/appearance.ts'
 import { usePageTitle } from '../pageTitle.ts'
 import { PeriodPicker, rangeOfPreset, useCurrentPeriodState } from '../periods.tsx'
 import { createStillHereCheck, lookupBarcode, ScanButton } from '../scan/index.ts'
-import { useShopJobs } from '../shell/jobs.ts'
-import { fill, type TextValue } from '../text/translator.ts'
+import { useMainScreens } from '../shell/mainScreens.ts'
+import { fillIn, type TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { AttendanceCard } from './AttendanceCard.tsx'
 import { Attention } from './Attention.tsx'
@@ -48,7 +48,7 @@ export function HomePage() {
 function Counter() {
   const layout = useAppearance((look) => look.dashboardLayout)
   const mayManage = useIsOwnerOrManager()
-  const jobs = useShopJobs()
+  const jobs = useMainScreens()
   const [chosen, choose] = useCurrentPeriodState(useState(() => rangeOfPreset('today')))
   const range = mayManage ? chosen : rangeOfPreset('today')
   const { items: glance, failed } = useGlance(range)
@@ -219,8 +219,8 @@ function OwnerAsks() {
           className={`flex min-h-14 items-center gap-3 rounded-card px-4 py-2 font-semibold hover:shade ${tints.gold} ${cls('md')}`}
         >
           <Icon size={20} className="shrink-0" />
-          <span className="flex-1">{fill(pick(text), { n })}</span>
-          <DirChevron />
+          <span className="flex-1">{fillIn(pick(text), { n })}</span>
+          <ForwardChevron />
         </Link>
       ),
   )
@@ -256,6 +256,6 @@ const Door = ({ to, icon: Icon, title, hint, help, tone = 'ok', half = false, te
       </div>
       <Text text={hint} size="sm" tone="muted" />
     </div>
-    <DirChevron className={`text-muted ${half ? 'hidden wide:block' : ''}`} />
+    <ForwardChevron className={`text-muted ${half ? 'hidden wide:block' : ''}`} />
   </TapCard>
 )

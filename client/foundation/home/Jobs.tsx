@@ -1,14 +1,20 @@
 import { Link } from 'react-router'
-import { DirChevron, HelpButton } from '../kit/index.ts'
-import type { Look } from '../look/appearance.ts'
-import { type JobColours, jobColours, type ShopJob } from '../shell/jobs.ts'
+import { ForwardChevron, HelpButton } from '../kit/index.ts'
+import type { AppearanceSettings } from '../look/appearance.ts'
+import { type MainScreen, type ScreenColours, screenColours } from '../shell/mainScreens.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { TapCard, wholeCardLinkClass } from './TapCard.tsx'
 
 const boldColours = ['bg-emerald text-white', 'bg-night text-white']
 
 /** The two largest buttons: selling and buying. */
-export function MainJobs({ jobs, layout }: { jobs: ShopJob[]; layout: Look['dashboardLayout'] }) {
+export function MainJobs({
+  jobs,
+  layout,
+}: {
+  jobs: MainScreen[]
+  layout: AppearanceSettings['dashboardLayout']
+}) {
   const { pick, cls } = useUiLanguage()
   return (
     <div className="grid grid-cols-2 gap-3">
@@ -16,12 +22,12 @@ export function MainJobs({ jobs, layout }: { jobs: ShopJob[]; layout: Look['dash
         <TapCard
           key={id}
           tinted
-          className={`flex min-h-28 flex-col justify-between gap-2 p-4 ${layout === 'bold' ? boldColours[index] : jobColours[colours].tile}`}
+          className={`flex min-h-28 flex-col justify-between gap-2 p-4 ${layout === 'bold' ? boldColours[index] : screenColours[colours].tile}`}
         >
           <span className="flex items-center gap-1">
             <Icon size={30} className="me-auto" />
             {(id === 'sell' || id === 'addStock') && <HelpButton term={`counter.job.${id}`} size="sm" />}
-            <DirChevron className="opacity-60" />
+            <ForwardChevron className="opacity-60" />
           </span>
           <Link to={to} className={wholeCardLinkClass}>
             <span className={`block font-bold ${cls('xl')}`}>{pick(label)}</span>
@@ -34,7 +40,13 @@ export function MainJobs({ jobs, layout }: { jobs: ShopJob[]; layout: Look['dash
 }
 
 /** The buttons for the other main screens: as a grid, a row of round icons, or pills. */
-export function FastActions({ jobs, layout }: { jobs: ShopJob[]; layout: Look['dashboardLayout'] }) {
+export function FastActions({
+  jobs,
+  layout,
+}: {
+  jobs: MainScreen[]
+  layout: AppearanceSettings['dashboardLayout']
+}) {
   const { pick, cls, ur } = useUiLanguage()
   const design = actionDesigns[layout] ?? pills
   return (
@@ -43,9 +55,9 @@ export function FastActions({ jobs, layout }: { jobs: ShopJob[]; layout: Look['d
         <Link
           key={id}
           to={to}
-          className={`font-semibold transition hover:shade ${ur ? cls('sm') : 'text-[0.8125rem] leading-tight'} ${design.job(jobColours[colours])}`}
+          className={`font-semibold transition hover:shade ${ur ? cls('sm') : 'text-[0.8125rem] leading-tight'} ${design.job(screenColours[colours])}`}
         >
-          <span className={design.icon(jobColours[colours])}>
+          <span className={design.icon(screenColours[colours])}>
             <Icon size={20} />
           </span>
           {pick(label)}
@@ -62,17 +74,17 @@ export function FastActions({ jobs, layout }: { jobs: ShopJob[]; layout: Look['d
 
 interface ActionDesign {
   list: string
-  job: (colours: JobColours) => string
-  icon: (colours: JobColours) => string
+  job: (colours: ScreenColours) => string
+  icon: (colours: ScreenColours) => string
 }
 
 const pills: ActionDesign = {
   list: 'flex flex-wrap gap-1.5',
   job: () => 'flex min-h-11 items-center gap-1.5 rounded-full bg-surface ps-1.5 pe-3 shadow-card',
-  icon: ({ tile }: JobColours) => `grid size-8 place-items-center rounded-full ${tile}`,
+  icon: ({ tile }: ScreenColours) => `grid size-8 place-items-center rounded-full ${tile}`,
 }
 
-const actionDesigns: Record<Look['dashboardLayout'], ActionDesign> = {
+const actionDesigns: Record<AppearanceSettings['dashboardLayout'], ActionDesign> = {
   classic: pills,
   simple: { ...pills, icon: ({ icon }) => `grid size-8 place-items-center rounded-full bg-ground ${icon}` },
   tiles: {

@@ -17,12 +17,12 @@ import type { TextKey } from '../../texts/index.ts'
 import { useShopQuery } from '../connection/queries.ts'
 import { useDashboardQuery, useDayReportQuery, useStockStatusQuery } from '../connection/reads.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../connection/session.ts'
-import { formatReportNumber, formatWhole } from '../format/index.ts'
+import { formatReportNumber, formatUnsigned } from '../format/index.ts'
 import type { Tone } from '../kit/index.ts'
 import { withPeriod } from '../periodFromUrl.ts'
 import { type DateRange, presetOfRange, rangeQuery } from '../periods.tsx'
-import { stockLink } from '../shell/jobs.ts'
-import { fill } from '../text/translator.ts'
+import { stockLink } from '../shell/mainScreens.ts'
+import { fillIn } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 
 export interface GlanceItem {
@@ -42,7 +42,7 @@ export interface GlanceItem {
 
 /** Formats a figure. Shows "—" while it is loading, so that nobody reads it as zero. */
 export const glanceFigure = ({ figure, negative, plain }: GlanceItem) =>
-  figure == null ? '—' : withSign(Boolean(negative), plain ? `${figure}` : formatWhole(figure))
+  figure == null ? '—' : withSign(Boolean(negative), plain ? `${figure}` : formatUnsigned(figure))
 
 export const dayLink = (range: DateRange) => withPeriod('/hisaab', range)
 
@@ -81,7 +81,7 @@ export function useGlance(range: DateRange) {
 
   // Use a non-breaking space, so that a minus and its number stay on the same line.
   const told = (label: TextKey, amount = 0) =>
-    fill(`${pick(label)} {{n}}`, { n: formatReportNumber(amount).replace(' ', '\u00a0') })
+    fillIn(`${pick(label)} {{n}}`, { n: formatReportNumber(amount).replace(' ', '\u00a0') })
   const signed = (figure?: number | null) => ({ figure, negative: (figure ?? 0) < 0 })
   const isLoss = (day?.profit ?? 0) < 0
   const worth = stockWorth(dashboard)
@@ -94,7 +94,8 @@ export function useGlance(range: DateRange) {
       tone: 'sell',
       to: dayLink(range),
       figure: day?.sales_total,
-      sub: day && lines.devices ? fill(`${pick('ov.phonesSold')}: {{n}}`, { n: day.phones_sold }) : undefined,
+      sub:
+        day && lines.devices ? fillIn(`${pick('ov.phonesSold')}: {{n}}`, { n: day.phones_sold }) : undefined,
     },
     mayManage && {
       id: 'profit',
@@ -185,7 +186,7 @@ export function useGlance(range: DateRange) {
       plain: true,
       label: 'ret.homeLabel',
       figure: dashboard?.returns_month,
-      sub: dashboard && fill(pick('ret.homeToday'), { n: dashboard.returns_today }),
+      sub: dashboard && fillIn(pick('ret.homeToday'), { n: dashboard.returns_today }),
     },
     {
       id: 'expenses',

@@ -7,7 +7,7 @@ import { DayReport } from '../../../contract/reports/day.ts'
 import { aFullRecord, aRecord } from '../../testing/blank.ts'
 import { testFigures } from '../../testing/figures.ts'
 import { scan } from '../../testing/scan.ts'
-import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
+import { CurrentUrl, openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { mockServer, refusal } from '../../testing/server.ts'
 import { localDate } from '../format/dates.ts'
 import { useAppearance } from '../look/appearance.ts'
@@ -18,7 +18,7 @@ import { HomePage } from './HomePage.tsx'
 const home = (
   <>
     <HomePage />
-    <Address />
+    <CurrentUrl />
   </>
 )
 const answers = {
@@ -132,7 +132,7 @@ test('the search opens the stock', async () => {
   mockServer({})
   await openScreen(home)
   const field = screen.getByRole('textbox', { name: 'Search' })
-  type(field, ' a15 & co ')
+  typeText(field, ' a15 & co ')
   fireEvent.submit(field.closest('form')!)
   expect(screen.getByTestId('address').textContent).toBe('/stock?q=a15%20%26%20co')
 })
@@ -192,7 +192,7 @@ test('a slow search takes nobody out of the sale that he has begun since', async
   })
   await openScreen(home)
   const field = screen.getByRole('textbox', { name: 'Search' })
-  type(field, 'A15')
+  typeText(field, 'A15')
   fireEvent.submit(field.closest('form')!)
   const { href } = window.location
   history.replaceState(null, '', '/sale/new')

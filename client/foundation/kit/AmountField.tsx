@@ -19,7 +19,7 @@ interface Props extends FieldProps {
   /** The highest value. A higher number gets an error, and is lowered when the user leaves the field. */
   most?: number | undefined
   /** The message under the field if the text can't be read as a number. */
-  unclear?: TextValue
+  invalidMessage?: TextValue
 }
 
 /**
@@ -34,7 +34,7 @@ export function NumberField({
   plain = false,
   usual = '',
   most = Infinity,
-  unclear = decimals ? 'field.badNumber' : 'field.notWhole',
+  invalidMessage = decimals ? 'field.badNumber' : 'field.notWhole',
   error,
   className = '',
   onFocus,
@@ -45,19 +45,19 @@ export function NumberField({
 }: Props) {
   const typed = useTypedText(value)
   const isUnread = value !== '' && Number.isNaN(Number(value))
-  const isTooMuch = Number(value) > most
-  const bare = isTooMuch ? String(most) : value.replace(noNumber, '') || usual
-  const shown = isUnread || plain ? bare : grouped(bare)
-  const storedAs = (text: string) => {
+  const isTooLarge = Number(value) > most
+  const ungroupedNumber = isTooLarge ? String(most) : value.replace(invalidMark, '') || usual
+  const formattedNumber = isUnread || plain ? ungroupedNumber : groupDigits(ungroupedNumber)
+  const parseTyped = (text: string) => {
     if (!text.trim()) return ''
-    const [, minus, written = ''] = /^\s*([-−])?(.*)$/s.exec(text) ?? []
+    const [, minus, textWithoutSign = ''] = /^\s*([-−])?(.*)$/s.exec(text) ?? []
     const units = [rest.prefix, rest.suffix].filter(Boolean) as string[]
     const number = parseAmount(
-      units.reduce((left, unit) => left.replace(unit, ''), written),
+      units.reduce((remainingText, unit) => remainingText.replace(unit, ''), textWithoutSign),
       decimals,
     )
     return number === undefined || (minus && !signed)
-      ? text.trim() + noNumber
+      ? text.trim() + invalidMark
       : `${minus ? '-' : ''}${number}`
   }
   return (
@@ -78,12 +78,20 @@ export function NumberField({
       }
       {...rest}
       unread={isUnread || Boolean(rest.unread)}
-      error={isUnread && !typed.isBegun ? unclear : isTooMuch ? tooLargeMessage(grouped(bare)) : error}
-      readAs={typed.text === undefined || isUnread || typed.text === shown ? undefined : shown}
+      error={
+        isUnread && !typed.isBegun
+          ? invalidMessage
+          : isTooLarge
+            ? tooLargeMessage(groupDigits(ungroupedNumber))
+            : error
+      }
+      readAs={
+        typed.text === undefined || isUnread || typed.text === formattedNumber ? undefined : formattedNumber
+      }
       className={`number ${className}`}
-      value={typed.text ?? shown}
+      value={typed.text ?? formattedNumber}
       onChange={({ target }) => {
-        const stored = storedAs(target.value)
+        const stored = parseTyped(target.value)
         typed.keep(target, stored)
         onChange(stored)
       }}
@@ -91,7 +99,7 @@ export function NumberField({
       onFocus={(event) => {
         // Show no thousands separators while the user edits the number. Otherwise he would have to move them after inserting a
         // digit.
-        typed.begin(event.target, bare)
+        typed.begin(event.target, ungroupedNumber)
         onFocus?.(event)
       }}
       onBlur={(event) => {
@@ -111,20 +119,21 @@ export function NumberField({
 }
 
 /** An invisible character that marks text which isn't a valid number, so that no caller reads "25.000" as 25. */
-const noNumber = '\u2060'
+const invalidMark = '\u2060'
 
-const grouped = (value: string) => value.replace(/\d+/, (whole) => whole.replace(/\B(?=(\d{3})+$)/g, ','))
+const groupDigits = (value: string) =>
+  value.replace(/\d+/, (digits) => digits.replace(/\B(?=(\d{3})+$)/g, ','))
 
 /**
  * A field for money, with large digits and the currency, so that an extra zero is noticed. Use `compact` for two such fields side
  * by side.
  */
 export function AmountField({ compact = false, className = '', ...rest }: Props & { compact?: boolean }) {
-  const side = withCurrency('0').startsWith('0') ? 'suffix' : 'prefix'
+  const currencyProp = withCurrency('0').startsWith('0') ? 'suffix' : 'prefix'
   return (
     <NumberField
-      {...{ [side]: currencySymbol() }}
-      unclear="field.badAmount"
+      {...{ [currencyProp]: currencySymbol() }}
+      invalidMessage="field.badAmount"
       {...rest}
       className={`${compact ? '' : 'min-h-16 text-3xl! font-bold!'} ${className}`}
     />

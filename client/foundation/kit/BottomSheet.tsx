@@ -18,8 +18,8 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 import { accessibleName, IconCaption } from './Button.tsx'
 import { focusFirstField, isPassiveFocus } from './firstField.ts'
 import { createFocusFallback } from './focusFallback.ts'
-import { RowName } from './rowName.ts'
-import { SheetLayer, stackSheet } from './sheetStack.ts'
+import { LabelledByContext } from './labelledBy.ts'
+import { SheetLayerContext, stackSheet } from './sheetStack.ts'
 import { Text } from './Text.tsx'
 
 interface Props {
@@ -37,19 +37,20 @@ export const BottomSheet = ({ open, ...sheet }: Props) =>
   open ? createPortal(<Sheet {...sheet} />, document.body) : null
 
 /** Whether the user has entered something in the surrounding sheet. */
-const Touched = createContext<RefObject<boolean> | undefined>(undefined)
+const TouchedContext = createContext<RefObject<boolean> | undefined>(undefined)
 
 /** Treats the sheet as filled in although the user hasn't typed anything, for example because the value comes from a scanner. */
 export function MarkSheetTouched({ when }: { when: boolean }) {
-  const touched = useContext(Touched)
+  const touched = useContext(TouchedContext)
   useEffect(() => {
     if (when && touched) touched.current = true
   }, [when, touched])
   return null
 }
 
-const keepSeconds = 2.5
-const filledIn = 'input, select, textarea, [aria-pressed], [aria-checked], [role="radio"], [role="switch"]'
+const warningSeconds = 2.5
+const inputSelector =
+  'input, select, textarea, [aria-pressed], [aria-checked], [role="radio"], [role="switch"]'
 
 function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
   const { pick, dir } = useUiLanguage()
@@ -57,26 +58,26 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
   const layer = useRef<HTMLDivElement>(null)
   const panel = useRef<HTMLDivElement>(null)
   const touched = useRef(false)
-  const [keeping, setKeeping] = useState(false)
+  const [isWarning, setWarning] = useState(false)
   // If the user has entered something, the first "back" only shows a warning. The second one closes the sheet.
-  useOnTop(layer, panel, {
+  useSheetFocus(layer, panel, {
     close: onClose,
-    back: () => (touched.current && !keeping ? setKeeping(true) : onClose()),
+    back: () => (touched.current && !isWarning ? setWarning(true) : onClose()),
   })
 
   useEffect(() => {
-    if (!keeping) return
+    if (!isWarning) return
     announceToScreenReader('common.sheetKeep')
-    const timer = setTimeout(() => setKeeping(false), keepSeconds * 1000)
+    const timer = setTimeout(() => setWarning(false), warningSeconds * 1000)
     return () => clearTimeout(timer)
-  }, [keeping])
+  }, [isWarning])
 
   // React also reports input in sheets that were opened from this one. Ignore it, because only input in this sheet counts.
-  const noteInput = ({ target }: SyntheticEvent) => {
+  const handleInput = ({ target }: SyntheticEvent) => {
     if (panel.current?.contains(target as Node)) touched.current = true
   }
-  const noteClick = (event: SyntheticEvent) => {
-    if ((event.target as Element).closest(filledIn)) noteInput(event)
+  const handleClick = (event: SyntheticEvent) => {
+    if ((event.target as Element).closest(inputSelector)) handleInput(event)
   }
 
   return (
@@ -97,7 +98,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
         aria-hidden
         data-testid="sheet-backdrop"
         className="absolute inset-0 touch-none bg-black/45 backdrop-blur-[2px] transition-opacity duration-200 starting:opacity-0 cursor-default"
-        onClick={() => (touched.current ? setKeeping(true) : onClose())}
+        onClick={() => (touched.current ? setWarning(true) : onClose())}
       />
       <div
         ref={panel}
@@ -105,9 +106,9 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
         // Don't set `aria-modal`: screen readers would then ignore the announcements of `screenReader.ts`.
         aria-labelledby={titleId}
         tabIndex={-1}
-        onInputCapture={noteInput}
-        onChangeCapture={noteInput}
-        onClickCapture={noteClick}
+        onInputCapture={handleInput}
+        onChangeCapture={handleInput}
+        onClickCapture={handleClick}
         // A sheet with a search always has its full height. Otherwise the search field would move with every typed letter.
         className="relative flex max-h-[92dvh] has-[.stays-on-top]:h-full w-full max-w-md flex-col rounded-t-sheet bg-surface text-ink shadow-sheet ring-1 ring-line outline-none transition-transform duration-200 ease-out starting:translate-y-1/3"
       >
@@ -119,71 +120,75 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
             type="button"
             aria-label={accessibleName('Close', pick('common.close'))}
             onClick={onClose}
-            className={`flex min-h-14 min-w-14 shrink-0 flex-col items-center justify-center rounded-control border px-1.5 py-1 transition active:scale-95 ${keeping ? 'border-payable bg-payable-tint text-payable' : 'border-line bg-surface hover:bg-ground'}`}
+            className={`flex min-h-14 min-w-14 shrink-0 flex-col items-center justify-center rounded-control border px-1.5 py-1 transition active:scale-95 ${isWarning ? 'border-payable bg-payable-tint text-payable' : 'border-line bg-surface hover:bg-ground'}`}
           >
             <X size={20} />
             <IconCaption k="common.close" />
           </button>
         </div>
-        {keeping && (
+        {isWarning && (
           <div data-testid="sheet-keep" className="mx-5 mb-2 rounded-control bg-payable-tint px-4 py-2.5">
             <Text text="common.sheetKeep" tone="payable" bold />
           </div>
         )}
         <div className="min-h-0 flex-1 scroll-pb-28 overflow-y-auto overscroll-contain px-5 pt-1 pb-[max(1.25rem,env(safe-area-inset-bottom))]">
           {/* Without this, screen readers would add the name of the row that opened the sheet to every button in the sheet. */}
-          <RowName value={undefined}>
-            <SheetLayer value={layer}>
-              <Touched value={touched}>{children}</Touched>
-            </SheetLayer>
-          </RowName>
+          <LabelledByContext value={undefined}>
+            <SheetLayerContext value={layer}>
+              <TouchedContext value={touched}>{children}</TouchedContext>
+            </SheetLayerContext>
+          </LabelledByContext>
         </div>
       </div>
     </div>
   )
 }
 
-const findBeginning = () => document.querySelector<HTMLElement>('[data-begins]')
+const findFirstAction = () => document.querySelector<HTMLElement>('[data-begins]')
 
-let sheetsDrawn = 0
+let sheetCount = 0
 
-type Box = React.RefObject<HTMLDivElement | null>
+type ElementRef = React.RefObject<HTMLDivElement | null>
 
 /** Keeps the keyboard focus inside the topmost sheet, and restores it when the sheet closes. */
-function useOnTop(layer: Box, panel: Box, ways: { close: () => void; back: () => void }) {
-  const latest = useRef(ways)
+function useSheetFocus(
+  layer: ElementRef,
+  panel: ElementRef,
+  handlers: { close: () => void; back: () => void },
+) {
+  const latestHandlers = useRef(handlers)
   useEffect(() => {
-    latest.current = ways
+    latestHandlers.current = handlers
   })
   // Read the focused element during the first render, because a field of the sheet may take the focus before the effect runs.
   const [opener] = useState(() => document.activeElement)
-  const [moveOn] = useState(() => createFocusFallback(opener))
-  const [began] = useState(findBeginning)
-  const [rank] = useState(() => ++sheetsDrawn)
-  const leave = useRef<() => void>(undefined)
+  const [focusFallback] = useState(() => createFocusFallback(opener))
+  const [previousFirstAction] = useState(findFirstAction)
+  const [rank] = useState(() => ++sheetCount)
+  const removeSheet = useRef<() => void>(undefined)
   // While a sheet is open, screen readers ignore the page under it. A layout effect ends this early enough for them to read an
   // alert that the page shows when the sheet closes.
-  useLayoutEffect(() => () => leave.current?.(), [])
+  useLayoutEffect(() => () => removeSheet.current?.(), [])
   useEffect(() => {
-    leave.current = stackSheet({
+    removeSheet.current = stackSheet({
       layer: layer.current!,
       rank,
-      close: () => latest.current.close(),
-      back: () => latest.current.back(),
+      close: () => latestHandlers.current.close(),
+      back: () => latestHandlers.current.back(),
     })
     if (!layer.current!.hasAttribute('inert') && !panel.current!.contains(document.activeElement)) {
       panel.current!.focus({ preventScroll: true })
       focusFirstField(panel.current!)
     }
     return () => {
-      const isLost = () => isPassiveFocus(document.activeElement)
-      if (isLost() && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
-      if (!isLost()) return
+      const isFocusLost = () => isPassiveFocus(document.activeElement)
+      if (isFocusLost() && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+      if (!isFocusLost()) return
       // If the button that opened the sheet is gone, focus the first action of the new screen. After a sale, for example, Enter
       // then prints the receipt.
-      const begins = findBeginning()
-      if (begins && begins !== began) begins.focus({ preventScroll: true })
-      else moveOn()
+      const firstAction = findFirstAction()
+      if (firstAction && firstAction !== previousFirstAction) firstAction.focus({ preventScroll: true })
+      else focusFallback()
     }
-  }, [layer, panel, opener, moveOn, began, rank])
+  }, [layer, panel, opener, focusFallback, previousFirstAction, rank])
 }

@@ -9,9 +9,9 @@ import {
 } from 'react'
 import { GlossText } from '../text/gloss.tsx'
 import type { TextValue } from '../text/translator.ts'
-import { type SizeStep, useUiLanguage } from '../text/uiLanguage.ts'
+import { type TextSize, useUiLanguage } from '../text/uiLanguage.ts'
 import { focusInvalidField, focusMissingField } from './focusMissingField.ts'
-import { useNameInRow } from './rowName.ts'
+import { useNameInRow } from './labelledBy.ts'
 
 const variants = {
   primary: 'border-transparent bg-emerald text-white shadow-cta',
@@ -26,7 +26,7 @@ const variants = {
 interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   text: TextValue
   variant?: keyof typeof variants
-  size?: SizeStep
+  size?: TextSize
   /** Uses the full width. */
   full?: boolean
   loading?: boolean
@@ -50,22 +50,22 @@ export function Button({
   ...rest
 }: ButtonProps) {
   const { ur, pick, cls, dir, lang } = useUiLanguage()
-  const place = useKeptFocus(loading)
+  const buttonRef = useFocusRestoration(loading)
   const label = pick(text)
   return (
     <button
-      ref={place}
+      ref={buttonRef}
       {...useNameInRow()}
       {...rest}
       disabled={disabled || loading}
       aria-disabled={missing !== undefined || undefined}
       aria-busy={loading || undefined}
       onClick={(event) => {
-        const isOnward = missing !== undefined || variant === 'primary' || variant === 'gold'
-        const isHeld = isOnward && focusInvalidField(event.currentTarget.form ?? undefined)
-        if (missing === undefined && !isHeld) return onClick?.(event)
+        const needsValidFields = missing !== undefined || variant === 'primary' || variant === 'gold'
+        const hasInvalidField = needsValidFields && focusInvalidField(event.currentTarget.form ?? undefined)
+        if (missing === undefined && !hasInvalidField) return onClick?.(event)
         event.preventDefault()
-        if (!isHeld) focusMissingField(missing!)
+        if (!hasInvalidField) focusMissingField(missing!)
       }}
       className={`inline-flex min-h-14 items-center justify-center gap-2 rounded-control border px-5 py-2 font-semibold transition enabled:hover:shade active:scale-[0.985] *:[svg]:shrink-0 disabled:scale-100 disabled:opacity-40 disabled:shadow-none aria-disabled:scale-100 aria-disabled:opacity-40 aria-disabled:shadow-none ${variants[variant]} ${full ? 'w-full' : ''} ${className}`}
     >
@@ -87,7 +87,7 @@ interface LinkProps extends Pick<ButtonProps, 'text' | 'variant' | 'size' | 'ful
   href: string
   /** Downloads the file instead of opening the URL in a new tab. */
   download?: boolean
-  onClick?: (tap: MouseEvent) => void
+  onClick?: (event: MouseEvent) => void
   testid?: string
 }
 
@@ -108,9 +108,9 @@ export function ButtonLink({
     <a
       {...useNameInRow()}
       href={href}
-      onClick={(tap) => {
-        if (variant === 'primary' && focusInvalidField()) tap.preventDefault()
-        else onClick?.(tap)
+      onClick={(event) => {
+        if (variant === 'primary' && focusInvalidField()) event.preventDefault()
+        else onClick?.(event)
       }}
       {...(download ? { download } : { target: '_blank', rel: 'noreferrer' })}
       data-testid={testid}
@@ -123,23 +123,23 @@ export function ButtonLink({
 }
 
 /** A button is disabled while it is loading, and so it loses the focus. This restores the focus afterwards. */
-function useKeptFocus(loading: boolean) {
+function useFocusRestoration(loading: boolean) {
   const ref = useRef<HTMLButtonElement>(null)
-  const hasLostIt = useRef(false)
+  const hasLostFocus = useRef(false)
   useLayoutEffect(() => {
-    if (loading || !hasLostIt.current) return
-    hasLostIt.current = false
+    if (loading || !hasLostFocus.current) return
+    hasLostFocus.current = false
     if (document.activeElement === document.body) ref.current?.focus()
   }, [loading])
   // Don't use React's `onBlur`: the browser often removes the focus during a render, and React misses that event.
   useEffect(() => {
     const button = ref.current!
-    const heedBlur = () => {
-      hasLostIt.current = button.disabled
+    const handleBlur = () => {
+      hasLostFocus.current = button.disabled
     }
-    const done = new AbortController()
-    button.addEventListener('blur', heedBlur, { signal: done.signal })
-    return () => done.abort()
+    const controller = new AbortController()
+    button.addEventListener('blur', handleBlur, { signal: controller.signal })
+    return () => controller.abort()
   }, [])
   return ref
 }
@@ -221,7 +221,7 @@ export function SquareButton({
       // Next to other buttons, the caption wraps to two lines before the buttons need a second row.
       className={`flex flex-col items-center gap-0.5 rounded-control transition active:scale-95 enabled:hover:shade disabled:opacity-40 ${compact ? 'size-10 shrink-0 justify-center' : 'min-h-14 max-w-max grow basis-14 px-1 pt-2 *:last:min-w-12'} ${pressed ? 'choice' : tone}`}
     >
-      {compact ? <Tip text={pick(label)}>{icon}</Tip> : icon}
+      {compact ? <Tooltip text={pick(label)}>{icon}</Tooltip> : icon}
       {!compact && <IconCaption k={text} />}
     </button>
   )
@@ -231,8 +231,8 @@ export function SquareButton({
  * Returns a button's name for screen readers. It must include the visible caption, because users of voice control say the
  * caption.
  */
-export const accessibleName = (does: string, shows: string) =>
-  ` ${does} `.toLowerCase().includes(` ${shows} `.toLowerCase()) ? does : `${does} · ${shows}`
+export const accessibleName = (action: string, caption: string) =>
+  ` ${action} `.toLowerCase().includes(` ${caption} `.toLowerCase()) ? action : `${action} · ${caption}`
 
 interface IconProps extends Omit<SquareProps, 'text' | 'compact' | 'pressed'> {
   label: TextValue
@@ -251,13 +251,13 @@ export function IconButton({ icon, label, onClick, tone = 'text-muted', disabled
       onClick={onClick}
       className={`inline-flex size-10 shrink-0 items-center justify-center rounded-control transition active:scale-95 enabled:hover:shade disabled:opacity-40 ${tone}`}
     >
-      <Tip text={name}>{icon}</Tip>
+      <Tooltip text={name}>{icon}</Tooltip>
     </button>
   )
 }
 
 /** The tooltip. If `title` were set on the button itself, a screen reader would read the text twice. */
-const Tip = ({ text, children }: { text: string; children: ReactNode }) => (
+const Tooltip = ({ text, children }: { text: string; children: ReactNode }) => (
   <span title={text} className="grid size-full place-items-center">
     {children}
   </span>
@@ -276,7 +276,7 @@ export function IconCaption({ k }: { k: TextValue }) {
 }
 
 /** An arrow in the reading direction, which shows that a tap opens something. */
-export function DirChevron({ className = '' }: { className?: string }) {
+export function ForwardChevron({ className = '' }: { className?: string }) {
   const { ur } = useUiLanguage()
   const Chevron = ur ? ChevronLeft : ChevronRight
   return <Chevron size={18} strokeWidth={2.4} className={`shrink-0 ${className}`} />

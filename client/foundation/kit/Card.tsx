@@ -7,7 +7,7 @@ import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { focusInvalidField } from './focusMissingField.ts'
 import { HelpButton } from './HelpButton.tsx'
-import { RowName } from './rowName.ts'
+import { LabelledByContext } from './labelledBy.ts'
 import { blockTapsBriefly } from './sheetStack.ts'
 import { Text } from './Text.tsx'
 import { type Tone, tints } from './tones.ts'
@@ -50,12 +50,12 @@ export function Card({
   testid,
 }: CardProps) {
   const { cls } = useUiLanguage()
-  const name = useId()
+  const titleId = useId()
   const card = useRef<HTMLElement>(null)
   const [isOpen, setOpen] = useState(opened)
-  const folds = !useIsWideScreen() && folded !== undefined
-  const isClosed = folds && !isOpen
-  const inside = alike ? name : undefined
+  const isCollapsible = !useIsWideScreen() && folded !== undefined
+  const isCollapsed = isCollapsible && !isOpen
+  const contextLabelId = alike ? titleId : undefined
   return (
     <section ref={card} data-testid={testid} className="card p-4">
       <div className="relative flex items-center gap-3">
@@ -66,7 +66,7 @@ export function Card({
         )}
         <div className="min-w-0 flex-1">
           <div className="flex items-center gap-1">
-            <h2 id={name} className="min-w-0">
+            <h2 id={titleId} className="min-w-0">
               <Text text={title} size="lg" bold />
             </h2>
             {help && (
@@ -75,18 +75,18 @@ export function Card({
               </span>
             )}
           </div>
-          {isClosed ? (
+          {isCollapsed ? (
             <span className={`block one-line text-muted ${cls('sm')}`}>{folded}</span>
           ) : (
             hint && <Text text={hint} size="sm" tone="muted" />
           )}
         </div>
-        <RowName value={inside}>{right}</RowName>
-        {folds && (
+        <LabelledByContext value={contextLabelId}>{right}</LabelledByContext>
+        {isCollapsible && (
           // The button's tap area covers the whole heading.
           <button
             type="button"
-            aria-labelledby={name}
+            aria-labelledby={titleId}
             aria-expanded={isOpen}
             // Don't collapse a card that contains an invalid field: the field blocks saving, so the user must find it.
             onClick={() => (isOpen && focusInvalidField(card.current!)) || setOpen(!isOpen)}
@@ -97,8 +97,8 @@ export function Card({
         )}
       </div>
       {/* Hide the content instead of removing it, so that typed values are kept. */}
-      <div hidden={isClosed} className="mt-4 space-y-4 empty:hidden">
-        <RowName value={inside}>{children}</RowName>
+      <div hidden={isCollapsed} className="mt-4 space-y-4 empty:hidden">
+        <LabelledByContext value={contextLabelId}>{children}</LabelledByContext>
       </div>
     </section>
   )

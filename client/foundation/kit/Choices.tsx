@@ -33,9 +33,9 @@ interface Props<Value, Option = Choice<Value>> {
   onChange: (value: Value) => void
 }
 
-type Plain = string | number | boolean
+type ChoiceValue = string | number | boolean
 
-const isChosen = (option: Plain, value: unknown) =>
+const isChosen = (option: ChoiceValue, value: unknown) =>
   Array.isArray(value) ? value.includes(option) : option === value
 
 /** Adds the tapped value to a list, or removes it. */
@@ -48,25 +48,25 @@ interface ChipsProps<Value> extends Props<Value> {
 }
 
 /** Chooses one or several values, shown as pills that wrap over several lines. `children` follow the last pill. */
-export function ChoiceChips<Value extends Plain>({
+export function ChoiceChips<Value extends ChoiceValue>({
   label,
   help,
   children,
   few = Number.POSITIVE_INFINITY,
   ...choice
 }: PropsWithChildren<ChipsProps<Value>>) {
-  const [isWhole, setWhole] = useState(false)
+  const [isExpanded, setExpanded] = useState(false)
   const { options, value, onChange } = choice
   const isLong = options.length > few
-  const chosen = options.filter((option) => isChosen(option.value, value))
-  const isFolded = isLong && !isWhole
-  const shown = !isFolded ? options : chosen.length ? chosen : options.slice(0, few)
+  const chosenOptions = options.filter((option) => isChosen(option.value, value))
+  const isCollapsed = isLong && !isExpanded
+  const shownOptions = !isCollapsed ? options : chosenOptions.length ? chosenOptions : options.slice(0, few)
   function choose(tapped: Value) {
     if (isLong) {
       // The choices have moved under the finger, so ignore a second tap.
       blockTapsBriefly()
-      setWhole(isFolded && chosen.length > 0)
-      if (isFolded && chosen.length) return
+      setExpanded(isCollapsed && chosenOptions.length > 0)
+      if (isCollapsed && chosenOptions.length) return
     }
     onChange(tapped)
   }
@@ -75,20 +75,20 @@ export function ChoiceChips<Value extends Plain>({
     <div role="group" aria-labelledby={label && labelId}>
       {label && <FieldLabel id={labelId} label={label} help={help} />}
       <div className="flex flex-wrap items-center gap-1.5">
-        <Chips options={shown} value={value} onChange={choose} />
+        <Chips options={shownOptions} value={value} onChange={choose} />
         {isLong && (
           <button
             type="button"
-            aria-expanded={isWhole}
-            onClick={() => setWhole(!isWhole)}
+            aria-expanded={isExpanded}
+            onClick={() => setExpanded(!isExpanded)}
             className="inline-flex min-h-11 items-center gap-1 rounded-full px-2 font-semibold text-emerald-deep hover:shade"
           >
             <Text text="home.seeAll" size="sm" tone="inherit" />
             <span className="number text-xs">{formatNumber(options.length)}</span>
-            <ChevronDown size={16} className={isWhole ? 'rotate-180' : ''} />
+            <ChevronDown size={16} className={isExpanded ? 'rotate-180' : ''} />
           </button>
         )}
-        {(!isFolded || !chosen.length) && children}
+        {(!isCollapsed || !chosenOptions.length) && children}
         {!label && <HelpMark help={help} />}
       </div>
     </div>
@@ -96,7 +96,7 @@ export function ChoiceChips<Value extends Plain>({
 }
 
 /** Tabs in a single line, for parts of a page or kinds of a list. */
-export const Tabs = <Value extends Plain>({ help, ...choice }: Omit<Props<Value>, 'label'>) => (
+export const Tabs = <Value extends ChoiceValue>({ help, ...choice }: Omit<Props<Value>, 'label'>) => (
   <ChipLine chosen={String(choice.value)}>
     <Chips {...choice} />
     <HelpMark help={help} />
@@ -106,19 +106,19 @@ export const Tabs = <Value extends Plain>({ help, ...choice }: Omit<Props<Value>
 /** A single line of chips that can be scrolled sideways on a phone. It scrolls to the selected chip. */
 export function ChipLine({ chosen, children }: { chosen: string; children: ReactNode }) {
   const line = useRef<HTMLDivElement>(null)
-  const shown = useRef('')
+  const lastScrollState = useRef('')
   useEffect(() => {
     // Scroll again when the line becomes longer: the chips' counts arrive later.
-    const now = `${chosen} ${line.current!.scrollWidth}`
-    if (now === shown.current) return
-    shown.current = now
+    const scrollState = `${chosen} ${line.current!.scrollWidth}`
+    if (scrollState === lastScrollState.current) return
+    lastScrollState.current = scrollState
     // If several lines scroll sideways together, scroll the container around them.
-    const box = line.current!.parentElement!.closest('.sideways') ?? line.current!
+    const scroller = line.current!.parentElement!.closest('.sideways') ?? line.current!
     const chip = line
       .current!.querySelector('[aria-pressed=true], [aria-current=page]')
       ?.getBoundingClientRect()
-    const { x, width } = box.getBoundingClientRect()
-    if (chip) box.scrollLeft += chip.x + chip.width / 2 - (x + width / 2)
+    const { x, width } = scroller.getBoundingClientRect()
+    if (chip) scroller.scrollLeft += chip.x + chip.width / 2 - (x + width / 2)
   })
   return (
     <div ref={line} role="group" className="sideways -mt-0.5 flex items-center gap-1.5 py-0.5 wide:flex-wrap">
@@ -127,11 +127,11 @@ export function ChipLine({ chosen, children }: { chosen: string; children: React
   )
 }
 
-const pill = 'choice inline-flex min-h-11 items-center gap-1.5 rounded-full px-3.5 font-semibold'
+const pillClass = 'choice inline-flex min-h-11 items-center gap-1.5 rounded-full px-3.5 font-semibold'
 
-function Chips<Value extends Plain>({ options, value, onChange }: Props<Value>) {
+function Chips<Value extends ChoiceValue>({ options, value, onChange }: Props<Value>) {
   const { ur, pick, cls } = useUiLanguage()
-  const chip = (option: Choice<Value>) => (
+  const renderChip = (option: Choice<Value>) => (
     <button
       key={String(option.value)}
       type="button"
@@ -139,7 +139,7 @@ function Chips<Value extends Plain>({ options, value, onChange }: Props<Value>) 
       disabled={option.disabled}
       data-testid={option.testid}
       onClick={() => onChange(option.value)}
-      className={`${pill} ${ur ? cls('sm') : 'text-[0.8125rem]'}`}
+      className={`${pillClass} ${ur ? cls('sm') : 'text-[0.8125rem]'}`}
     >
       {option.icon}
       {/* Isolate the text direction: on Urdu screens, "S24+" would be shown as "+S24". */}
@@ -155,11 +155,11 @@ function Chips<Value extends Plain>({ options, value, onChange }: Props<Value>) 
   return options.map((option) =>
     option.help ? (
       <span key={String(option.value)} className="inline-flex items-center">
-        {chip(option)}
+        {renderChip(option)}
         <HelpMark help={option.help} />
       </span>
     ) : (
-      chip(option)
+      renderChip(option)
     ),
   )
 }
@@ -173,7 +173,7 @@ export function FilterChip({ text, onRemove }: { text: TextValue; onRemove: () =
       aria-pressed
       aria-label={`${pick('sfx.remove')} ${pick(text)}`}
       onClick={onRemove}
-      className={`${pill} ${ur ? cls('sm') : 'text-[0.8125rem]'}`}
+      className={`${pillClass} ${ur ? cls('sm') : 'text-[0.8125rem]'}`}
     >
       <bdi>{pick(text)}</bdi>
       <X size={16} className="shrink-0" />
@@ -189,7 +189,7 @@ interface CardChoice<Value> extends Omit<Choice<Value>, 'count'> {
   help?: HelpTerm
 }
 
-const grids = {
+const gridClasses = {
   1: 'grid-cols-1',
   2: 'two-across',
   3: 'three-across',
@@ -198,28 +198,28 @@ const grids = {
 }
 
 /** Choices with an icon or an explanation: wide cards in one or two columns, or small tiles in three to five. */
-export function ChoiceCards<Value extends Plain>({
+export function ChoiceCards<Value extends ChoiceValue>({
   label,
   help,
   options,
   value,
   onChange,
   columns = 1,
-}: Props<Value, CardChoice<Value>> & { columns?: keyof typeof grids }) {
+}: Props<Value, CardChoice<Value>> & { columns?: keyof typeof gridClasses }) {
   const labelId = useId()
   const isTile = columns > 2
   const align = isTile ? 'center' : 'start'
   return (
     <div role="group" aria-labelledby={label && labelId}>
       {label && <FieldLabel id={labelId} label={label} help={help} />}
-      <div className={`grid gap-2 ${grids[columns]}`}>
+      <div className={`grid gap-2 ${gridClasses[columns]}`}>
         {options.map((option) => {
-          const chosen = isChosen(option.value, value)
+          const isSelected = isChosen(option.value, value)
           return (
             <div key={String(option.value)} className="relative">
               <button
                 type="button"
-                aria-pressed={chosen}
+                aria-pressed={isSelected}
                 disabled={option.disabled}
                 data-testid={option.testid}
                 onClick={() => onChange(option.value)}
@@ -239,7 +239,7 @@ export function ChoiceCards<Value extends Plain>({
                   {option.more}
                 </span>
                 {!isTile && !option.help && (
-                  <Check size={18} className={`shrink-0 ${chosen ? '' : 'invisible'}`} />
+                  <Check size={18} className={`shrink-0 ${isSelected ? '' : 'invisible'}`} />
                 )}
               </button>
               {option.help && (

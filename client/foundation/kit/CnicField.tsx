@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { formatCnic } from '../format/identity.ts'
 import { digitsOnly } from '../format/numbers.ts'
 import type { TextValue } from '../text/translator.ts'
-import { useKeptCaret } from './caret.ts'
+import { useCaretRestoration } from './caret.ts'
 import { useTruncationNote } from './fieldMessages.ts'
 import { type FieldProps, LabelledInput } from './LabelledInput.tsx'
 
@@ -16,7 +16,7 @@ export function CnicField({
   ...rest
 }: FieldProps) {
   const { wrong, leave } = useDigitCheck(value, 13, 'field.badCnic')
-  const keepCaret = useKeptCaret(digitsOnly)
+  const keepCaret = useCaretRestoration(digitsOnly)
   const { cutNote, noteCut } = useTruncationNote(value)
   return (
     <LabelledInput
@@ -44,7 +44,10 @@ export function CnicField({
 
 /** Reports an incomplete number after the user has left the field. */
 export function useDigitCheck(value: string, length: number, message: TextValue) {
-  const [left, setLeft] = useState(false)
+  const [hasLeftField, setHasLeftField] = useState(false)
   const digits = digitsOnly(value).length
-  return { wrong: left && digits > 0 && digits !== length ? message : undefined, leave: () => setLeft(true) }
+  return {
+    wrong: hasLeftField && digits > 0 && digits !== length ? message : undefined,
+    leave: () => setHasLeftField(true),
+  }
 }

@@ -3,7 +3,7 @@ import { ArrowDown, ArrowUp } from 'lucide-react'
 import { memo, type ReactNode, type Ref, useId, useLayoutEffect, useRef } from 'react'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { RowName } from './rowName.ts'
+import { LabelledByContext } from './labelledBy.ts'
 import { useOverscan, virtualizerOptions } from './VirtualRows.tsx'
 
 export interface TableColumn<Row> {
@@ -33,10 +33,10 @@ interface Props<Row> {
   isPicked?: (row: Row) => boolean
 }
 
-const cellBox = 'px-1.5 whitespace-nowrap first:sticky first:start-0 first:bg-inherit first:ps-3 last:pe-1'
+const cellClass = 'px-1.5 whitespace-nowrap first:sticky first:start-0 first:bg-inherit first:ps-3 last:pe-1'
 // biome-ignore lint/plugin: figures end on the right in Urdu too
 export const numberAlignClass = 'text-right'
-const sideOf = ({ figure }: { figure?: boolean }) => (figure ? numberAlignClass : 'text-start')
+const alignClass = ({ figure }: { figure?: boolean }) => (figure ? numberAlignClass : 'text-start')
 
 /**
  * A table for hundreds of rows. It scrolls within 70% of the window's height; the headings, the totals and the first column stay
@@ -44,7 +44,7 @@ const sideOf = ({ figure }: { figure?: boolean }) => (figure ? numberAlignClass 
  */
 export function DataTable<Row>({ label, columns, rows, keyOf, onOpen, sort, onSort, isPicked }: Props<Row>) {
   const { ur, pick, cls } = useUiLanguage()
-  const { box, inSight, above, below, measure } = useRowsInSight(rows.length)
+  const { box, inSight, above, below, measure } = useVisibleRows(rows.length)
   return (
     <section
       ref={box}
@@ -57,14 +57,14 @@ export function DataTable<Row>({ label, columns, rows, keyOf, onOpen, sort, onSo
         <thead className="sticky top-0 z-1">
           <tr className={`bg-ground text-muted ${cls('sm')}`}>
             {columns.map((column) => (
-              <Head key={column.key} column={column} sort={sort} onSort={onSort} />
+              <ColumnHeading key={column.key} column={column} sort={sort} onSort={onSort} />
             ))}
           </tr>
         </thead>
         <tbody>
           {above > 0 && <tr style={{ height: above }} />}
           {inSight.map((i) => (
-            <KeptRow
+            <MemoizedRow
               // Use the index as key: after sorting, changing the text of rows is faster than creating them again.
               key={i}
               ref={measure}
@@ -82,7 +82,7 @@ export function DataTable<Row>({ label, columns, rows, keyOf, onOpen, sort, onSo
           <tfoot className="sticky bottom-0 z-1">
             <tr className="*:border-t *:border-edge bg-ground text-[0.6875rem] font-bold">
               {columns.map((column) => (
-                <td key={column.key} className={`py-3 ${cellBox} ${sideOf(column)}`}>
+                <td key={column.key} className={`py-3 ${cellClass} ${alignClass(column)}`}>
                   <bdi className={column.figure ? 'number' : ''}>{column.total}</bdi>
                 </td>
               ))}
@@ -94,7 +94,7 @@ export function DataTable<Row>({ label, columns, rows, keyOf, onOpen, sort, onSo
   )
 }
 
-function Head<Row>({
+function ColumnHeading<Row>({
   column,
   sort,
   onSort,
@@ -103,7 +103,7 @@ function Head<Row>({
   const order = sort?.key === column.key ? (sort.desc ? 'descending' : 'ascending') : undefined
   const Arrow = sort?.desc ? ArrowDown : ArrowUp
   return (
-    <th scope="col" aria-sort={order} className={`font-semibold ${cellBox} ${sideOf(column)}`}>
+    <th scope="col" aria-sort={order} className={`font-semibold ${cellClass} ${alignClass(column)}`}>
       <span className="inline-flex min-h-10 items-center">
         {column.sortable ? (
           <button
@@ -131,7 +131,7 @@ interface RowProps<Row> extends Pick<Props<Row>, 'columns' | 'onOpen'> {
 }
 
 function TableRow<Row>({ ref, row, index, id, columns, onOpen, picked }: RowProps<Row>) {
-  const name = useId()
+  const firstCellId = useId()
   return (
     <tr
       ref={ref}
@@ -144,12 +144,12 @@ function TableRow<Row>({ ref, row, index, id, columns, onOpen, picked }: RowProp
       }
       className={`isolate *:border-t *:border-line -outline-offset-2 ${picked ? 'bg-emerald-tint' : 'bg-surface hover:bg-ground'} ${onOpen ? 'cursor-pointer' : ''}`}
     >
-      <RowName value={name}>
+      <LabelledByContext value={firstCellId}>
         {columns.map((column, i) => (
           <td
             key={column.key}
-            id={i ? undefined : name}
-            className={`h-12 py-1.5 first:font-semibold ${cellBox} ${sideOf(column)}`}
+            id={i ? undefined : firstCellId}
+            className={`h-12 py-1.5 first:font-semibold ${cellClass} ${alignClass(column)}`}
           >
             {/* Long names wrap, or the fixed first column would fill a phone's whole width. */}
             <div
@@ -163,47 +163,47 @@ function TableRow<Row>({ ref, row, index, id, columns, onOpen, picked }: RowProp
             </div>
           </td>
         ))}
-      </RowName>
+      </LabelledByContext>
     </tr>
   )
 }
 
 /** Memoized, so that scrolling renders only new rows. */
-const KeptRow = memo(TableRow) as typeof TableRow
+const MemoizedRow = memo(TableRow) as typeof TableRow
 
-const rowsReady = 16
+const maxOverscan = 16
 
 /** Returns the rows to render: only those near the visible part of the table. */
-function useRowsInSight(count: number) {
+function useVisibleRows(count: number) {
   const box = useRef<HTMLElement>(null)
-  const ahead = useOverscan(rowsReady)
-  const rows = useVirtualizer<HTMLElement, HTMLTableRowElement>({
+  const overscan = useOverscan(maxOverscan)
+  const virtualizer = useVirtualizer<HTMLElement, HTMLTableRowElement>({
     count,
     getScrollElement: () => box.current,
     estimateSize: () => 56,
-    overscan: ahead,
+    overscan,
     ...virtualizerOptions,
     // Start with an estimated height, because a table with a height of 0 would never render any rows.
     initialRect: { width: 0, height: window.innerHeight * 0.7 },
   })
   // Begin with three rows and add two in each frame. Each row has a dozen cells, so a cheap phone can't render all visible rows
   // in one frame.
-  const items = rows.getVirtualItems().slice(0, ahead < rowsReady ? 3 + 2 * ahead : undefined)
+  const items = virtualizer.getVirtualItems().slice(0, overscan < maxOverscan ? 3 + 2 * overscan : undefined)
   // Keep each column as wide as its widest row so far, so that nothing moves while rows are added and removed.
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever other rows are drawn
   useLayoutEffect(() => {
     if (box.current!.scrollWidth <= box.current!.clientWidth) return
     // Wait until the fonts are loaded. Otherwise the columns would keep the width of the wider fallback font.
     if (document.fonts?.status === 'loading') return
-    const heads = Array.from(box.current!.querySelectorAll('th'))
-    const widths = heads.map((head) => Math.floor(head.getBoundingClientRect().width))
-    for (const [i, head] of heads.entries()) head.style.minWidth = `${widths[i]}px`
+    const headings = Array.from(box.current!.querySelectorAll('th'))
+    const widths = headings.map((heading) => Math.floor(heading.getBoundingClientRect().width))
+    for (const [i, heading] of headings.entries()) heading.style.minWidth = `${widths[i]}px`
   }, [count, items[0]?.index, items.length])
   return {
     box,
     inSight: items.map(({ index }) => index),
     above: items[0]?.start ?? 0,
-    below: rows.getTotalSize() - (items.at(-1)?.end ?? 0),
-    measure: rows.measureElement,
+    below: virtualizer.getTotalSize() - (items.at(-1)?.end ?? 0),
+    measure: virtualizer.measureElement,
   }
 }

@@ -7,7 +7,7 @@ import { Children, Fragment, type ReactNode } from 'react'
 const isUrdu = (fact: ReactNode) => typeof fact === 'string' && /[\u0600-\u06FF]/.test(fact)
 
 /** Prevents line breaks inside "PUR-000073", "R-000218" or "19-12-2026". */
-const withWholeNumbers = (fact: ReactNode) =>
+const preventNumberBreaks = (fact: ReactNode) =>
   typeof fact !== 'string'
     ? fact
     : fact.split(/(\b[A-Z]{1,4}-\d+|\b\d\d-\d\d-\d{4}\b)/).map((part, i) =>
@@ -27,6 +27,6 @@ export const Facts = ({ children }: { children: ReactNode }) =>
     .map((fact, i) => (
       <Fragment key={i}>
         {i > 0 && ' · '}
-        <bdi dir={isUrdu(fact) ? 'rtl' : undefined}>{withWholeNumbers(fact)}</bdi>
+        <bdi dir={isUrdu(fact) ? 'rtl' : undefined}>{preventNumberBreaks(fact)}</bdi>
       </Fragment>
     ))

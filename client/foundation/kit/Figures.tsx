@@ -30,7 +30,7 @@ interface Props {
  * Shows a number in one line, as wide as its container. A very large amount gets a smaller font, so that it fits on a narrow
  * phone.
  */
-export const FittingNumber = ({
+export const ShrinkToFitNumber = ({
   className = '',
   unit,
   children,
@@ -82,11 +82,11 @@ export function Figure({
             className="min-w-0"
           />
         </span>
-        <FittingNumber
+        <ShrinkToFitNumber
           className={`${main ? 'text-4xl' : 'text-2xl'} ${flat ? 'w-auto! [container-type:normal]' : ''}`}
         >
           {value}
-        </FittingNumber>
+        </ShrinkToFitNumber>
         {note && <span className={`block ${tone ? '' : 'text-muted'} ${cls('sm')}`}>{note}</span>}
       </Tile>
       {help && (
@@ -98,7 +98,7 @@ export function Figure({
   )
 }
 
-const grids = {
+const gridClasses = {
   2: 'two-across',
   3: 'two-across @lg:grid-cols-3',
   4: 'two-across @2xl:grid-cols-4',
@@ -106,9 +106,15 @@ const grids = {
 }
 
 /** A grid of `Figure`s: two columns on a phone, up to `columns` on wider screens. */
-export const Figures = ({ columns = 4, children }: { columns?: keyof typeof grids; children: ReactNode }) => (
+export const Figures = ({
+  columns = 4,
+  children,
+}: {
+  columns?: keyof typeof gridClasses
+  children: ReactNode
+}) => (
   <div className="@container w-full">
-    <div className={`grid gap-2.5 ${grids[columns]}`}>{children}</div>
+    <div className={`grid gap-2.5 ${gridClasses[columns]}`}>{children}</div>
   </div>
 )
 

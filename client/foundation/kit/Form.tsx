@@ -29,8 +29,8 @@ export function Form({ onSubmit, focus = true, testid, children }: FormProps) {
         if (event.isDefaultPrevented()) return
         // While the submit button is disabled, the browser silently ignores Enter. Tell users of screen readers why nothing
         // happens.
-        const isOff = form.current!.querySelector('[type=submit]:disabled:not([aria-busy])')
-        if (key === 'Enter' && target instanceof HTMLInputElement && isOff)
+        const disabledSubmit = form.current!.querySelector('[type=submit]:disabled:not([aria-busy])')
+        if (key === 'Enter' && target instanceof HTMLInputElement && disabledSubmit)
           announceToScreenReader('field.missing')
       }}
       onSubmit={(event) => {
@@ -45,13 +45,13 @@ export function Form({ onSubmit, focus = true, testid, children }: FormProps) {
 }
 
 /** The state of a request, as `useShopMutation` returns it. */
-export interface Write {
+export interface MutationState {
   isPending: boolean
   error: unknown
 }
 
 interface SaveProps extends Partial<ComponentProps<typeof Button>> {
-  write: Write
+  write: MutationState
 }
 
 /**

@@ -20,10 +20,10 @@ export function HelpButton({ term, size = 'md' }: { term: HelpTerm; size?: 'md' 
   const { pick } = useUiLanguage()
   const screenLanguage = useLanguage()
   const [open, setOpen] = useState(false)
-  const [chosen, setChosen] = useState(readHelpLanguage)
+  const [chosenLanguage, setChosenLanguage] = useState(readHelpLanguage)
 
-  const choose = (language: Language) => {
-    setChosen(language)
+  const chooseLanguage = (language: Language) => {
+    setChosenLanguage(language)
     writeHelpLanguage(language)
   }
   return (
@@ -37,7 +37,7 @@ export function HelpButton({ term, size = 'md' }: { term: HelpTerm; size?: 'md' 
           event.preventDefault()
           event.stopPropagation()
           // Read the language again: the user may have changed it with another help button.
-          setChosen(readHelpLanguage() ?? chosen)
+          setChosenLanguage(readHelpLanguage() ?? chosenLanguage)
           setOpen(true)
         }}
         className={`relative inline-flex shrink-0 items-center justify-center rounded-full text-muted hover:text-emerald-deep before:absolute ${size === 'md' ? 'size-7 before:-inset-2' : 'size-6 before:-inset-x-2.5 before:-inset-y-1'}`}
@@ -49,7 +49,7 @@ export function HelpButton({ term, size = 'md' }: { term: HelpTerm; size?: 'md' 
         />
       </button>
       <BottomSheet open={open} onClose={() => setOpen(false)} title="help.what">
-        <HelpNote term={term} language={chosen ?? screenLanguage} onChoose={choose} />
+        <HelpNote term={term} language={chosenLanguage ?? screenLanguage} onChoose={chooseLanguage} />
       </BottomSheet>
     </>
   )
@@ -100,23 +100,23 @@ function HelpText({ term, language }: Omit<NoteProps, 'onChoose'>) {
   if (!isHelpLoaded(language)) return <LoadState error={error} retry={retry} />
 
   const ur = language === 'ur'
-  const text = (key: string) => {
-    const found = translator.lookup(`help.${key}`, language)
-    return ur ? addDirectionMarks(found) : found
+  const translate = (key: string) => {
+    const text = translator.lookup(`help.${key}`, language)
+    return ur ? addDirectionMarks(text) : text
   }
   return (
     <div dir={ur ? 'rtl' : 'ltr'} lang={languageTags[language]} className={ur ? 'urdu' : ''}>
       <h3 className={ur ? 'text-xl leading-[1.8] font-bold' : 'text-lg font-extrabold'}>
-        {text(`${term}.title`)}
+        {translate(`${term}.title`)}
       </h3>
       <p className={`mt-1 text-[0.9375rem] whitespace-pre-line ${ur ? 'leading-[1.9]' : 'leading-relaxed'}`}>
-        {text(`${term}.body`)}
+        {translate(`${term}.body`)}
       </p>
       <div
         className={`mt-4 rounded-card bg-emerald-tint px-4 py-3 text-[0.9375rem] whitespace-pre-line ${ur ? 'leading-[1.9]' : 'leading-relaxed'}`}
       >
         <h4 className="font-bold text-emerald-deep">{translator.lookup('help.example', language)}</h4>
-        {text(`${term}.example`)}
+        {translate(`${term}.example`)}
       </div>
     </div>
   )

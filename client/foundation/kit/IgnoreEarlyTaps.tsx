@@ -13,13 +13,13 @@ export function IgnoreEarlyTaps({ children }: { children: ReactNode }) {
     const timer = setTimeout(() => setFresh(false), earlyTapMs)
     return () => clearTimeout(timer)
   }, [])
-  const heedKey = (event: KeyboardEvent) => {
+  const ignoreEarlyEnter = (event: KeyboardEvent) => {
     if (!isFresh || event.key !== 'Enter') return
     event.preventDefault()
     event.stopPropagation()
   }
   return (
-    <div className={`contents ${isFresh ? 'pointer-events-none' : ''}`} onKeyDownCapture={heedKey}>
+    <div className={`contents ${isFresh ? 'pointer-events-none' : ''}`} onKeyDownCapture={ignoreEarlyEnter}>
       {children}
     </div>
   )

@@ -3,7 +3,7 @@ import type { Help } from '../../help/terms.ts'
 import { resolveText, type TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { useFieldMessage } from './fieldMessages.ts'
-import { neverMatches } from './focusMissingField.ts'
+import { unmatchablePattern } from './focusMissingField.ts'
 import { HelpMark } from './HelpButton.tsx'
 import { Text } from './Text.tsx'
 
@@ -45,20 +45,20 @@ export function LabelledInput({
   id,
   ...input
 }: LabelledInputProps) {
-  const own = useId()
-  const { en: name } = resolveText(label)
+  const baseId = useId()
+  const { en: labelText } = resolveText(label)
   // `isUrdu` checks the letters of a text, because on an Urdu screen a text is still in English while its translation is loading.
-  const inputId = id ?? (name ? `in-${name.replace(/\W+/g, '-').toLowerCase()}` : own)
+  const inputId = id ?? (labelText ? `in-${labelText.replace(/\W+/g, '-').toLowerCase()}` : baseId)
   const { ur, dir } = useUiLanguage()
-  const isWords = ur && input.dir === 'auto'
+  const isFreeText = ur && input.dir === 'auto'
   const isUrdu = (text: unknown) => /[\u0600-\u06ff]/.test(String(text))
-  const hasUrdu = isWords && isUrdu(input.value || input.placeholder)
+  const hasUrdu = isFreeText && isUrdu(input.value || input.placeholder)
   const { message, onInvalid } = useFieldMessage(input.value)
-  const wrong = error || message
-  const box = fieldBoxClass(Boolean(wrong))
+  const errorText = error || message
+  const boxClass = fieldBoxClass(Boolean(errorText))
   const hasUnit = Boolean(prefix || suffix)
   // Use less padding, so that two dates or times fit side by side on a phone.
-  const room = input.type === 'date' || input.type === 'time' ? 'px-3 text-[0.9375rem]!' : 'px-4'
+  const paddingClass = input.type === 'date' || input.type === 'time' ? 'px-3 text-[0.9375rem]!' : 'px-4'
   const field = (
     <input
       dir="ltr"
@@ -67,26 +67,26 @@ export function LabelledInput({
         onInvalid(event)
         input.onInvalid?.(event)
       }}
-      {...(unread && { pattern: neverMatches })}
+      {...(unread && { pattern: unmatchablePattern })}
       // With `dir="auto"`, an empty field has no direction, so set the screen's.
-      {...(isWords && !input.value && { dir })}
+      {...(isFreeText && !input.value && { dir })}
       // Isolate an Urdu placeholder in a field for numbers: otherwise a number at its start would move to its end.
-      {...(!isWords && isUrdu(input.placeholder) && { placeholder: `\u2067${input.placeholder}\u2069` })}
+      {...(!isFreeText && isUrdu(input.placeholder) && { placeholder: `\u2067${input.placeholder}\u2069` })}
       id={inputId}
       // Refer to the label by its id, because a sheet may contain a field with the same name as the page under it.
-      aria-labelledby={`${own}label`}
-      aria-invalid={wrong ? true : undefined}
-      aria-describedby={wrong || hint ? `${own}note` : undefined}
-      className={`w-full min-w-0 ${hasUnit ? 'self-stretch bg-transparent outline-none' : `${box} ${room}`} ${fieldTextClass} ${hasUrdu ? 'urdu' : ''} ${className}`}
+      aria-labelledby={`${baseId}label`}
+      aria-invalid={errorText ? true : undefined}
+      aria-describedby={errorText || hint ? `${baseId}note` : undefined}
+      className={`w-full min-w-0 ${hasUnit ? 'self-stretch bg-transparent outline-none' : `${boxClass} ${paddingClass}`} ${fieldTextClass} ${hasUrdu ? 'urdu' : ''} ${className}`}
     />
   )
   return (
     <div>
-      <FieldLabel id={`${own}label`} htmlFor={inputId} label={label} help={help} />
+      <FieldLabel id={`${baseId}label`} htmlFor={inputId} label={label} help={help} />
       <div className="flex items-center gap-2">
         <div className="relative w-full min-w-0">
           {hasUnit ? (
-            <div dir="ltr" className={`flex w-full min-w-0 items-center gap-2 px-3.5 ${box}`}>
+            <div dir="ltr" className={`flex w-full min-w-0 items-center gap-2 px-3.5 ${boxClass}`}>
               {prefix && <span className="shrink-0 font-semibold text-muted">{prefix}</span>}
               {field}
               {suffix && <span className="shrink-0 font-semibold text-muted">{suffix}</span>}
@@ -106,7 +106,7 @@ export function LabelledInput({
         </div>
         {right}
       </div>
-      <FieldNote id={`${own}note`} error={wrong} hint={hint} />
+      <FieldNote id={`${baseId}note`} error={errorText} hint={hint} />
     </div>
   )
 }
@@ -114,9 +114,11 @@ export function LabelledInput({
 export const fieldTextClass =
   'text-lg font-semibold text-ink placeholder:font-normal placeholder:text-muted/85'
 
-export const fieldBoxClass = (wrong: boolean) =>
+export const fieldBoxClass = (hasError: boolean) =>
   `min-h-14 rounded-control border bg-surface outline-none transition-colors focus-within:ring-2 focus:ring-2 disabled:opacity-60 ${
-    wrong ? 'border-payable ring-payable/25' : 'border-edge ring-emerald/25 focus-within:border-emerald-deep'
+    hasError
+      ? 'border-payable ring-payable/25'
+      : 'border-edge ring-emerald/25 focus-within:border-emerald-deep'
   }`
 
 interface LabelProps {

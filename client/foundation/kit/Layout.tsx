@@ -1,6 +1,6 @@
 import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react'
 
-const splits = {
+const splitClasses = {
   even: '@3xl:grid-cols-2',
   'narrow-wide': '@3xl:grid-cols-[minmax(0,1fr)_minmax(0,1.9fr)]',
   'wide-narrow': '@3xl:grid-cols-[minmax(0,1.9fr)_minmax(0,1fr)]',
@@ -11,12 +11,12 @@ export const Columns = ({
   split = 'even',
   children,
 }: {
-  split?: keyof typeof splits
+  split?: keyof typeof splitClasses
   children: ReactNode
 }) => (
   <div className="@container w-full">
     <div
-      className={`flex flex-col gap-x-6 gap-y-2.5 @3xl:gap-y-4 @3xl:grid @3xl:items-start ${splits[split]}`}
+      className={`flex flex-col gap-x-6 gap-y-2.5 @3xl:gap-y-4 @3xl:grid @3xl:items-start ${splitClasses[split]}`}
     >
       {children}
     </div>
@@ -38,7 +38,7 @@ export const Column = ({ stays = false, children }: { stays?: boolean; children:
 /** A bar that keeps buttons visible at the bottom of a long page, wizard or sheet. Use it as the last child. */
 export function BottomBar({ onCard = false, children }: { onCard?: boolean; children: ReactNode }) {
   const bar = useRef<HTMLDivElement>(null)
-  const stays = useRoomFor(bar)
+  const stays = useHasRoomFor(bar)
   return (
     <div
       ref={bar}
@@ -54,29 +54,29 @@ export function BottomBar({ onCard = false, children }: { onCard?: boolean; chil
  * Whether the screen has room for a bar that is always visible. The bar must not cover more than a fifth of the screen, for
  * example above an open keyboard.
  */
-function useRoomFor(bar: RefObject<HTMLElement | null>) {
+function useHasRoomFor(bar: RefObject<HTMLElement | null>) {
   const [hasRoom, setRoom] = useState(true)
   useLayoutEffect(() => {
-    const box = bar.current!
-    const screen = window.visualViewport ?? window
+    const element = bar.current!
+    const viewport = window.visualViewport ?? window
     const { style } = document.documentElement
-    const isOfPage = !box.closest('[data-sheet]')
+    const isOnPage = !element.closest('[data-sheet]')
     const measure = () => {
       const height = window.visualViewport
         ? window.visualViewport.height * window.visualViewport.scale
         : window.innerHeight
-      const stays = box.offsetHeight <= height / 5
-      setRoom(stays)
-      if (isOfPage) style.setProperty('--foot', stays ? `${box.offsetHeight}px` : '0px')
+      const fits = element.offsetHeight <= height / 5
+      setRoom(fits)
+      if (isOnPage) style.setProperty('--foot', fits ? `${element.offsetHeight}px` : '0px')
     }
-    const size = new ResizeObserver(measure)
-    size.observe(box)
-    const done = new AbortController()
-    screen.addEventListener('resize', measure, { signal: done.signal })
+    const observer = new ResizeObserver(measure)
+    observer.observe(element)
+    const controller = new AbortController()
+    viewport.addEventListener('resize', measure, { signal: controller.signal })
     return () => {
-      size.disconnect()
-      if (isOfPage) style.removeProperty('--foot')
-      done.abort()
+      observer.disconnect()
+      if (isOnPage) style.removeProperty('--foot')
+      controller.abort()
     }
   }, [bar])
   return hasRoom

@@ -2,9 +2,9 @@ import { ChevronDown } from 'lucide-react'
 import { Children, Fragment, isValidElement, type PropsWithChildren, type ReactNode, useId } from 'react'
 import type { TextKey } from '../../texts/index.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { DirChevron } from './Button.tsx'
+import { ForwardChevron } from './Button.tsx'
 import { Facts } from './Facts.tsx'
-import { RowName } from './rowName.ts'
+import { LabelledByContext } from './labelledBy.ts'
 import { Text } from './Text.tsx'
 
 interface Props {
@@ -47,7 +47,7 @@ export function ListRow({
   isOpen,
 }: Props) {
   const { dir } = useUiLanguage()
-  const name = useId()
+  const rowId = useId()
   const Body = onClick ? 'button' : 'div'
   return (
     <div
@@ -75,21 +75,21 @@ export function ListRow({
         <span
           className={`w-0 flex-1 items-center gap-4 @max-[13rem]/list:basis-full @2xl/list:grid ${across ? '@max-xl/list:contents' : ''} ${sub ? 'grid-cols-[minmax(0,4fr)_minmax(0,5fr)]' : 'grid-cols-1'}`}
         >
-          <Line
-            id={`${name}title`}
-            whole={Boolean(whole)}
+          <TextLine
+            id={`${rowId}title`}
+            wraps={Boolean(whole)}
             className={`text-[0.9375rem] font-semibold ${across ? '@max-xl/list:w-0 @max-xl/list:flex-1 @max-[13rem]/list:basis-full' : ''} ${voided ? 'text-muted line-through' : 'text-ink'}`}
           >
             {title}
-          </Line>
+          </TextLine>
           {sub && (
-            <Line
-              id={`${name}sub`}
-              whole={whole === true}
+            <TextLine
+              id={`${rowId}sub`}
+              wraps={whole === true}
               className={`text-xs text-muted @xl/list:text-[0.8125rem] ${across ? '@max-xl/list:order-last @max-xl/list:basis-full' : ''}`}
             >
               {sub}
-            </Line>
+            </TextLine>
           )}
         </span>
         {typeof voided === 'string' && (
@@ -113,7 +113,7 @@ export function ListRow({
         )}
         {pressed === undefined && isOpen === undefined && (
           // Reserve the arrow's space in rows that open nothing, so that all amounts are aligned.
-          <DirChevron
+          <ForwardChevron
             className={`text-muted @max-[19rem]/list:hidden ${onClick ? '' : 'invisible hidden group-has-data-opens/list:block'}`}
           />
         )}
@@ -124,40 +124,47 @@ export function ListRow({
         className={`min-w-12 shrink-0 flex-col items-center justify-center px-1 @max-xl/list:*:flex-col @max-xl/list:*:gap-0 @xl/list:min-w-23 @xl/list:flex-row @xl/list:justify-end @xl/list:pe-2 ${actions ? 'flex' : 'hidden group-has-data-actions/list:flex'}`}
       >
         {/* Include `sub` in the name of the row, because two bills of a customer may differ only in their `sub`. */}
-        <RowName value={sub ? `${name}title ${name}sub` : `${name}title`}>{actions}</RowName>
+        <LabelledByContext value={sub ? `${rowId}title ${rowId}sub` : `${rowId}title`}>
+          {actions}
+        </LabelledByContext>
       </div>
     </div>
   )
 }
 
-interface LineProps {
+interface TextLineProps {
   id: string
-  whole: boolean
+  wraps: boolean
   className: string
   children: ReactNode
 }
 
-const holdsFacts = (line: ReactNode): boolean =>
-  isValidElement<PropsWithChildren>(line) &&
-  (line.type === Facts || (line.type === Fragment && Children.toArray(line.props.children).some(holdsFacts)))
+const containsFacts = (node: ReactNode): boolean =>
+  isValidElement<PropsWithChildren>(node) &&
+  (node.type === Facts ||
+    (node.type === Fragment && Children.toArray(node.props.children).some(containsFacts)))
 
 /** A line of text in the direction of its own language, aligned with the screen's language. */
-function Line({ id, whole, className, children }: LineProps) {
+function TextLine({ id, wraps, className, children }: TextLineProps) {
   const { ur, dir } = useUiLanguage()
   // `Facts` follow the direction of the screen. With `auto`, the browser would order them from left to right, even in Urdu.
-  const runs = holdsFacts(children) ? dir : 'auto'
-  const face = `${ur ? 'urdu leading-[1.8]' : ''} ${className}`
-  if (whole) {
+  const textDirection = containsFacts(children) ? dir : 'auto'
+  const textClass = `${ur ? 'urdu leading-[1.8]' : ''} ${className}`
+  if (wraps) {
     return (
-      <span id={id} className={`block text-start break-words ${face}`}>
-        <bdi dir={runs}>{children}</bdi>
+      <span id={id} className={`block text-start break-words ${textClass}`}>
+        <bdi dir={textDirection}>{children}</bdi>
       </span>
     )
   }
   return (
     <span className="flex min-w-0">
       {/* Wrap large text, because too little of a name would remain otherwise. */}
-      <span id={id} dir={runs} className={`min-w-0 one-line @max-[19rem]/list:whitespace-normal ${face}`}>
+      <span
+        id={id}
+        dir={textDirection}
+        className={`min-w-0 one-line @max-[19rem]/list:whitespace-normal ${textClass}`}
+      >
         {children}
       </span>
     </span>

@@ -4,7 +4,7 @@ import { useNavigate } from 'react-router'
 import { AlreadySavedError } from '../connection/entries.ts'
 import { isImportError } from '../connection/importWithRetry.ts'
 import { recordPagePath } from '../connection/lateResults.ts'
-import { useIsOutdated } from '../connection/newRelease.ts'
+import { useIsAppOutdated } from '../connection/newRelease.ts'
 import { useOnline } from '../connection/online.ts'
 import { ApiError, createNoAnswerError } from '../connection/requests.ts'
 import { useAnnouncement } from '../text/screenReader.ts'
@@ -16,12 +16,12 @@ import { Text } from './Text.tsx'
 
 /** Shown while data is loading, or if it couldn't be loaded. */
 export function LoadState({ error, retry }: { error?: unknown; retry?: () => unknown }) {
-  const isOutdated = useIsOutdated()
+  const isOutdated = useIsAppOutdated()
   if (!error) return <LoadingRows />
   return (
     <div data-testid="load-error" className="space-y-3 py-3">
-      <ErrorWords error={error} />
-      {retry && !(isOutdated && isOwnFault(error)) && (
+      <ErrorMessage error={error} />
+      {retry && !(isOutdated && isAppError(error)) && (
         <Button type="button" text="offline.retry" variant="secondary" size="sm" onClick={() => retry()} />
       )}
     </div>
@@ -62,17 +62,17 @@ export const EmptyNote = ({
     <div className="flex flex-col items-center gap-3 px-4 py-12">
       <span className="grid size-12 place-items-center rounded-full bg-line/60 text-muted">{icon}</span>
       <Text text={text} align="center" tone="muted" />
-      {way && <WayButton {...way} />}
+      {way && <ActionButton {...way} />}
     </div>
   )
 }
 
-function WayButton({ to, label }: EmptyListAction) {
+function ActionButton({ to, label }: EmptyListAction) {
   const navigate = useNavigate()
   return <Button type="button" size="md" text={label} onClick={() => navigate(to)} />
 }
 
-const isOwnFault = (error: unknown) => !(error instanceof ApiError)
+const isAppError = (error: unknown) => !(error instanceof ApiError)
 
 /**
  * The error of the user's last action. It scrolls into view, because it may be at the end of a long form, hidden by the bar with
@@ -86,30 +86,30 @@ export function ErrorNote({ error }: { error?: unknown }) {
   return (
     Boolean(error) && (
       <div ref={note} className="in-data-sheet:scroll-mb-24">
-        <ErrorWords error={error} />
+        <ErrorMessage error={error} />
       </div>
     )
   )
 }
 
 /** Shows the message that the server has sent with the error, or a general one. */
-function ErrorWords({ error }: { error: unknown }) {
+function ErrorMessage({ error }: { error: unknown }) {
   const { cls, dir, pick } = useUiLanguage()
-  const isOutdated = useIsOutdated()
-  const told = isImportError(error) ? createNoAnswerError() : error
-  const words: TextValue =
-    told instanceof ApiError ? { en: told.messageEn, ur: told.messageUr } : 'common.error'
-  const isOld = isOutdated && isOwnFault(error)
+  const isOutdated = useIsAppOutdated()
+  const shownError = isImportError(error) ? createNoAnswerError() : error
+  const message: TextValue =
+    shownError instanceof ApiError ? { en: shownError.messageEn, ur: shownError.messageUr } : 'common.error'
+  const needsReload = isOutdated && isAppError(error)
   return (
     <div
       role="alert"
       dir={dir}
       className={`rounded-control bg-payable-tint px-4 py-3 text-payable ${cls('md')}`}
     >
-      {pick(isOld ? 'app.newRelease' : words)}
+      {pick(needsReload ? 'app.newRelease' : message)}
       {error instanceof ApiError && error.code === 'clock_behind' && <ConfirmClockButton />}
-      {error instanceof AlreadySavedError && <WhatWasSaved error={error} />}
-      {isOld && (
+      {error instanceof AlreadySavedError && <AlreadySavedActions error={error} />}
+      {needsReload && (
         <Button
           type="button"
           size="sm"
@@ -123,27 +123,27 @@ function ErrorWords({ error }: { error: unknown }) {
 }
 
 /** Links to the record that an earlier try has saved. With the second button, the user confirms that he means another entry. */
-function WhatWasSaved({ error: { path, saved, treatAsNew: isAnother } }: { error: AlreadySavedError }) {
+function AlreadySavedActions({ error: { path, saved, treatAsNew } }: { error: AlreadySavedError }) {
   const navigate = useNavigate()
-  const [isTold, setTold] = useState(false)
+  const [isConfirmed, setConfirmed] = useState(false)
   const page = recordPagePath(path, saved)
-  if (isTold) return null
-  const button = { type: 'button', size: 'sm', variant: 'secondary' } as const
+  if (isConfirmed) return null
+  const buttonProps = { type: 'button', size: 'sm', variant: 'secondary' } as const
   return (
     <div className="mt-3 flex flex-wrap gap-2">
       {page && (
         <Button
-          {...button}
+          {...buttonProps}
           text={saved.no ? { en: saved.no } : 'offline.savedBefore'}
           onClick={() => navigate(page)}
         />
       )}
       <Button
-        {...button}
+        {...buttonProps}
         text="offline.isAnother"
         onClick={() => {
-          isAnother()
-          setTold(true)
+          treatAsNew()
+          setConfirmed(true)
         }}
       />
     </div>

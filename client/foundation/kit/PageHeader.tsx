@@ -26,8 +26,8 @@ interface Props {
 export function PageHeader({ title, part, back = true, onBack, help, right }: Props) {
   const { ur, dir, pick } = useUiLanguage()
   const navigate = useNavigate()
-  const before = part ? `${pick(part)} · ` : ''
-  usePageTitle({ en: before + pick(title) })
+  const titlePrefix = part ? `${pick(part)} · ` : ''
+  usePageTitle({ en: titlePrefix + pick(title) })
   const Arrow = ur ? ArrowRight : ArrowLeft
   return (
     <header
@@ -45,7 +45,7 @@ export function PageHeader({ title, part, back = true, onBack, help, right }: Pr
       )}
       <div className="flex min-w-18 flex-1 items-center gap-0.5">
         <h1>
-          {before && <span className="sr-only">{before}</span>}
+          {titlePrefix && <span className="sr-only">{titlePrefix}</span>}
           <Text text={title} size="lg" bold />
         </h1>
         <HelpMark help={help} />
@@ -60,7 +60,10 @@ export function PageHeader({ title, part, back = true, onBack, help, right }: Pr
 }
 
 /** The page of a record that is loading or couldn't be loaded, with the title of its list. */
-export const LoadPage = ({ title, ...loading }: { title: TextValue } & ComponentProps<typeof LoadState>) => (
+export const LoadStatePage = ({
+  title,
+  ...loading
+}: { title: TextValue } & ComponentProps<typeof LoadState>) => (
   <>
     <PageHeader title={title} />
     <LoadState {...loading} />

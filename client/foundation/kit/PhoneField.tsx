@@ -50,74 +50,79 @@ export function PhoneField({
   placeholder = '3001234567',
   ...input
 }: Props) {
-  const own = useId()
-  const inputId = id ?? own
+  const baseId = useId()
+  const inputId = id ?? baseId
   const [country, setCountry] = useCountry(value)
-  const [left, setLeft] = useState(false)
-  const atHome = country === pakistan
-  const shown = value && nationalPart(value)
+  const [hasLeftField, setHasLeftField] = useState(false)
+  const isPakistani = country === pakistan
+  const nationalNumber = value && nationalPart(value)
   const typed = useTypedText(value)
   const { cutNote, noteCut } = useTruncationNote(value)
 
-  const type = (field: HTMLInputElement) => {
+  const handleTyping = (field: HTMLInputElement) => {
     const text = foldDigits(field.value).trim()
-    const abroad = parseInternational(text)
-    if (abroad) setCountry(abroad.country)
+    const parsedNumber = parseInternational(text)
+    if (parsedNumber) setCountry(parsedNumber.country)
     // "+3" or "00" is the beginning of a foreign number, whose country isn't known yet.
-    const phone = abroad
-      ? composePhone(abroad.country, abroad.national)
+    const phone = parsedNumber
+      ? composePhone(parsedNumber.country, parsedNumber.national)
       : /^(\+|00)/.test(text)
         ? ''
         : composePhone(country, text)
     // If the text contains letters or too many digits, show the recognized number instead.
-    const isWhole = /^[+\d\s().-]*$/.test(text) && digitsOnly(text).endsWith(nationalPart(phone))
-    if (isWhole) typed.keep(field, phone)
+    const isFullyParsed = /^[+\d\s().-]*$/.test(text) && digitsOnly(text).endsWith(nationalPart(phone))
+    if (isFullyParsed) typed.keep(field, phone)
     else typed.end()
     noteCut(text, nationalPart(phone), phone)
     onChange(phone)
   }
-  const move = (to: Country) => {
-    setCountry(to)
-    onChange(composePhone(to, shown.slice(0, to.max)))
+  const changeCountry = (newCountry: Country) => {
+    setCountry(newCountry)
+    onChange(composePhone(newCountry, nationalNumber.slice(0, newCountry.max)))
   }
 
-  const wrong: TextValue | undefined =
-    left && shown && !isValidPhone(value) && !(landline && isLandline(value))
-      ? atHome
+  const numberError: TextValue | undefined =
+    hasLeftField && nationalNumber && !isValidPhone(value) && !(landline && isLandline(value))
+      ? isPakistani
         ? 'field.badMobile'
         : 'field.badMobileIntl'
       : undefined
-  const wish = useFieldMessage(value)
-  const message = error || wrong || cutNote || wish.message
+  const validation = useFieldMessage(value)
+  const message = error || numberError || cutNote || validation.message
   return (
     <div>
-      <FieldLabel id={`${own}label`} htmlFor={inputId} label={label} help={help} />
+      <FieldLabel id={`${baseId}label`} htmlFor={inputId} label={label} help={help} />
       <div dir="ltr" className={`flex overflow-hidden ${fieldBoxClass(Boolean(message))}`}>
-        <CountryChoice of={`${own}label`} country={country} onChange={move} disabled={input.disabled} />
+        <CountryChoice
+          labelId={`${baseId}label`}
+          country={country}
+          onChange={changeCountry}
+          disabled={input.disabled}
+        />
         <input
           type="tel"
           inputMode="numeric"
           autoComplete="tel-national"
-          onInvalid={wish.onInvalid}
+          onInvalid={validation.onInvalid}
           {...input}
           id={inputId}
-          value={typed.text ?? shown}
-          placeholder={atHome ? placeholder : country.example}
+          value={typed.text ?? nationalNumber}
+          placeholder={isPakistani ? placeholder : country.example}
           aria-invalid={message ? true : undefined}
-          aria-describedby={`${own}note`}
-          onChange={(event) => type(event.target)}
+          aria-describedby={`${baseId}note`}
+          onChange={(event) => handleTyping(event.target)}
           onBlur={(event) => {
-            setLeft(true)
+            setHasLeftField(true)
             typed.end()
             onBlur?.(event)
           }}
           className={`number w-full min-w-0 bg-transparent px-3 outline-none ${fieldTextClass} ${className}`}
         />
       </div>
-      {message || atHome ? (
-        <FieldNote id={`${own}note`} error={message} />
+      {message || isPakistani ? (
+        <FieldNote id={`${baseId}note`} error={message} />
       ) : (
-        <CountryHint id={`${own}note`} country={country} />
+        <CountryHint id={`${baseId}note`} country={country} />
       )}
     </div>
   )
@@ -129,25 +134,25 @@ export function PhoneField({
  */
 function useCountry(value: string) {
   const [country, setCountry] = useState(() => countryOfNumber(value))
-  const [known, setKnown] = useState(value)
-  if (value !== known) {
-    setKnown(value)
-    const named = countryOfNumber(value)
-    if (value && named.dial !== country.dial) setCountry(named)
+  const [previousValue, setPreviousValue] = useState(value)
+  if (value !== previousValue) {
+    setPreviousValue(value)
+    const numberCountry = countryOfNumber(value)
+    if (value && numberCountry.dial !== country.dial) setCountry(numberCountry)
   }
   return [country, setCountry] as const
 }
 
 interface ChoiceProps {
   /** The id of the phone field's label, which also names the list of countries for screen readers. */
-  of: string
+  labelId: string
   country: Country
   onChange: (country: Country) => void
   disabled?: boolean
 }
 
 /** Shows the calling code, with an invisible browser select on top of it. */
-function CountryChoice({ of, country, onChange, disabled }: ChoiceProps) {
+function CountryChoice({ labelId, country, onChange, disabled }: ChoiceProps) {
   const { ur, pick } = useUiLanguage()
   return (
     <span className="relative flex shrink-0 items-center gap-1 border-e border-line bg-ground ps-3 pe-2 has-focus-visible:bg-emerald-tint">
@@ -157,7 +162,7 @@ function CountryChoice({ of, country, onChange, disabled }: ChoiceProps) {
       <ChevronDown size={16} className="text-muted" />
       <select
         aria-label={pick('field.country')}
-        aria-describedby={of}
+        aria-describedby={labelId}
         data-testid="phone-country"
         disabled={disabled}
         value={country.iso}
@@ -174,22 +179,25 @@ function CountryChoice({ of, country, onChange, disabled }: ChoiceProps) {
   )
 }
 
-const lists = new Map<string, { iso: string; name: string }[]>()
+const cachedLists = new Map<string, { iso: string; name: string }[]>()
 
 /** Lists the countries from which customers often call, then all others by name. */
 function countryList(language: 'ur' | 'en') {
-  const known = lists.get(language)
-  if (known) return known
-  const often = 17
+  const cachedList = cachedLists.get(language)
+  if (cachedList) return cachedList
+  const frequentCount = 17
   // A left-to-right mark keeps the code readable after an Urdu name.
-  const mark = language === 'ur' ? '\u200e' : ''
-  const all = countries.map(({ iso, dial }) => ({
+  const directionMark = language === 'ur' ? '\u200e' : ''
+  const allCountries = countries.map(({ iso, dial }) => ({
     iso,
-    name: `${countryName(iso, language)}${mark} (+${dial})`,
+    name: `${countryName(iso, language)}${directionMark} (+${dial})`,
   }))
   const { compare } = new Intl.Collator(language)
-  const list = [...all.slice(0, often), ...all.slice(often).sort((a, b) => compare(a.name, b.name))]
-  lists.set(language, list)
+  const list = [
+    ...allCountries.slice(0, frequentCount),
+    ...allCountries.slice(frequentCount).sort((a, b) => compare(a.name, b.name)),
+  ]
+  cachedLists.set(language, list)
   return list
 }
 

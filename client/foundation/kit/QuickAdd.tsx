@@ -23,7 +23,7 @@ interface Props {
 /** Adds a missing entry to a list, such as a brand or a colour, without leaving the page. */
 export function QuickAdd(props: Props) {
   const [open, setOpen] = useState(false)
-  if (open) return <AddLine {...props} onClose={() => setOpen(false)} />
+  if (open) return <AddForm {...props} onClose={() => setOpen(false)} />
   return (
     <button
       type="button"
@@ -36,7 +36,7 @@ export function QuickAdd(props: Props) {
   )
 }
 
-function AddLine({
+function AddForm({
   label,
   placeholder,
   initial = '',
@@ -45,10 +45,10 @@ function AddLine({
   onClose,
 }: Props & { onClose: () => void }) {
   const { pick } = useUiLanguage()
-  const [typed, setTyped] = useState(initial)
-  const add = useMutation({ mutationFn: async () => onAdd(typed.trim()) })
+  const [typedText, setTypedText] = useState(initial)
+  const add = useMutation({ mutationFn: async () => onAdd(typedText.trim()) })
   const save = () => add.mutate(undefined, { onSuccess: onClose })
-  const maySave = valid(typed.trim()) && !add.isPending
+  const canSave = valid(typedText.trim()) && !add.isPending
   return (
     <div className="w-full space-y-2">
       <TextField
@@ -56,13 +56,13 @@ function AddLine({
         help="catalogue.quickAdd"
         placeholder={placeholder && pick(placeholder)}
         autoFocus
-        value={typed}
-        onChange={setTyped}
-        unread={typed.trim() !== ''}
-        hint={typed ? 'field.notTaken' : undefined}
+        value={typedText}
+        onChange={setTypedText}
+        unread={typedText.trim() !== ''}
+        hint={typedText ? 'field.notTaken' : undefined}
         // Don't use a `<form>`: the field is often inside another form, which Enter must not submit.
         onKeyDown={onEnter(() => {
-          if (maySave) save()
+          if (canSave) save()
         })}
       />
       <div className="flex gap-2">
@@ -74,7 +74,7 @@ function AddLine({
           variant="ghost"
           text="common.save"
           loading={add.isPending}
-          disabled={!maySave}
+          disabled={!canSave}
           onClick={save}
         />
         <Button type="button" size="sm" variant="secondary" text="common.cancel" onClick={onClose} />

@@ -1,6 +1,6 @@
 import { Search, X } from 'lucide-react'
 import { useId } from 'react'
-import { bareCode } from '../../../contract/typed/imeis.ts'
+import { extractScannedImei } from '../../../contract/typed/imeis.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import { isWideScreen } from '../look/wideScreen.ts'
 import { ScanButton } from '../scan/index.ts'
@@ -49,7 +49,7 @@ export function SearchBox({ value, onChange, placeholder, scan = false, help, la
             // Scroll up on a phone, or the keyboard would hide the results.
             if (!value && !isWideScreen()) target.scrollIntoView?.({ block: 'start' })
             // Remove the text around a pasted IMEI.
-            onChange(bareCode(target.value))
+            onChange(extractScannedImei(target.value))
           }}
           onKeyDown={onTake && onEnter(onTake)}
           className={`min-h-12 w-full scroll-mt-[calc(var(--bar)-var(--head)+0.75rem)]! rounded-control border border-edge bg-surface text-ink outline-none transition-colors placeholder:text-muted focus:border-emerald-deep focus:ring-2 focus:ring-emerald/25 ${value ? 'pe-12' : 'pe-2'} ${cls('lg')} ${ur ? 'ps-11 placeholder:text-[0.78em]' : 'ps-11 placeholder:text-sm'}`}

@@ -3,7 +3,7 @@ import type { HelpTerm } from '../../help/terms.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { HelpButton } from './HelpButton.tsx'
-import { RowName } from './rowName.ts'
+import { LabelledByContext } from './labelledBy.ts'
 import { Text } from './Text.tsx'
 
 interface SectionProps {
@@ -17,36 +17,36 @@ interface SectionProps {
 }
 
 export function Section({ title, help, right, alike, children }: SectionProps) {
-  const name = useId()
-  const inside = alike ? name : undefined
+  const titleId = useId()
+  const contextLabelId = alike ? titleId : undefined
   return (
     <section className="space-y-2">
       <div
         data-label={typeof title === 'string' ? title : undefined}
         className="flex min-h-8 items-center gap-0.5"
       >
-        <h2 id={name}>
+        <h2 id={titleId}>
           <Text text={title} size="sm" tone="muted" bold />
         </h2>
         {help && <HelpButton term={help} size="sm" />}
         {right && (
           <div className="ms-auto">
-            <RowName value={inside}>{right}</RowName>
+            <LabelledByContext value={contextLabelId}>{right}</LabelledByContext>
           </div>
         )}
       </div>
-      <RowName value={inside}>{children}</RowName>
+      <LabelledByContext value={contextLabelId}>{children}</LabelledByContext>
     </section>
   )
 }
 
 export function KeyValueRow({ k, v, help }: { k: TextValue; v: ReactNode; help?: HelpTerm }) {
   const { pick, cls, dir } = useUiLanguage()
-  const name = useId()
+  const keyId = useId()
   return (
     <div dir={dir} className={`flex min-h-9 flex-wrap items-center gap-x-3 py-1 ${cls('sm')}`}>
       <span className="flex flex-1 basis-24 items-center gap-1 text-muted">
-        <span id={name}>{pick(k)}</span>
+        <span id={keyId}>{pick(k)}</span>
         {help && <HelpButton term={help} size="sm" />}
       </span>
       {/* Numbers with a sign need a fixed direction: in Urdu, "84%" would be shown as "%84". */}
@@ -54,7 +54,7 @@ export function KeyValueRow({ k, v, help }: { k: TextValue; v: ReactNode; help?:
         dir={typeof v === 'string' && !/\p{L}/u.test(v) ? 'ltr' : 'auto'}
         className="ms-auto min-w-0 text-end font-semibold break-words text-ink"
       >
-        <RowName value={name}>{v}</RowName>
+        <LabelledByContext value={keyId}>{v}</LabelledByContext>
       </span>
     </div>
   )

@@ -14,13 +14,14 @@ interface Props {
 export function StepsBar({ steps, current, onStep }: Props) {
   const { pick, cls, dir } = useUiLanguage()
   const caption = (step: number) => `${step + 1}/${steps.length} · ${pick(steps[step]!)}`
-  const line = useRef<HTMLParagraphElement>(null)
-  const last = useRef(current)
+  const captionLine = useRef<HTMLParagraphElement>(null)
+  const lastStep = useRef(current)
   useEffect(() => {
-    if (last.current === current) return
-    last.current = current
+    if (lastStep.current === current) return
+    lastStep.current = current
     // The button that led to this step is gone, so focus this bar, unless a field of the new step already has the focus.
-    if (!document.activeElement?.matches('input, textarea')) line.current!.focus({ preventScroll: true })
+    if (!document.activeElement?.matches('input, textarea'))
+      captionLine.current!.focus({ preventScroll: true })
   }, [current])
   return (
     <div dir={dir} className="flex items-center gap-3 wide:block wide:space-y-1">
@@ -52,7 +53,7 @@ export function StepsBar({ steps, current, onStep }: Props) {
           )
         })}
       </div>
-      <p ref={line} tabIndex={-1} data-heard className={`font-semibold text-muted ${cls('sm')}`}>
+      <p ref={captionLine} tabIndex={-1} data-heard className={`font-semibold text-muted ${cls('sm')}`}>
         {caption(current)}
       </p>
     </div>

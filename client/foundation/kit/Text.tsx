@@ -1,6 +1,6 @@
 import { GlossText } from '../text/gloss.tsx'
 import type { TextValue } from '../text/translator.ts'
-import { type SizeStep, useUiLanguage } from '../text/uiLanguage.ts'
+import { type TextSize, useUiLanguage } from '../text/uiLanguage.ts'
 
 const tones = {
   ink: 'text-ink',
@@ -18,7 +18,7 @@ const tones = {
 
 interface Props {
   text: TextValue
-  size?: SizeStep
+  size?: TextSize
   align?: 'start' | 'center' | 'end'
   bold?: boolean
   tone?: keyof typeof tones

@@ -37,7 +37,7 @@ export function TextArea({ label, help, hint, error, value, onChange, className 
   const id = useId()
   const { ur, dir } = useUiLanguage()
   const { message, onInvalid } = useFieldMessage(value)
-  const wrong = error || message
+  const errorText = error || message
   return (
     <div>
       <FieldLabel htmlFor={rest.id ?? id} label={label} help={help} />
@@ -47,13 +47,13 @@ export function TextArea({ label, help, hint, error, value, onChange, className 
         rows={3}
         {...rest}
         value={value}
-        aria-invalid={wrong ? true : undefined}
-        aria-describedby={wrong || hint ? `${id}note` : undefined}
+        aria-invalid={errorText ? true : undefined}
+        aria-describedby={errorText || hint ? `${id}note` : undefined}
         onChange={(event) => onChange(event.target.value)}
         onInvalid={onInvalid}
-        className={`block field-sizing-content max-h-80 min-h-28! w-full px-4 py-3 text-ink placeholder:text-muted ${fieldBoxClass(Boolean(wrong))} ${ur ? 'urdu' : ''} ${className}`}
+        className={`block field-sizing-content max-h-80 min-h-28! w-full px-4 py-3 text-ink placeholder:text-muted ${fieldBoxClass(Boolean(errorText))} ${ur ? 'urdu' : ''} ${className}`}
       />
-      <FieldNote id={`${id}note`} error={wrong} hint={hint} />
+      <FieldNote id={`${id}note`} error={errorText} hint={hint} />
     </div>
   )
 }

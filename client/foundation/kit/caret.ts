@@ -1,19 +1,23 @@
 import { type ChangeEvent, useLayoutEffect, useState } from 'react'
 
 /**
- * Keeps the caret after the same digit when separators are added to a number or removed. `bare` returns a text without
+ * Keeps the caret after the same digit when separators are added to a number or removed. `stripSeparators` returns a text without
  * separators.
  */
-export function useKeptCaret(bare: (text: string) => string) {
-  const [typed, setTyped] = useState<{ input: HTMLInputElement; kept: number }>()
+export function useCaretRestoration(stripSeparators: (text: string) => string) {
+  const [lastChange, setLastChange] = useState<{ input: HTMLInputElement; charsBefore: number }>()
   // biome-ignore lint/correctness/useExhaustiveDependencies: once after each key
   useLayoutEffect(() => {
-    if (!typed) return
-    const { input, kept } = typed
+    if (!lastChange) return
+    const { input, charsBefore } = lastChange
     let caret = 0
-    while (caret < input.value.length && bare(input.value.slice(0, caret)).length < kept) caret++
+    while (caret < input.value.length && stripSeparators(input.value.slice(0, caret)).length < charsBefore)
+      caret++
     input.setSelectionRange(caret, caret)
-  }, [typed])
+  }, [lastChange])
   return ({ target: input }: ChangeEvent<HTMLInputElement>) =>
-    setTyped({ input, kept: bare(input.value.slice(0, input.selectionStart ?? undefined)).length })
+    setLastChange({
+      input,
+      charsBefore: stripSeparators(input.value.slice(0, input.selectionStart ?? undefined)).length,
+    })
 }

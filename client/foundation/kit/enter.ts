@@ -1,5 +1,5 @@
 import type { KeyboardEvent } from 'react'
-import { topmostScope } from './focusMissingField.ts'
+import { findTopmostScope } from './focusMissingField.ts'
 
 /** The `onKeyDown` of a field in which Enter calls `act` instead of submitting the form. */
 export const onEnter = (act: () => unknown) => (event: KeyboardEvent) => {
@@ -9,18 +9,18 @@ export const onEnter = (act: () => unknown) => (event: KeyboardEvent) => {
 }
 
 /** Clicks the main button (`data-main`) of the page or sheet. A click does nothing while the button is disabled. */
-export const clickMainButton = () => topmostScope().querySelector<HTMLElement>('[data-main]')?.click()
+export const clickMainButton = () => findTopmostScope().querySelector<HTMLElement>('[data-main]')?.click()
 
 /**
  * Ignores the repetitions of an Enter key that is held down. Otherwise each one would save again, or confirm a dialog that has
  * just opened.
  */
 export function ignoreRepeatedEnter() {
-  const heed = (event: globalThis.KeyboardEvent) => {
+  const handleKeydown = (event: globalThis.KeyboardEvent) => {
     if (event.key !== 'Enter' || !event.repeat || event.target instanceof HTMLTextAreaElement) return
     event.preventDefault()
     event.stopImmediatePropagation()
   }
   // biome-ignore lint/plugin: for as long as the page is open
-  window.addEventListener('keydown', heed, { capture: true })
+  window.addEventListener('keydown', handleKeydown, { capture: true })
 }

@@ -10,14 +10,14 @@ type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
  * than the screen.
  */
 export function useFieldMessage(value: unknown) {
-  const [told, setTold] = useState<{ message: TextValue; value: unknown }>()
-  if (told && told.value !== value) setTold(undefined)
+  const [shownMessage, setShownMessage] = useState<{ message: TextValue; value: unknown }>()
+  if (shownMessage && shownMessage.value !== value) setShownMessage(undefined)
   return {
-    message: told?.message,
+    message: shownMessage?.message,
     onInvalid(event: FormEvent<Field>) {
       event.preventDefault()
       const field = event.currentTarget
-      setTold({ message: wishOf(field), value })
+      setShownMessage({ message: validationMessage(field), value })
       const fields = [...(field.form?.elements ?? [])] as Field[]
       if (fields.find((other) => other.willValidate && !other.validity.valid) === field) field.focus()
     },
@@ -29,23 +29,24 @@ export function useFieldMessage(value: unknown) {
  * looks right.
  */
 export function useTruncationNote(value: string) {
-  const [cut, setCut] = useState<string>()
+  const [truncatedValue, setTruncatedValue] = useState<string>()
   return {
-    cutNote: cut !== undefined && cut === value ? ('field.tooManyDigits' as const) : undefined,
-    noteCut: (typed: string, kept: string, value: string) =>
-      setCut(digitsOnly(typed).endsWith(digitsOnly(kept)) ? undefined : value),
+    cutNote:
+      truncatedValue !== undefined && truncatedValue === value ? ('field.tooManyDigits' as const) : undefined,
+    noteCut: (typed: string, accepted: string, value: string) =>
+      setTruncatedValue(digitsOnly(typed).endsWith(digitsOnly(accepted)) ? undefined : value),
   }
 }
 
-function wishOf(field: Field): TextValue {
+function validationMessage(field: Field): TextValue {
   const { validity, minLength, min, max, type } = field as HTMLInputElement
-  const written = (limit: string) => (type === 'date' ? formatDate(limit) : limit)
+  const formatLimit = (limit: string) => (type === 'date' ? formatDate(limit) : limit)
   if (validity.valueMissing) return 'field.empty'
   if (validity.tooShort) return tooShortMessage(minLength)
-  if (validity.rangeUnderflow) return withValues('field.from', { n: written(min) })
-  if (validity.rangeOverflow) return tooLargeMessage(written(max))
+  if (validity.rangeUnderflow) return withValues('field.from', { n: formatLimit(min) })
+  if (validity.rangeOverflow) return tooLargeMessage(formatLimit(max))
   return 'field.wrong'
 }
 
-export const tooShortMessage = (least: number) => withValues('field.tooShort', { n: least })
+export const tooShortMessage = (minLength: number) => withValues('field.tooShort', { n: minLength })
 export const tooLargeMessage = (limit: string) => withValues('field.upTo', { n: limit })

@@ -1,4 +1,4 @@
-const fields =
+const fieldSelector =
   'input:not([type=checkbox], [type=radio], [type=file], [type=date], [readonly], :disabled), textarea:enabled'
 
 /** Whether the device has a mouse. Then it also has a real keyboard, and no on-screen keyboard covers the page. */
@@ -11,7 +11,7 @@ export const isPassiveFocus = (focused: EventTarget | null) =>
   (focused instanceof HTMLElement && focused.matches('h1, [data-heard]'))
 
 /** Focuses the first field on a computer. On a phone, the keyboard would cover the form. */
-export function focusFirstField(box: HTMLElement) {
-  if (!hasMouse() || document.activeElement?.matches(fields)) return
-  box.querySelector<HTMLElement>(fields)?.focus({ preventScroll: true })
+export function focusFirstField(container: HTMLElement) {
+  if (!hasMouse() || document.activeElement?.matches(fieldSelector)) return
+  container.querySelector<HTMLElement>(fieldSelector)?.focus({ preventScroll: true })
 }

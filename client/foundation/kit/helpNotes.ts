@@ -1,9 +1,9 @@
-import { readText, writeText } from '../connection/localStorage.ts'
+import { readTextFromLocalStorage, writeTextToLocalStorage } from '../connection/localStorage.ts'
 import { type Language, languageNames, translator, uiLanguages } from '../text/translator.ts'
 
 /* Loads the texts behind the "?" buttons when the user opens the first of them. */
 
-const glossaries: Record<Language, () => Promise<{ default: Record<string, unknown> }>> = {
+const helpImports: Record<Language, () => Promise<{ default: Record<string, unknown> }>> = {
   ur: () => import('../../help/ur.ts'),
   roman: () => import('../../help/roman.ts'),
   en: () => import('../../help/en.ts'),
@@ -15,21 +15,21 @@ const storageKey = 'veltora.helpLang'
 
 /** The language in which the user last read an explanation. It can differ from the screen's language. */
 export const readHelpLanguage = (): Language | undefined =>
-  helpLanguages.find(({ code }) => code === readText(storageKey))?.code
+  helpLanguages.find(({ code }) => code === readTextFromLocalStorage(storageKey))?.code
 
-export const writeHelpLanguage = (language: Language) => void writeText(storageKey, language)
+export const writeHelpLanguage = (language: Language) => void writeTextToLocalStorage(storageKey, language)
 
-const loaded = new Set<Language>()
-export const isHelpLoaded = (language: Language) => loaded.has(language)
+const loadedLanguages = new Set<Language>()
+export const isHelpLoaded = (language: Language) => loadedLanguages.has(language)
 
 export async function loadHelpTexts(language: Language): Promise<void> {
-  if (loaded.has(language)) return
-  const { default: files } = await glossaries[language]()
+  if (loadedLanguages.has(language)) return
+  const { default: files } = await helpImports[language]()
   for (const [file, notes] of Object.entries(files)) {
     const topic = file.slice(file.lastIndexOf('/') + 1, -'.json'.length)
     addNotes(language, `help.${topic}`, notes)
   }
-  loaded.add(language)
+  loadedLanguages.add(language)
 }
 
 function addNotes(language: Language, path: string, notes: unknown) {
@@ -38,7 +38,7 @@ function addNotes(language: Language, path: string, notes: unknown) {
 }
 
 // Matches amounts, phone numbers and calculations, which run from left to right even in Urdu sentences.
-const figures =
+const numberPattern =
   /\*#\d+#|(?:Rs\. )?\d[\d,.]*(?: [+−×] (?:Rs\. )?\d[\d,.]*)+ = −?(?:Rs\. )?\d[\d,.]*|[+−]?Rs\. \d(?:[\d,.]*\d)?|\d+(?:[ -]\d{3,})+(?:-\d)?|[+−]\d[\d,]*/g
 
 /**
@@ -46,4 +46,4 @@ const figures =
  * line break after "Rs.".
  */
 export const addDirectionMarks = (text: string) =>
-  text.replace(figures, '\u2066$&\u2069').replace(/[←،]/g, '$&\u200f').replaceAll('Rs. ', 'Rs.\u00a0')
+  text.replace(numberPattern, '\u2066$&\u2069').replace(/[←،]/g, '$&\u200f').replaceAll('Rs. ', 'Rs.\u00a0')

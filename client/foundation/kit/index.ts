@@ -7,7 +7,7 @@ export {
   Button,
   ButtonLink,
   ChipButton,
-  DirChevron,
+  ForwardChevron,
   IconButton,
   IconCaption,
   SquareButton,
@@ -19,27 +19,27 @@ export { DataTable, numberAlignClass, type TableColumn } from './DataTable.tsx'
 export { DeviceIcon } from './DeviceIcon.tsx'
 export { clickMainButton, onEnter } from './enter.ts'
 export { Facts } from './Facts.tsx'
-export { Figure, Figures, FittingNumber, ShareBar } from './Figures.tsx'
-export { Form, SaveButton, type Write } from './Form.tsx'
+export { Figure, Figures, ShareBar, ShrinkToFitNumber } from './Figures.tsx'
+export { Form, type MutationState, SaveButton } from './Form.tsx'
 export { focusFirstField, hasMouse, isPassiveFocus } from './firstField.ts'
 export { focusInvalidField, focusMissingField } from './focusMissingField.ts'
 export { HelpButton, WithHelp } from './HelpButton.tsx'
 export { earlyTapMs, IgnoreEarlyTaps } from './IgnoreEarlyTaps.tsx'
 export { ImeiField } from './ImeiField.tsx'
+export { InlineButton } from './InlineButton.tsx'
 export { FieldLabel, LabelledInput } from './LabelledInput.tsx'
 export { LabelledSelect } from './LabelledSelect.tsx'
 export { BottomBar, Column, Columns } from './Layout.tsx'
-export { LinkButton } from './LinkButton.tsx'
 export { CardList, ListRow } from './ListRow.tsx'
+export { LoadMoreOnScroll } from './LoadMoreOnScroll.tsx'
 export { type EmptyListAction, EmptyNote, ErrorNote, LoadingRows, LoadState } from './LoadState.tsx'
+export { LabelledByContext } from './labelledBy.ts'
 export { balanceTone, DirectedAmount, MoneyAmount, PartyBalance } from './MoneyAmount.tsx'
-export { MoreRows } from './MoreRows.tsx'
-export { Checkbox, OnOff, Switch } from './OnOff.tsx'
+export { Checkbox, OnOffField, Switch } from './OnOffField.tsx'
 export { OwnerPinField } from './OwnerPinField.tsx'
-export { LoadPage, PageHeader } from './PageHeader.tsx'
+export { LoadStatePage, PageHeader } from './PageHeader.tsx'
 export { PhoneField } from './PhoneField.tsx'
 export { QuickAdd } from './QuickAdd.tsx'
-export { RowName } from './rowName.ts'
 export { SearchBox } from './SearchBox.tsx'
 export { KeyValueRow, Section } from './Section.tsx'
 export { SegmentedChoice } from './SegmentedChoice.tsx'

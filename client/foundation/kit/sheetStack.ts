@@ -13,47 +13,47 @@ interface Sheet {
 }
 
 const sheets: Sheet[] = []
-let page: Element[] = []
+let pageElements: Element[] = []
 /** Removes all event listeners of this file when the last sheet closes. */
-let listening = new AbortController()
+let listenerController = new AbortController()
 
 /** Whether a sheet is open. The page under it must then ignore keyboard shortcuts and scans. */
 export const isSheetOpen = () => sheets.length > 0
 
 /** The sheet in which a component is rendered. `undefined` on the page. */
-export const SheetLayer = createContext<RefObject<HTMLElement | null> | undefined>(undefined)
+export const SheetLayerContext = createContext<RefObject<HTMLElement | null> | undefined>(undefined)
 export const isOnTop = (layer: RefObject<HTMLElement | null> | undefined) =>
   sheets.at(-1)?.layer === (layer?.current ?? undefined)
 
 /** Adds a sheet on top of the others. The returned function removes it. */
 export function stackSheet(sheet: Sheet) {
   if (!sheets.length) {
-    page = [...document.body.children].filter(
+    pageElements = [...document.body.children].filter(
       (element) => element !== sheet.layer && !element.matches('[data-sheet], [inert], [role=status]'),
     )
-    listening = new AbortController()
-    window.addEventListener('keydown', heedEscape, { signal: listening.signal })
-    holdPage(true)
-    markHistory()
+    listenerController = new AbortController()
+    window.addEventListener('keydown', handleEscape, { signal: listenerController.signal })
+    setPageScrollLock(true)
+    prepareHistory()
   }
   sheets.push(sheet)
   // If two sheets open together, the inner one is registered first, so sort them.
   sheets.sort((a, b) => (a.rank ?? Infinity) - (b.rank ?? Infinity))
-  settle()
-  heedBackKey()
+  applyStackOrder()
+  updateBackKeyWatcher()
   return () => {
     sheets.splice(sheets.indexOf(sheet), 1)
-    settle()
-    heedBackKey()
+    applyStackOrder()
+    updateBackKeyWatcher()
     if (sheets.length) return
-    listening.abort()
-    holdPage(false)
+    listenerController.abort()
+    setPageScrollLock(false)
   }
 }
 
 // Makes everything under the topmost sheet `inert`, so that it can't be tapped or focused.
-function settle() {
-  for (const element of page) element.toggleAttribute('inert', sheets.length > 0)
+function applyStackOrder() {
+  for (const element of pageElements) element.toggleAttribute('inert', sheets.length > 0)
   sheets.forEach(({ layer }, depth) => {
     layer.toggleAttribute('inert', depth < sheets.length - 1)
     layer.style.zIndex = String(50 + depth)
@@ -62,26 +62,26 @@ function settle() {
 }
 
 /** In milliseconds: the longest time between the two taps of a double tap. */
-const doubleTap = 400
-let passing: ReturnType<typeof setTimeout>
-let passingUntil = 0
+const doubleTapMs = 400
+let unblockTimer: ReturnType<typeof setTimeout>
+let blockedUntil = 0
 /** Whether the page has changed since the last tap. */
-let hasChanged = false
+let hasPageChanged = false
 
 /**
  * Ignores taps for a moment after the screen has changed. Otherwise the second tap of a double tap would hit the new content, and
  * could complete a sale.
  */
-export function blockTapsBriefly(milliseconds = doubleTap) {
-  hasChanged = true
+export function blockTapsBriefly(milliseconds = doubleTapMs) {
+  hasPageChanged = true
   const now = performance.now()
   const until = now + milliseconds
-  if (until < Math.max(now, passingUntil)) return
-  passingUntil = until
+  if (until < Math.max(now, blockedUntil)) return
+  blockedUntil = until
   const { style } = document.body
   style.pointerEvents = 'none'
-  clearTimeout(passing)
-  passing = setTimeout(() => {
+  clearTimeout(unblockTimer)
+  unblockTimer = setTimeout(() => {
     style.pointerEvents = ''
   }, milliseconds)
 }
@@ -91,82 +91,82 @@ export function blockTapsBriefly(milliseconds = doubleTap) {
  * up and would be deleted too.
  */
 export function ignoreDoubleTaps() {
-  let tapped: Element | null = null
+  let tappedElement: Element | null = null
   let tappedAt = -Infinity
-  let heardAt = 0
-  const heed = (event: MouseEvent) => {
+  let handledAt = 0
+  const handleClick = (event: MouseEvent) => {
     // Never block clicks by the keyboard or by the app itself. Their `detail` is 0.
     if (!event.detail) return
     // Use the time of the tap itself, because a slow phone may handle it much later.
-    if (hasChanged && event.timeStamp - tappedAt < Math.max(doubleTap, passingUntil - heardAt)) {
+    if (hasPageChanged && event.timeStamp - tappedAt < Math.max(doubleTapMs, blockedUntil - handledAt)) {
       event.preventDefault()
       return event.stopImmediatePropagation()
     }
-    tapped = (event.target as Element).closest('button, a, label, input')
+    tappedElement = (event.target as Element).closest('button, a, label, input')
     tappedAt = event.timeStamp
-    heardAt = performance.now()
-    hasChanged = false
+    handledAt = performance.now()
+    hasPageChanged = false
   }
   // biome-ignore lint/plugin: for as long as the page is open
-  document.addEventListener('click', heed, { capture: true })
-  const look = () => {
-    if (!tapped || tapped.isConnected) return
-    tapped = null
+  document.addEventListener('click', handleClick, { capture: true })
+  const detectRemoval = () => {
+    if (!tappedElement || tappedElement.isConnected) return
+    tappedElement = null
     // Ignore taps only for the length of a double tap, because experienced users soon tap on the next page.
-    blockTapsBriefly(Math.min(doubleTap, tappedAt + doubleTap - performance.now()))
+    blockTapsBriefly(Math.min(doubleTapMs, tappedAt + doubleTapMs - performance.now()))
   }
-  new MutationObserver(look).observe(document.body, { childList: true, subtree: true })
+  new MutationObserver(detectRemoval).observe(document.body, { childList: true, subtree: true })
 }
 
 // Keeps the page behind a sheet from scrolling, and reserves the space of its scroll bar so that nothing moves.
-function holdPage(hold: boolean) {
+function setPageScrollLock(isLocked: boolean) {
   const { style, clientWidth } = document.documentElement
-  style.scrollbarGutter = hold && window.innerWidth > clientWidth ? 'stable' : ''
-  style.overflow = hold ? 'hidden' : ''
+  style.scrollbarGutter = isLocked && window.innerWidth > clientWidth ? 'stable' : ''
+  style.overflow = isLocked ? 'hidden' : ''
 }
 
-function heedEscape(event: KeyboardEvent) {
+function handleEscape(event: KeyboardEvent) {
   if (event.key !== 'Escape' || event.isComposing) return
   // Prevent the default: some browsers also treat Escape as "back", which would close another sheet.
   event.preventDefault()
   sheets.at(-1)?.close()
 }
 
-function goBack() {
-  const top = sheets.at(-1)
-  if (top?.back) top.back()
-  else top?.close()
+function handleBack() {
+  const topSheet = sheets.at(-1)
+  if (topSheet?.back) topSheet.back()
+  else topSheet?.close()
 }
 
-let backKey: CloseWatcher | undefined
+let backKeyWatcher: CloseWatcher | undefined
 
 /** Lets Android's back button close the topmost sheet instead of leaving the page. */
-function heedBackKey() {
+function updateBackKeyWatcher() {
   if (!sheets.length) {
-    backKey?.destroy()
-    backKey = undefined
-  } else if (!backKey && 'CloseWatcher' in window) {
-    backKey = new CloseWatcher()
-    backKey.onclose = () => {
-      backKey = undefined
-      goBack()
-      heedBackKey()
+    backKeyWatcher?.destroy()
+    backKeyWatcher = undefined
+  } else if (!backKeyWatcher && 'CloseWatcher' in window) {
+    backKeyWatcher = new CloseWatcher()
+    backKeyWatcher.onclose = () => {
+      backKeyWatcher = undefined
+      handleBack()
+      updateBackKeyWatcher()
     }
   }
 }
 
 /** The router's index of the history entry on which the sheets were opened. */
-let openedAt = 0
+let sheetHistoryIndex = 0
 
 // On the first history entry, "back" would leave the app, and the app can't prevent that. So add a second entry for the same
 // page.
-function markHistory() {
+function prepareHistory() {
   const { state } = history
   if (state?.idx === 0) {
     history.replaceState({ ...state, hasTwin: true }, '')
     history.pushState({ ...state, idx: 1, hasTwin: false }, '')
   }
-  openedAt = history.state?.idx ?? 0
+  sheetHistoryIndex = history.state?.idx ?? 0
 }
 
 /**
@@ -177,7 +177,7 @@ export function handleBrowserBack(isOwnStep: () => boolean) {
   let isReturning = false
   // biome-ignore lint/plugin: for as long as the page is open
   window.addEventListener('popstate', (event) => {
-    const stepsBack = openedAt - (event.state?.idx ?? openedAt)
+    const stepsBack = sheetHistoryIndex - (event.state?.idx ?? sheetHistoryIndex)
     if (isReturning) {
       isReturning = false
       event.stopImmediatePropagation()
@@ -185,9 +185,9 @@ export function handleBrowserBack(isOwnStep: () => boolean) {
       isReturning = true
       event.stopImmediatePropagation()
       history.go(stepsBack)
-      goBack()
+      handleBack()
     } else {
-      openedAt -= stepsBack
+      sheetHistoryIndex -= stepsBack
       if (event.state?.hasTwin) history.back()
     }
   })

@@ -8,11 +8,11 @@ export function useTypedText(value: string) {
   const isTapped = useRef(false)
   const [typed, setTyped] = useState<{ text: string; value: string; isBegun: boolean }>()
   // A new value from elsewhere, for example from a scan, replaces the typed text.
-  const now = typed?.value === value ? typed : undefined
+  const currentTyping = typed?.value === value ? typed : undefined
   return {
-    text: now?.text,
+    text: currentTyping?.text,
     /** True while the user is typing. It is then too early to report errors. */
-    isBegun: now?.isBegun ?? false,
+    isBegun: currentTyping?.isBegun ?? false,
     tap() {
       isTapped.current = true
     },
@@ -28,7 +28,7 @@ export function useTypedText(value: string) {
       setTyped(
         document.activeElement === field ? { text: field.value, value: stored, isBegun: true } : undefined,
       ),
-    pause: () => setTyped((last) => last && { ...last, isBegun: false }),
+    pause: () => setTyped((previous) => previous && { ...previous, isBegun: false }),
     end() {
       isTapped.current = false
       setTyped(undefined)

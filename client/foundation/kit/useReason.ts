@@ -2,12 +2,12 @@ import { useState } from 'react'
 import { minReasonLength } from '../../../contract/reasons.ts'
 
 /** The state of a field for the reason of a correction or deletion, with the properties for its `TextField`. */
-export function useReason(shortest = minReasonLength) {
+export function useReason(minLength = minReasonLength) {
   const [value, onChange] = useState('')
   const reason = value.trim()
   return {
     reason,
-    isMissing: reason.length < shortest,
-    field: { label: 'common.reason', minLength: shortest, maxLength: 200, value, onChange } as const,
+    isMissing: reason.length < minLength,
+    field: { label: 'common.reason', minLength, maxLength: 200, value, onChange } as const,
   }
 }

@@ -1,8 +1,8 @@
 import { useSyncExternalStore } from 'react'
 import { create } from 'zustand'
-import { readRecord, writeRecord } from '../connection/localStorage.ts'
+import { readFromLocalStorage, writeToLocalStorage } from '../connection/localStorage.ts'
 
-export interface Look {
+export interface AppearanceSettings {
   theme: 'light' | 'dark' | 'system'
   /** The layout of the dashboard and the side panel. */
   dashboardLayout: 'classic' | 'tiles' | 'simple' | 'bold'
@@ -13,7 +13,7 @@ export interface Look {
   font: 'auto' | 'inter' | 'manrope' | 'system'
 }
 
-export const appearanceDefaults: Look = {
+export const appearanceDefaults: AppearanceSettings = {
   theme: 'light',
   dashboardLayout: 'classic',
   palette: 'colorful',
@@ -24,7 +24,7 @@ export const appearanceDefaults: Look = {
 }
 
 /** The available accent colours. `theme.css` applies them. */
-export const accents: { name: Exclude<Look['accent'], 'auto'>; swatch: string }[] = [
+export const accentColours: { name: Exclude<AppearanceSettings['accent'], 'auto'>; swatch: string }[] = [
   { name: 'emerald', swatch: '#1e6b45' },
   { name: 'blue', swatch: '#2563eb' },
   { name: 'violet', swatch: '#6d28d9' },
@@ -33,10 +33,10 @@ export const accents: { name: Exclude<Look['accent'], 'auto'>; swatch: string }[
   { name: 'teal', swatch: '#0f766e' },
 ]
 
-interface Appearance extends Look {
-  setTheme: (theme: Look['theme']) => void
+interface Appearance extends AppearanceSettings {
+  setTheme: (theme: AppearanceSettings['theme']) => void
   /** Changes some fields and keeps the others. */
-  setLook: (changes: Partial<Look>) => void
+  setLook: (changes: Partial<AppearanceSettings>) => void
   reset: () => void
 }
 
@@ -45,12 +45,12 @@ const place = 'veltora.look'
 /** The appearance of the app on this device. It isn't sent to the server. */
 export const useAppearance = create<Appearance>()((set) => ({
   ...appearanceDefaults,
-  ...readRecord<Partial<Look>>(place),
+  ...readFromLocalStorage<Partial<AppearanceSettings>>(place),
   setTheme: (theme) => set({ theme }),
   setLook: (changes) => set(changes),
   reset: () => set(appearanceDefaults),
 }))
-useAppearance.subscribe((look) => void writeRecord(place, look))
+useAppearance.subscribe((look) => void writeToLocalStorage(place, look))
 
 const darkDevice = globalThis.matchMedia?.('(prefers-color-scheme: dark)')
 const watchDevice = (listener: () => void) => {
@@ -59,7 +59,7 @@ const watchDevice = (listener: () => void) => {
   return () => done.abort()
 }
 
-const isDark = (theme: Look['theme']) =>
+const isDark = (theme: AppearanceSettings['theme']) =>
   theme === 'dark' || (theme === 'system' && Boolean(darkDevice?.matches))
 
 /** Whether the screen is dark, because the user or the device has set it. */

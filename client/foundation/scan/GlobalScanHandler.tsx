@@ -9,7 +9,7 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 import { beep } from './beep.ts'
 import { canAddCode, codeNotFoundText } from './codeNotFoundText.ts'
 import { lookupBarcode } from './lookupBarcode.ts'
-import { installScanListener, subscribeScans } from './scanner.ts'
+import { installScanListener, onUnhandledScan } from './scanner.ts'
 
 let newest = 0
 
@@ -32,7 +32,7 @@ interface Missed {
 }
 
 /** Returns a function that opens the page of a scanned code. */
-export function useOpenScanned(onMiss: (missed: Missed) => void) {
+export function useOpenScannedCode(onMiss: (missed: Missed) => void) {
   const navigate = useNavigate()
   return async (code: string) => {
     const isWaiting = createStillHereCheck()
@@ -51,11 +51,11 @@ export function useOpenScanned(onMiss: (missed: Missed) => void) {
 export function GlobalScanHandler() {
   const navigate = useNavigate()
   const [missed, setMissed] = useState<Missed>()
-  const openScanned = useOpenScanned(setMissed)
+  const openScanned = useOpenScannedCode(setMissed)
   const open = useEffectEvent((code: string) => openScanned(code))
   useEffect(() => {
     installScanListener()
-    return subscribeScans((code) => open(code))
+    return onUnhandledScan((code) => open(code))
   }, [])
 
   if (missed === undefined) return null

@@ -1,4 +1,4 @@
-import { bareCode } from '../../../contract/typed/imeis.ts'
+import { extractScannedImei } from '../../../contract/typed/imeis.ts'
 import { foldDigits } from '../format/numbers.ts'
 
 const shortestCode = 4
@@ -43,7 +43,7 @@ export class ScanBuffer {
 
 /** Removes what some scanners add to a code: control characters, and "]C1" for the type of barcode. */
 export const cleanScannedCode = (text: string) =>
-  bareCode(
+  extractScannedImei(
     foldDigits(text)
       // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it takes out
       .replace(/[\u0000-\u001f\u007f]/g, '')

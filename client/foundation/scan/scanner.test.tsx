@@ -5,13 +5,13 @@ import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { scan as scanCode } from '../../testing/scan.ts'
-import { Address } from '../../testing/screen.tsx'
+import { CurrentUrl } from '../../testing/screen.tsx'
 import { dropConnection, mockServer } from '../../testing/server.ts'
 import { AmountField, BottomSheet, ImeiField, SearchBox, TextArea } from '../kit/index.ts'
 import { switchLanguage } from '../text/translator.ts'
 import { GlobalScanHandler } from './GlobalScanHandler.tsx'
 import { ScanBuffer } from './scanBuffer.ts'
-import { holdScansForNextScreen, installScanListener, subscribeScans, useBarcodeScan } from './scanner.ts'
+import { holdScansForNextScreen, installScanListener, onUnhandledScan, useBarcodeScan } from './scanner.ts'
 
 let now = 10_000
 /** Presses a key so many milliseconds after the last one. False: something held back what the key does. */
@@ -144,7 +144,7 @@ test('codes that nobody took wait for the next sign-in', () => {
   scan('AAAA')
   scan('BBBB')
   const take = vi.fn()
-  const leave = subscribeScans(take)
+  const leave = onUnhandledScan(take)
   expect(take.mock.calls.flat()).toEqual(['AAAA', 'BBBB'])
   leave()
 })
@@ -167,7 +167,7 @@ test.each([
   scan('8234')
   unmount()
   const take = vi.fn()
-  subscribeScans(take)()
+  onUnhandledScan(take)()
   expect(goesOn, 'Enter sends the form').toBe(true)
   window.removeEventListener('scan', onScan)
   expect([...take.mock.calls, ...onScan.mock.calls]).toEqual([])
@@ -200,7 +200,7 @@ function openApp() {
   const element = (
     <>
       <GlobalScanHandler />
-      <Address />
+      <CurrentUrl />
     </>
   )
   render(<RouterProvider router={createMemoryRouter([{ path: '*', element }])} />)
@@ -274,7 +274,7 @@ test('a code that is scanned into a form stays where the cursor stands, and one 
   mockServer({
     'GET /barcodes/lookup': { ...nothing, kind: 'device', device: aRecord(device.unwrap(), { id: 'u1' }) },
   })
-  const page = [<GlobalScanHandler key="app" />, <Address key="at" />, <Fields key="form" />]
+  const page = [<GlobalScanHandler key="app" />, <CurrentUrl key="at" />, <Fields key="form" />]
   render(
     <RouterProvider
       router={createMemoryRouter([{ path: '*', element: page }], { initialEntries: ['/repairs/new'] })}

@@ -1,6 +1,6 @@
 import { useContext, useEffect, useEffectEvent } from 'react'
 import { flushSync } from 'react-dom'
-import { isOnTop, isSheetOpen, SheetLayer } from '../kit/sheetStack.ts'
+import { isOnTop, isSheetOpen, SheetLayerContext } from '../kit/sheetStack.ts'
 import { beep } from './beep.ts'
 import { ScanBuffer } from './scanBuffer.ts'
 
@@ -26,7 +26,7 @@ const pendingScans: string[] = []
 export function useBarcodeScan(handler?: Take, { untyped = false, underSheet = false } = {}) {
   const listens = handler !== undefined
   const take = useEffectEvent((code: string) => handler?.(code))
-  const layer = useContext(SheetLayer)
+  const layer = useContext(SheetLayerContext)
   const isInCharge = useEffectEvent(() => underSheet || isOnTop(layer))
   useEffect(() => {
     if (!listens) return
@@ -44,7 +44,7 @@ export function useBarcodeScan(handler?: Take, { untyped = false, underSheet = f
 }
 
 /** Calls `take` for each scanned code that no component handles. Codes that are already waiting are passed on immediately. */
-export function subscribeScans(take: Take): () => void {
+export function onUnhandledScan(take: Take): () => void {
   subscribers.add(take)
   for (const code of pendingScans.splice(0)) take(code)
   return () => void subscribers.delete(take)

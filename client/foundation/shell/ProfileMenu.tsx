@@ -5,7 +5,7 @@ import type { MeUser } from '../../../contract/users/users.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useActiveShop, useSession } from '../connection/session.ts'
 import { accessibleName, Badge, IconCaption } from '../kit/index.ts'
-import { keyOf, nameOf } from '../text/translator.ts'
+import { buildTextKey, nameOf } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { barItemClass } from './barItem.ts'
 import { useThemeSwitch } from './themeSwitch.ts'
@@ -64,7 +64,7 @@ function Menu({ user, close }: { user: MeUser; close: () => void }) {
           </p>
           <p className="number w-fit text-sm text-muted">{user.phone}</p>
         </div>
-        <Badge text={keyOf('staff.roles.', user.role)} />
+        <Badge text={buildTextKey('staff.roles.', user.role)} />
       </div>
       {shop && (
         <p className="flex items-center gap-2 px-3 py-1 text-sm text-muted">

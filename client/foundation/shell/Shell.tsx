@@ -3,15 +3,15 @@ import { Outlet, useLocation, useNavigate } from 'react-router'
 import { LateResultsBar } from '../connection/LateResultsBar.tsx'
 import { OfflineBanner } from '../connection/OfflineBanner.tsx'
 import { useActiveShop } from '../connection/session.ts'
-import { useShopsDocumentLanguage } from '../documents/language.ts'
+import { useSyncDocumentLanguage } from '../documents/language.ts'
 import { isSheetOpen } from '../kit/index.ts'
 import { GlobalScanHandler } from '../scan/index.ts'
-import { useWatchCpidLabel } from '../text/cpid.ts'
+import { useSyncCpidLabel } from '../text/cpid.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { BottomNav } from './BottomNav.tsx'
 import { bufferTypedKeys, focusFirstControl } from './bufferTypedKeys.ts'
-import { useShopJobs } from './jobs.ts'
 import { LanguageSheet } from './LanguageSheet.tsx'
+import { useMainScreens } from './mainScreens.ts'
 import { SidePanel } from './SidePanel.tsx'
 import { TopBar } from './TopBar.tsx'
 
@@ -21,8 +21,8 @@ export function Shell() {
   const { dir } = useUiLanguage()
   const [languageOpen, setLanguageOpen] = useState(false)
   const isInShop = useActiveShop() !== undefined
-  useWatchCpidLabel(isInShop)
-  useShopsDocumentLanguage(isInShop)
+  useSyncCpidLabel(isInShop)
+  useSyncDocumentLanguage(isInShop)
   const main = useRef<HTMLElement>(null)
   useFunctionKeys(main)
 
@@ -53,7 +53,7 @@ export function Shell() {
 function useFunctionKeys(main: RefObject<HTMLElement | null>) {
   const navigate = useNavigate()
   const { pathname } = useLocation()
-  const jobs = useShopJobs()
+  const jobs = useMainScreens()
   const press = useEffectEvent((event: KeyboardEvent) => {
     // The browser's autofill sends events without a `key`. They would match screens without an `fkey`.
     const job = jobs.find(({ fkey }) => fkey && fkey === event.key)

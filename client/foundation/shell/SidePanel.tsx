@@ -1,17 +1,17 @@
 import { LayoutDashboard, LayoutGrid } from 'lucide-react'
 import { NavLink } from 'react-router'
-import { DirChevron } from '../kit/index.ts'
+import { ForwardChevron } from '../kit/index.ts'
 import { useAppearance } from '../look/appearance.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { useVisibilityFilter } from '../visibility.ts'
-import { jobColours, shopSection, useShopJobs } from './jobs.ts'
+import { screenColours, shopSection, useMainScreens } from './mainScreens.ts'
 import { panelDesign } from './panelDesigns.ts'
 
 /** The navigation on wide screens: the home screen, the main screens with their keys, and the books. */
 export function SidePanel() {
   const { pick, cls, ur, dir } = useUiLanguage()
   const layout = useAppearance((look) => look.dashboardLayout)
-  const jobs = useShopJobs().filter((job) => !job.homeOnly)
+  const jobs = useMainScreens().filter((job) => !job.homeOnly)
   const design = panelDesign(layout)
   const small = ur ? cls('sm') : 'text-xs'
 
@@ -29,13 +29,13 @@ export function SidePanel() {
             <LayoutDashboard size={19} />
           </span>
           {pick('nav.dashboard')}
-          <DirChevron className={design.homeChevron} />
+          <ForwardChevron className={design.homeChevron} />
         </NavLink>
 
         <div className={design.jobs}>
           {jobs.map(({ id, to, label, icon: Icon, colours, fkey }) => (
-            <NavLink key={id} to={to} className={design.job(jobColours[colours])}>
-              <span className={design.jobIcon(jobColours[colours])}>
+            <NavLink key={id} to={to} className={design.job(screenColours[colours])}>
+              <span className={design.jobIcon(screenColours[colours])}>
                 <Icon size={19} />
               </span>
               <span className={design.jobLabel}>{pick(label)}</span>
@@ -57,7 +57,7 @@ export function SidePanel() {
           <NavLink to="/more" end className={design.allOptions}>
             <LayoutGrid size={18} className="shrink-0" />
             <span className={design.pageLabel}>{pick('nav.allOptions')}</span>
-            <DirChevron className={design.allChevron} />
+            <ForwardChevron className={design.allChevron} />
           </NavLink>
         </div>
       </div>

@@ -1,5 +1,5 @@
-import type { Look } from '../look/appearance.ts'
-import type { JobColours } from './jobs.ts'
+import type { AppearanceSettings } from '../look/appearance.ts'
+import type { ScreenColours } from './mainScreens.ts'
 
 /** The CSS classes of one design of the side panel. */
 interface PanelDesign {
@@ -8,8 +8,8 @@ interface PanelDesign {
   homeIcon: string
   homeChevron: string
   jobs: string
-  job: (colours: JobColours) => string
-  jobIcon: (colours: JobColours) => string
+  job: (colours: ScreenColours) => string
+  jobIcon: (colours: ScreenColours) => string
   jobLabel: string
   key: string
   heading: string
@@ -99,7 +99,7 @@ const bold: PanelDesign = {
   allChevron: 'ms-auto',
 }
 
-const designs: Record<Look['dashboardLayout'], PanelDesign> = { classic, tiles, simple, bold }
+const designs: Record<AppearanceSettings['dashboardLayout'], PanelDesign> = { classic, tiles, simple, bold }
 
 /** Returns the chosen design, or the classic one if this release doesn't know the stored name. */
-export const panelDesign = (layout: Look['dashboardLayout']) => designs[layout] ?? classic
+export const panelDesign = (layout: AppearanceSettings['dashboardLayout']) => designs[layout] ?? classic

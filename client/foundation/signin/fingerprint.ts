@@ -1,6 +1,10 @@
-import { nameBrowser } from '../../../contract/users/browsers.ts'
+import { describeBrowser } from '../../../contract/users/browsers.ts'
 import type { SignInAnswer } from '../../../contract/users/users.ts'
-import { readRecord, removeRecord, writeRecord } from '../connection/localStorage.ts'
+import {
+  readFromLocalStorage,
+  removeFromLocalStorage,
+  writeToLocalStorage,
+} from '../connection/localStorage.ts'
 import { ApiError, apiPost, apiRequest } from '../connection/requests.ts'
 import { isNativeApp, phoneBiometrics } from '../native.ts'
 
@@ -10,7 +14,7 @@ import { isNativeApp, phoneBiometrics } from '../native.ts'
  */
 
 /** Whether this device supports signing in by fingerprint. */
-export async function fingerprintAvailable(): Promise<boolean> {
+export async function isFingerprintAvailable(): Promise<boolean> {
   try {
     if (isNativeApp()) return await phoneBiometrics.isAvailable()
     return await (await passkeys()).platformAuthenticatorIsAvailable()
@@ -21,10 +25,10 @@ export async function fingerprintAvailable(): Promise<boolean> {
 
 export async function enrolFingerprint(): Promise<void> {
   // An old key may still be on the server. Remove it first, because a browser refuses to create a second one.
-  if (!fingerprintOn()) await removeServerKey()
+  if (!isFingerprintOn()) await removeServerKey()
   const key = await (isNativeApp() ? enrolPhone() : enrolBrowser())
   setFingerprintOn(true)
-  writeRecord(keyPlace, key)
+  writeToLocalStorage(keyPlace, key)
 }
 
 export async function fingerprintLogin(): Promise<SignInAnswer> {
@@ -53,11 +57,12 @@ export async function disableFingerprint(): Promise<void> {
 const flagPlace = 'veltora.fingerprint'
 const keyPlace = 'veltora.fingerprintKey'
 
-export const fingerprintOn = () => readRecord(flagPlace) === 1
-export const setFingerprintOn = (on: boolean) => (on ? writeRecord(flagPlace, 1) : removeRecord(flagPlace))
+export const isFingerprintOn = () => readFromLocalStorage(flagPlace) === 1
+export const setFingerprintOn = (on: boolean) =>
+  on ? writeToLocalStorage(flagPlace, 1) : removeFromLocalStorage(flagPlace)
 
 /** The id of this device's key on the server. */
-export const fingerprintKeyId = () => readRecord<string>(keyPlace)
+export const fingerprintKeyId = () => readFromLocalStorage<string>(keyPlace)
 
 async function removeServerKey() {
   const key = fingerprintKeyId()
@@ -68,7 +73,7 @@ async function removeServerKey() {
     const isGone = error instanceof ApiError && error.status === 404
     if (!isGone) return
   }
-  removeRecord(keyPlace)
+  removeFromLocalStorage(keyPlace)
 }
 
 // The functions for the Android app.
@@ -148,4 +153,4 @@ async function browserLogin(): Promise<SignInAnswer> {
 }
 
 /** The passkey's name in the user's list of keys, for example "Chrome on Windows". */
-export const browserDeviceLabel = () => nameBrowser(navigator.userAgent)
+export const browserDeviceLabel = () => describeBrowser(navigator.userAgent)

@@ -1,5 +1,9 @@
 import type { Me } from '../../../contract/users/users.ts'
-import { readRecord, removeRecord, writeRecord } from '../connection/localStorage.ts'
+import {
+  readFromLocalStorage,
+  removeFromLocalStorage,
+  writeToLocalStorage,
+} from '../connection/localStorage.ts'
 
 const place = 'veltora.lastLogin'
 
@@ -10,11 +14,11 @@ export interface LastLogin {
   hasPin: boolean
 }
 
-export const readLastLogin = () => readRecord<LastLogin>(place)
+export const readLastLogin = () => readFromLocalStorage<LastLogin>(place)
 
 export function saveLastLogin({ user }: Pick<Me, 'user'>) {
   const lastLogin: LastLogin = { phone: user.phone, name: user.name, hasPin: user.has_pin }
-  writeRecord(place, lastLogin)
+  writeToLocalStorage(place, lastLogin)
 }
 
-export const clearLastLogin = () => removeRecord(place)
+export const clearLastLogin = () => removeFromLocalStorage(place)

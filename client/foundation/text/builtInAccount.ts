@@ -1,4 +1,4 @@
-import { keyOf, type TextValue } from './translator.ts'
+import { buildTextKey, type TextValue } from './translator.ts'
 
 /** Accounts that have another text than the one in `books.line`. */
 const otherwise: Record<string, TextValue> = {
@@ -7,4 +7,5 @@ const otherwise: Record<string, TextValue> = {
 }
 
 /** The name of one of the ledger's own accounts. */
-export const builtInAccountName = (key: string): TextValue => otherwise[key] ?? keyOf('books.line.', key)
+export const builtInAccountName = (key: string): TextValue =>
+  otherwise[key] ?? buildTextKey('books.line.', key)

@@ -17,7 +17,7 @@ export function applyCpidLabel(label?: string | null) {
 }
 
 /** Shows the active shop's own label for the PTA status `cpid` on all screens, and updates it when the setting changes. */
-export function useWatchCpidLabel(enabled: boolean) {
+export function useSyncCpidLabel(enabled: boolean) {
   const { data } = useShopQuery(enabled ? '/api/v1/shops/current' : null)
   const answered = Boolean(data)
   const label = data?.device_prefs?.cpid_label

@@ -1,4 +1,4 @@
-import { partLongWord } from '../../../contract/words/urdu.ts'
+import { splitLongWord } from '../../../contract/words/urdu.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useUiLanguage } from './uiLanguage.ts'
 
@@ -39,7 +39,7 @@ export function splitGloss(text: string): { label: string; term?: string } {
 
 /** Shows a text such as "I will get (lene hain)", with the Urdu trade word smaller and lighter. */
 export function GlossText({ text }: { text: string }) {
-  const { label, term } = splitGloss(partLongWord(text))
+  const { label, term } = splitGloss(splitLongWord(text))
   if (!term) return label
   return (
     <>
@@ -59,7 +59,7 @@ interface SayLineProps {
 }
 
 /** Explains a label in a shopkeeper's own words, on a line below it. */
-export function SayLine({ k, englishOnly = false, className = '' }: SayLineProps) {
+export function ExplanationLine({ k, englishOnly = false, className = '' }: SayLineProps) {
   const { ur, roman, pick, cls, dir } = useUiLanguage()
   if (englishOnly && (ur || roman)) return null
   return (

@@ -1,4 +1,4 @@
-/** Removes the invisible direction marks that `fill` adds to values. They would break links, file names and searches. */
+/** Removes the invisible direction marks that `fillIn` adds to values. They would break links, file names and searches. */
 export const stripInvisibleMarks = (text: string) =>
   text.replace(/[\u2060\u2067-\u2069]/g, '').replaceAll('\u00a0', ' ')
 

@@ -1,6 +1,6 @@
-import { adaptToGoods, type OtherGoods } from '../../../contract/words/other-goods.ts'
+import { adaptToGoods, type NonPhoneGoods } from '../../../contract/words/other-goods.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { tradeLines } from '../connection/session.ts'
+import { currentTradeLines } from '../connection/session.ts'
 import { dictionary, shopWords, type Texts } from './dictionary.ts'
 
 /* Decides which texts are adapted to a shop that sells no phones. `contract/words/other-goods.ts` does the replacing. */
@@ -89,7 +89,7 @@ const withoutDevices: OtherTexts = {
 // Cache the adapted texts, because every screen reads its texts again each time it is drawn.
 const renamed = { laptops: new WeakMap<Texts, Texts>(), items: new WeakMap<Texts, Texts>() }
 
-function named(key: string, goods: OtherGoods): Texts | undefined {
+function named(key: string, goods: NonPhoneGoods): Texts | undefined {
   const texts = dictionary.get(key)
   if (!texts || ofNoGoods.test(key)) return texts
   if (
@@ -110,7 +110,7 @@ export const nonPhoneText = (key: TextKey): Texts => named(key, 'items')!
 /** Returns the text for a key in the shop's own words, or adapted to the goods that the shop sells. */
 export function textOfShop(key: string): Texts | undefined {
   if (shopWords.has(key)) return shopWords.get(key)
-  const { mobiles, devices } = tradeLines()
+  const { mobiles, devices } = currentTradeLines()
   if (mobiles) return dictionary.get(key)
   const own = (!devices && withoutDevices[key as TextKey]) || withoutMobiles[key as TextKey]
   if (own || (!devices && ofFormerPhones.test(key))) return dictionary.get(own ?? key)

@@ -1,7 +1,7 @@
 import { act, fireEvent, render } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import { handleCopy } from './invisibleMarks.ts'
-import { currentTranslator, fill, switchLanguage } from './translator.ts'
+import { createPlainTranslator, fillIn, switchLanguage } from './translator.ts'
 import { useUiLanguage } from './uiLanguage.ts'
 
 function Sample() {
@@ -19,22 +19,22 @@ test('a screen shows the chosen language, and the other one where a text is miss
   expect(shows('en')).toBe('Save | Bill 7 | صرف اردو | ltr')
   expect(shows('roman')).toContain('| Bill 7 |')
   expect(document.documentElement.dir).toBe('ltr')
-  expect(fill('{{n}} of {{n}}, {{who}}', { n: 3, who: 'Ali' })).toBe('3 of 3, Ali')
-  expect(fill('Rs. {{n}} باقی، {{x}}', { n: 500 })).toBe('\u2068Rs.\u00a0500\u2069 باقی، {{x}}')
-  expect(fill('Rs. {{a}} – {{b}}', { a: '46,500', b: '47,000' })).toBe('Rs. 46,500 – 47,000')
-  expect(fill('Rs. {{a}} – {{b}}', { a: '46,500', b: '46,500' })).toBe('Rs. 46,500')
-  expect(fill('اگلی تاریخ: {{day}}', { day: '18-01-2027' })).toBe(
+  expect(fillIn('{{n}} of {{n}}, {{who}}', { n: 3, who: 'Ali' })).toBe('3 of 3, Ali')
+  expect(fillIn('Rs. {{n}} باقی، {{x}}', { n: 500 })).toBe('\u2068Rs.\u00a0500\u2069 باقی، {{x}}')
+  expect(fillIn('Rs. {{a}} – {{b}}', { a: '46,500', b: '47,000' })).toBe('Rs. 46,500 – 47,000')
+  expect(fillIn('Rs. {{a}} – {{b}}', { a: '46,500', b: '46,500' })).toBe('Rs. 46,500')
+  expect(fillIn('اگلی تاریخ: {{day}}', { day: '18-01-2027' })).toBe(
     'اگلی تاریخ: \u206818-\u206001-\u20602027\u2069',
   )
-  expect(fill('بیٹری {{n}}%', { n: 90 })).toBe('بیٹری \u206890%\u2069')
+  expect(fillIn('بیٹری {{n}}%', { n: 90 })).toBe('بیٹری \u206890%\u2069')
 })
 
 test('direction marks stay on the screen: neither a text for elsewhere nor a copied one has them', () => {
   act(() => switchLanguage('ur'))
-  const plain = currentTranslator()('remind.sentN', { n: 7 })
+  const plain = createPlainTranslator()('remind.sentN', { n: 7 })
   expect(plain).toMatch(/^[^\u2068\u2069{]*7[^\u2068\u2069{]*$/)
 
-  const { container } = render(<p>{fill(currentTranslator()('remind.sentN'), { n: 7 })}</p>)
+  const { container } = render(<p>{fillIn(createPlainTranslator()('remind.sentN'), { n: 7 })}</p>)
   expect(container.textContent).not.toBe(plain)
   document.getSelection()!.selectAllChildren(container)
   container.addEventListener('copy', handleCopy)
@@ -55,7 +55,7 @@ test('one of what is counted is told in the singular', () => {
     'people late returning len-den',
   ])
   expect(counted('ur', 1)).toBe(counted('ur', 2))
-  expect(fill('{{n}} days ago, {{m}} entries', { n: 1, m: 11 })).toBe('1 day ago, 11 entries')
-  expect(fill('{{n}} smartwatches', { n: 1 })).toBe('1 smartwatch')
+  expect(fillIn('{{n}} days ago, {{m}} entries', { n: 1, m: 11 })).toBe('1 day ago, 11 entries')
+  expect(fillIn('{{n}} smartwatches', { n: 1 })).toBe('1 smartwatch')
   act(() => switchLanguage('en'))
 })

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import type { TextKey } from '../../texts/index.ts'
-import { readText, writeText } from '../connection/localStorage.ts'
+import { readTextFromLocalStorage, writeTextToLocalStorage } from '../connection/localStorage.ts'
 import { withCurrency } from '../format/money.ts'
 import { dictionary, type Language, loadLanguage, type Texts } from './dictionary.ts'
 import { stripInvisibleMarks } from './invisibleMarks.ts'
@@ -22,7 +22,7 @@ const isLanguage = (value: unknown): value is Language => uiLanguages.includes(v
 // The language before the user has chosen one: Urdu if the device is set to Urdu, otherwise English.
 const firstGuess = (): Language => (navigator.language?.startsWith('ur') ? 'ur' : 'en')
 
-const stored = readText('locale')
+const stored = readTextFromLocalStorage('locale')
 let language = isLanguage(stored) ? stored : firstGuess()
 let version = 0
 const listeners = new Set<() => void>()
@@ -68,7 +68,7 @@ export async function ensureLanguage(wanted: Language): Promise<boolean> {
 export function switchLanguage(to: Language) {
   language = to
   void ensureLanguage(to)
-  writeText('locale', to)
+  writeTextToLocalStorage('locale', to)
   announce()
 }
 
@@ -86,10 +86,10 @@ export function useLanguage(): Language {
  * Returns a function that looks up a text for use outside the screen: in a message, a link or a file name. The text contains no
  * invisible direction marks.
  */
-export const currentTranslator =
+export const createPlainTranslator =
   () =>
   (key: string, values: Record<string, string | number> = {}) =>
-    stripInvisibleMarks(fill(translator.lookup(key), values))
+    stripInvisibleMarks(fillIn(translator.lookup(key), values))
 
 /**
  * A text that isn't in the dictionary: a typed name, or an answer of the server. If a language is missing, another one is shown.
@@ -111,7 +111,7 @@ export function resolveText(value: TextValue): InlineText {
  * Builds a key from a prefix and a value of the server, such as a status. If a newer server sends a value that has no text, the
  * key itself is shown.
  */
-export const keyOf = (prefix: string, value: string) => `${prefix}${value}` as TextKey
+export const buildTextKey = (prefix: string, value: string) => `${prefix}${value}` as TextKey
 
 /** Returns a record's name in both scripts: `pick(nameOf(account))`. */
 export const nameOf = ({ name, name_ur }: { name: string; name_ur?: string | null }): InlineText => ({
@@ -119,8 +119,8 @@ export const nameOf = ({ name, name_ur }: { name: string; name_ur?: string | nul
   ur: name_ur,
 })
 
-/** Fills in the placeholders of a text for the screen: `fill(pick('loan.days'), { n: 5 })`. */
-export function fill(text: string, values: Record<string, string | number>): string {
+/** Fills in the placeholders of a text for the screen: `fillIn(pick('loan.days'), { n: 5 })`. */
+export function fillIn(text: string, values: Record<string, string | number>): string {
   // In an Urdu text, isolate each value with direction marks, including a following "%". Otherwise a date or "Rs. 500" would be
   // reversed.
   const isUrdu = /[\u0600-\u06FF]/.test(text)
@@ -145,5 +145,5 @@ export function fill(text: string, values: Record<string, string | number>): str
 /** Fills in the values in all languages, for properties that take a text: `error={withValues('field.upTo', { n: 60 })}`. */
 export function withValues(key: TextKey, values: Record<string, string | number>): InlineText {
   const { en, roman, ur } = resolveText(key)
-  return { en: fill(en ?? '', values), roman: fill(roman ?? '', values), ur: fill(ur ?? '', values) }
+  return { en: fillIn(en ?? '', values), roman: fillIn(roman ?? '', values), ur: fillIn(ur ?? '', values) }
 }

@@ -8,10 +8,10 @@ import {
   useLanguage,
 } from './translator.ts'
 
-export type SizeStep = 'sm' | 'md' | 'lg' | 'xl'
+export type TextSize = 'sm' | 'md' | 'lg' | 'xl'
 
 // The text sizes. Nastaliq letters are small for their font size, so Urdu is one step larger.
-const sizes: Record<SizeStep, { latin: string; urdu: string }> = {
+const sizes: Record<TextSize, { latin: string; urdu: string }> = {
   sm: { latin: 'text-xs', urdu: 'urdu text-sm' },
   md: { latin: 'text-sm', urdu: 'urdu text-[0.9375rem]' },
   lg: { latin: 'text-base', urdu: 'urdu text-lg' },
@@ -24,7 +24,7 @@ interface UiLanguage {
   /** Returns the text in the current language. With `count`, an English plural after the number 1 becomes singular. */
   pick: (value: TextValue, count?: number | string | null) => string
   /** Returns the classes for the size and font of a text in the current language. */
-  cls: (step: SizeStep) => string
+  cls: (step: TextSize) => string
   dir: 'rtl' | 'ltr'
   /** The value of the `lang` attribute. */
   lang: string

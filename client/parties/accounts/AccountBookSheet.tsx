@@ -12,13 +12,13 @@ import {
   EmptyNote,
   Facts,
   ListRow,
+  LoadMoreOnScroll,
   LoadState,
-  MoreRows,
   Section,
 } from '../../foundation/kit/index.ts'
 import { nameOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { RunningAmount } from '../RunningAmount.tsx'
+import { AmountWithBalance } from '../AmountWithBalance.tsx'
 
 interface Props {
   account: CashAccount
@@ -81,7 +81,7 @@ export function AccountBookSheet({ account, onEdit, onClose }: Props) {
               ))}
             </CardList>
           )}
-          {book.more && <MoreRows more={book.more} />}
+          {book.more && <LoadMoreOnScroll more={book.more} />}
         </Section>
       </div>
     </BottomSheet>
@@ -101,7 +101,7 @@ function Entry({ row }: { row: BookRow }) {
         </span>
       }
       sub={<span className="number">{formatDate(row.at)}</span>}
-      right={<RunningAmount amount={row.in > 0 ? row.in : -row.out} balance={row.balance} />}
+      right={<AmountWithBalance amount={row.in > 0 ? row.in : -row.out} balance={row.balance} />}
     />
   )
 }

@@ -15,7 +15,7 @@ import {
   SquareButton,
   WithHelp,
 } from '../../foundation/kit/index.ts'
-import { fill, nameOf } from '../../foundation/text/translator.ts'
+import { fillIn, nameOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { AccountBookSheet } from './AccountBookSheet.tsx'
 import { AddAccountSheet, EditAccountSheet, noAccount } from './AccountForms.tsx'
@@ -74,7 +74,7 @@ export function CashAccountsPage() {
         {accounts?.filter(isBelowZero).map((account) => (
           <BelowZero
             key={account.id}
-            text={fill(pick('cash.belowZero'), { name: pick(nameOf(account)) })}
+            text={fillIn(pick('cash.belowZero'), { name: pick(nameOf(account)) })}
             onSet={isOwner ? () => setSheet({ name: 'edit', account }) : undefined}
           />
         ))}

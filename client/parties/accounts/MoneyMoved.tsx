@@ -4,7 +4,14 @@ import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { RowActions } from '../../foundation/corrections/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
-import { CardList, Facts, ListRow, MoneyAmount, RowName, Section } from '../../foundation/kit/index.ts'
+import {
+  CardList,
+  Facts,
+  LabelledByContext,
+  ListRow,
+  MoneyAmount,
+  Section,
+} from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 /** Lists the latest transfers between the shop's own accounts. */
@@ -55,7 +62,7 @@ function MoveRow({ move }: { move: AccountTransfer }) {
       actions={
         !move.reversed && (
           // Money is often moved twice a day between the same accounts, so screen readers need the day and the amount, too.
-          <RowName value={`${id}way ${id}day ${id}amount`}>
+          <LabelledByContext value={`${id}way ${id}day ${id}amount`}>
             <RowActions
               title="del.undoTransfer"
               warn="cashTransfer"
@@ -64,7 +71,7 @@ function MoveRow({ move }: { move: AccountTransfer }) {
               name={names}
               onDelete={(reason) => undo.mutateAsync({ reason })}
             />
-          </RowName>
+          </LabelledByContext>
         )
       }
     />

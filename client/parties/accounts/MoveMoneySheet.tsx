@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { CashAccount } from '../../../contract/ledger/accounts.ts'
-import { mainAccount } from '../../foundation/connection/reads.ts'
+import { findDefaultAccount } from '../../foundation/connection/reads.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import {
   AmountField,
@@ -14,7 +14,7 @@ import {
 import { nameOf } from '../../foundation/text/translator.ts'
 
 export function MoveMoneySheet({ accounts, onClose }: { accounts: CashAccount[]; onClose: () => void }) {
-  const [from, setFrom] = useState(() => mainAccount(accounts)?.id)
+  const [from, setFrom] = useState(() => findDefaultAccount(accounts)?.id)
   const [to, setTo] = useState(() => accounts.find(({ id }) => id !== from)?.id)
   const [amount, setAmount] = useState('')
   const [note, setNote] = useState('')

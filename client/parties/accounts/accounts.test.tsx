@@ -2,7 +2,7 @@ import { screen, within } from '@testing-library/react'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import type { AccountTransfer, CashAccount } from '../../../contract/ledger/accounts.ts'
 import { switchLanguage } from '../../foundation/text/translator.ts'
-import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { type MockRequest, mockServer } from '../../testing/server.ts'
 import { CashAccountsPage } from './CashAccountsPage.tsx'
 
@@ -75,7 +75,7 @@ test('money moves between two different accounts', async () => {
   expect(to.getByRole('button', { name: 'HBL' }).ariaPressed).toBe('true')
   await tap(from.getByRole('button', { name: 'HBL' }))
   expect(to.queryByRole('button', { name: 'HBL' })).toBeNull()
-  type(sheet().getByLabelText('Amount'), '250.50')
+  typeText(sheet().getByLabelText('Amount'), '250.50')
   expect(sheet().getByRole('button', { name: 'Move' })).toHaveProperty('disabled', true)
   await tap(to.getByRole('button', { name: 'Galla' }))
   await tap(sheet().getByRole('button', { name: 'Move' }))
@@ -105,9 +105,9 @@ test('a move is undone with a reason', async () => {
   await openScreen(<CashAccountsPage />)
   await tap(screen.getByRole('button', { name: /^Delete/ }))
   const undo = sheet().getByRole('button', { name: 'Undo this move' })
-  type(sheet().getByRole('textbox'), 'ab ')
+  typeText(sheet().getByRole('textbox'), 'ab ')
   expect(undo).toHaveProperty('disabled', true)
-  type(sheet().getByRole('textbox'), 'typed twice')
+  typeText(sheet().getByRole('textbox'), 'typed twice')
   await tap(undo)
   expect(written()).toMatchObject({
     path: '/api/v1/ledger/groups/move/reverse',
@@ -130,7 +130,7 @@ test('the owner opens an account, and each but the main drawer can be deleted', 
   await tap(sheet().getByRole('button', { name: 'Close' }))
 
   await tap(screen.getByRole('button', { name: 'Add account' }))
-  type(sheet().getByLabelText('Account name'), ' JazzCash 0300 ')
+  typeText(sheet().getByLabelText('Account name'), ' JazzCash 0300 ')
   await tap(sheet().getByRole('button', { name: 'JazzCash' }))
   await tap(sheet().getByRole('button', { name: 'Save' }))
   expect(written()!.body).toEqual({

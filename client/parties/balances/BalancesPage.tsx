@@ -20,9 +20,9 @@ import {
   VirtualRows,
   WithHelp,
 } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import type { Side } from '../khata/SideTile.tsx'
+import type { BalanceSide } from '../khata/SideTile.tsx'
 import { GroupSheet } from './GroupSheet.tsx'
 import { bothSides, groupTitle, sides } from './words.ts'
 
@@ -34,7 +34,7 @@ export function BalancesPage() {
     'view',
     balanceViews.find((one) => one === params.get('view')) ?? 'imei',
   )
-  const [direction, setDirection] = useHistoryState<Side | undefined>('side', undefined)
+  const [direction, setDirection] = useHistoryState<BalanceSide | undefined>('side', undefined)
   const [search, setSearch] = useHistoryState('q', params.get('q') ?? '')
   const [opened, setOpened] = useState<BalanceGroup>()
   const q = useDebouncedText(search)
@@ -113,7 +113,7 @@ function OnTheKhatas({ totals }: { totals: OpenBalances['totals'] }) {
   const amounts = { get: formatNumber(khatas.receivable), give: formatNumber(khatas.payable) }
   return (
     <Link to="/khata" className={`block text-muted underline ${cls('sm')}`}>
-      {fill(pick('bal.bothWays'), amounts)}
+      {fillIn(pick('bal.bothWays'), amounts)}
     </Link>
   )
 }

@@ -12,8 +12,8 @@ import {
   Facts,
   Figure,
   Figures,
+  InlineButton,
   KeyValueRow,
-  LinkButton,
   Notice,
   Text,
 } from '../../foundation/kit/index.ts'
@@ -58,7 +58,9 @@ export function GroupSheet({ group, onClose }: { group: BalanceGroup; onClose: (
             onSettle={() => settling.mutate(item)}
           />
         ))}
-        {group.items.length > shown && <LinkButton text="bal.more" onClick={() => setShown(shown + batch)} />}
+        {group.items.length > shown && (
+          <InlineButton text="bal.more" onClick={() => setShown(shown + batch)} />
+        )}
         {settling.isError && <Alert text="common.error" />}
       </div>
       {settling.isSuccess && (

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { Day } from '../../../contract/days.ts'
 import type { DayClose } from '../../../contract/ledger/expenses.ts'
-import { refreshShop, useShopQuery } from '../../foundation/connection/queries.ts'
+import { refreshShopData, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { isPreviewStale } from '../../foundation/corrections/index.ts'
 import { formatDate, formatMoney, localDate } from '../../foundation/format/index.ts'
@@ -49,7 +49,7 @@ export function DayCloseSheet({ counted, onCount, onClosed, onClose }: Props) {
         onError(failure) {
           if (!isPreviewStale(failure)) return
           setBefore(expected)
-          void refreshShop()
+          void refreshShopData()
         },
       },
     )

@@ -13,7 +13,7 @@ import {
   ChoiceChips,
   Form,
   HelpButton,
-  LinkButton,
+  InlineButton,
   LoadState,
   SaveButton,
   Text,
@@ -90,7 +90,7 @@ export function ExpenseForm({ edited, categories, values, onChange, onClose, onC
             <Text text="expense.category" tone="muted" />
             <HelpButton term="expense.category" />
             <span className="ms-auto">
-              <LinkButton text="crud.categories" onClick={() => setCategoriesOpen(true)} />
+              <InlineButton text="crud.categories" onClick={() => setCategoriesOpen(true)} />
             </span>
           </div>
           {!categories.data && <LoadState error={categories.error} retry={categories.refetch} />}

@@ -7,10 +7,10 @@ import {
   type ExpenseCategory,
 } from '../../../contract/ledger/expenses.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
-import { refreshShop } from '../../foundation/connection/queries.ts'
+import { refreshShopData } from '../../foundation/connection/queries.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { isDisabled, openScreen, tap, type } from '../../testing/screen.tsx'
+import { isDisabled, openScreen, tap, typeText } from '../../testing/screen.tsx'
 import {
   dropConnection,
   type MockAnswers,
@@ -68,7 +68,7 @@ const written = () => requests.filter(({ method }) => method !== 'GET')
 
 const press = (name: string | RegExp) => tap(screen.getAllByRole('button', { name }).at(-1)!)
 const field = (name: string) => screen.getByLabelText<HTMLInputElement>(name)
-const fill = (name: string, value: string) => type(field(name), value)
+const fill = (name: string, value: string) => typeText(field(name), value)
 
 test('a form keeps what was typed for a new expense, and nothing of an old one whose edit was given up', async () => {
   await openScreen(<ExpensesPage />)
@@ -111,7 +111,7 @@ test('an expense is cancelled with a reason', async () => {
   await openScreen(<ExpensesPage />)
   await press(/^Tea/)
   await press('Cancel this expense')
-  type(screen.getByRole('textbox'), 'typed twice')
+  typeText(screen.getByRole('textbox'), 'typed twice')
   await press('Cancel this expense')
   expect(written()).toMatchObject([{ path: '/api/v1/expenses/1/void', body: { reason: 'typed twice' } }])
 })
@@ -249,7 +249,7 @@ test('the night may end while the cash is counted: the day that the sheet began 
   await openScreen(<ExpensesPage />, 'salesman')
   await press('Close the day')
   now = morning
-  await act(() => refreshShop())
+  await act(() => refreshShopData())
   fill('Counted cash', '500')
   await press('Close the day')
   expect(written()).toMatchObject([{ body: { date: evening, counted: 500 } }])

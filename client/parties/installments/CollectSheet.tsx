@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Link } from 'react-router'
-import { remainingRupees, rupeesToTake } from '../../../contract/money.ts'
+import { remainingRupees, roundUpRupees } from '../../../contract/money.ts'
 import type { InstallmentPlan } from '../../../contract/trade/installments.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
@@ -14,9 +14,9 @@ import {
   SaveButton,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { HeldMoney } from '../payments/HeldMoney.tsx'
+import { CoveredAmountNotice } from '../payments/CoveredAmountNotice.tsx'
 import { PaymentMethodPicker } from '../payments/PaymentMethodPicker.tsx'
-import { newPaymentDraft, paymentDetailsOf, paymentDraftComplete } from '../payments/paymentDraft.ts'
+import { isPaymentDraftComplete, newPaymentDraft, paymentDetailsFromDraft } from '../payments/paymentDraft.ts'
 
 interface Props {
   plan: InstallmentPlan
@@ -29,17 +29,17 @@ export function CollectSheet({ plan, onDone, onClose }: Props) {
   const { pick } = useUiLanguage()
   const owed = plan.khata
   const [typed, setTyped] = useState(
-    String(rupeesToTake(Math.min(plan.next_amount ?? plan.monthly, owed)) || ''),
+    String(roundUpRupees(Math.min(plan.next_amount ?? plan.monthly, owed)) || ''),
   )
   const [draft, setDraft] = useState(newPaymentDraft())
   const collect = useShopMutation('POST', () => `/api/v1/installments/${plan.id}/collect`)
   const amount = Number(typed)
   // Round up to whole rupees: because of taxes, the last installment can contain paisa, but the customer pays in whole rupees.
-  const most = rupeesToTake(plan.remaining)
+  const most = roundUpRupees(plan.remaining)
   const fits = amount >= Math.min(1, plan.remaining) && amount <= most
   const save = () =>
     collect.mutate(
-      { amount, payment: paymentDetailsOf(draft) },
+      { amount, payment: paymentDetailsFromDraft(draft) },
       {
         onSuccess({ payment_no }) {
           onDone(payment_no)
@@ -57,11 +57,15 @@ export function CollectSheet({ plan, onDone, onClose }: Props) {
             help="inst.nextDue"
             v={<span className="number">{plan.next_due ? formatDate(plan.next_due) : '—'}</span>}
           />
-          <HeldMoney direction="in" due={plan.remaining} held={remainingRupees(plan.remaining, owed)}>
+          <CoveredAmountNotice
+            direction="in"
+            due={plan.remaining}
+            held={remainingRupees(plan.remaining, owed)}
+          >
             <Link to={`/parties/${plan.party_id}`} className="font-semibold underline underline-offset-4">
               {pick('inst.toHisKhata')}
             </Link>
-          </HeldMoney>
+          </CoveredAmountNotice>
           <AmountField
             label="inst.amount"
             help="inst.amount"
@@ -73,7 +77,7 @@ export function CollectSheet({ plan, onDone, onClose }: Props) {
           <SaveButton
             write={collect}
             text="inst.collectNow"
-            disabled={!fits || !paymentDraftComplete(draft)}
+            disabled={!fits || !isPaymentDraftComplete(draft)}
           />
         </Form>
       </IgnoreEarlyTaps>

@@ -9,7 +9,7 @@ import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { RowActions } from '../../foundation/corrections/index.ts'
-import { formatWhole } from '../../foundation/format/index.ts'
+import { formatUnsigned } from '../../foundation/format/index.ts'
 import {
   Alert,
   Button,
@@ -20,7 +20,7 @@ import {
   Facts,
   Figure,
   HelpButton,
-  LoadPage,
+  LoadStatePage,
   PageHeader,
   Text,
   WithHelp,
@@ -28,7 +28,7 @@ import {
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { openChatWindow, sendingMessagesText } from '../khata/chat.ts'
-import { HeldMoney } from '../payments/HeldMoney.tsx'
+import { CoveredAmountNotice } from '../payments/CoveredAmountNotice.tsx'
 import { CollectSheet } from './CollectSheet.tsx'
 import { PlanStatus } from './InstallmentsPage.tsx'
 import { PlanPeople, Schedule } from './PlanSections.tsx'
@@ -42,7 +42,7 @@ export function InstallmentDetailPage() {
   const cancel = useShopMutation('POST', () => `/api/v1/installments/${id}/cancel`)
   const [collecting, setCollecting] = useState(false)
   const [paymentNo, setPaymentNo] = useState('')
-  if (!plan) return <LoadPage title="inst.title" error={error} retry={refetch} />
+  if (!plan) return <LoadStatePage title="inst.title" error={error} retry={refetch} />
 
   const isRunning = plan.status === 'active'
   const collect = () => {
@@ -98,9 +98,9 @@ export function InstallmentDetailPage() {
 function PlanCard({ plan }: { plan: InstallmentPlan }) {
   const { cls } = useUiLanguage()
   const terms = {
-    adv: formatWhole(plan.advance),
+    adv: formatUnsigned(plan.advance),
     m: plan.months,
-    x: formatWhole(plan.monthly),
+    x: formatUnsigned(plan.monthly),
     d: plan.due_day,
   }
   return (
@@ -121,11 +121,15 @@ function PlanCard({ plan }: { plan: InstallmentPlan }) {
         <PlanStatus status={plan.status} />
       </div>
       <div className="grid grid-cols-2 gap-2">
-        <Figure label="inst.total" help="inst.total" value={formatWhole(plan.total)} />
-        <Figure label="inst.paidSoFar" help="inst.paid" value={formatWhole(plan.paid)} />
-        <Figure main label="inst.remaining" help="inst.remaining" value={formatWhole(plan.remaining)} />
+        <Figure label="inst.total" help="inst.total" value={formatUnsigned(plan.total)} />
+        <Figure label="inst.paidSoFar" help="inst.paid" value={formatUnsigned(plan.paid)} />
+        <Figure main label="inst.remaining" help="inst.remaining" value={formatUnsigned(plan.remaining)} />
       </div>
-      <HeldMoney direction="in" due={plan.remaining} held={remainingRupees(plan.remaining, plan.khata)} />
+      <CoveredAmountNotice
+        direction="in"
+        due={plan.remaining}
+        held={remainingRupees(plan.remaining, plan.khata)}
+      />
       {plan.schedule.length > 0 && (
         <div className="flex items-center gap-1">
           <Text text={withValues('inst.planLine', terms)} size="sm" />

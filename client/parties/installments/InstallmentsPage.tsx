@@ -5,7 +5,7 @@ import type { InstallmentRow } from '../../../contract/trade/installments.ts'
 import { installmentViews } from '../../../contract/trade/values.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useDebouncedText } from '../../foundation/debouncedText.ts'
-import { formatDate, formatWhole } from '../../foundation/format/index.ts'
+import { formatDate, formatUnsigned } from '../../foundation/format/index.ts'
 import { useHistoryState } from '../../foundation/historyState.ts'
 import {
   Badge,
@@ -17,8 +17,8 @@ import {
   tints,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import { emptyListAction } from '../../foundation/shell/jobs.ts'
-import { fill, keyOf } from '../../foundation/text/translator.ts'
+import { emptyListAction } from '../../foundation/shell/mainScreens.ts'
+import { buildTextKey, fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 /** Lists the customers who pay in installments, sorted by their next due date. */
@@ -35,7 +35,7 @@ export function InstallmentsPage() {
       <PageHeader title="inst.title" help="inst.page" />
       <Tabs
         help={`inst.view.${view}`}
-        options={installmentViews.map((value) => ({ value, text: keyOf('inst.view.', value) }))}
+        options={installmentViews.map((value) => ({ value, text: buildTextKey('inst.view.', value) }))}
         value={view}
         onChange={(next) => setAddress(next === 'active' ? {} : { view: next }, { replace: true })}
       />
@@ -57,7 +57,7 @@ export function InstallmentsPage() {
 const planTones = { active: 'warn', closed: 'ok', cancelled: 'bad', void: 'bad' } as const
 
 export const PlanStatus = ({ status }: Pick<InstallmentRow, 'status'>) => (
-  <Badge text={keyOf('inst.status.', status)} tone={planTones[status]} />
+  <Badge text={buildTextKey('inst.status.', status)} tone={planTones[status]} />
 )
 
 const PlanRow = memo(({ plan }: { plan: InstallmentRow }) => {
@@ -84,14 +84,14 @@ const PlanRow = memo(({ plan }: { plan: InstallmentRow }) => {
               {plan.paid_count}/{plan.months}
             </span>
             <span className="whitespace-nowrap">
-              {pick('inst.remaining')} <span className="number">{formatWhole(plan.remaining)}</span>
+              {pick('inst.remaining')} <span className="number">{formatUnsigned(plan.remaining)}</span>
             </span>
           </Facts>
           <span className="block">
             {status !== 'active' || !next_due ? (
               <PlanStatus status={status} />
             ) : days_late > 0 ? (
-              <b className="text-payable">{fill(pick('inst.lateBy'), { n: days_late })}</b>
+              <b className="text-payable">{fillIn(pick('inst.lateBy'), { n: days_late })}</b>
             ) : (
               <>
                 {pick('inst.nextDue')} <span className="number">{formatDate(next_due)}</span>
@@ -102,9 +102,9 @@ const PlanRow = memo(({ plan }: { plan: InstallmentRow }) => {
       }
       right={
         <span className="flex flex-col items-end">
-          <span className="number font-semibold">{formatWhole(plan.next_amount ?? plan.monthly)}</span>
+          <span className="number font-semibold">{formatUnsigned(plan.next_amount ?? plan.monthly)}</span>
           {late > 1 && (
-            <b className={`text-payable ${cls('sm')}`}>{fill(pick('inst.overdueN'), { n: late })}</b>
+            <b className={`text-payable ${cls('sm')}`}>{fillIn(pick('inst.overdueN'), { n: late })}</b>
           )}
         </span>
       }

@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { NotificationMessage } from '../../../contract/settings/messages.ts'
 import { InstallmentPlan, InstallmentRow } from '../../../contract/trade/installments.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
+import { CurrentUrl, openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { mockServer } from '../../testing/server.ts'
 import { InstallmentDetailPage } from './InstallmentDetailPage.tsx'
 import { InstallmentsPage } from './InstallmentsPage.tsx'
@@ -43,7 +43,7 @@ test('a plan of the list is opened', async () => {
   const page = (
     <>
       <InstallmentsPage />
-      <Address />
+      <CurrentUrl />
     </>
   )
   await openScreen(page)
@@ -61,10 +61,10 @@ test('an installment is taken from 1 up to what is left, and a salesman cannot c
   await tap(button('Take installment'))
   const amount = screen.getByDisplayValue('5,000')
   for (const wrong of ['', '0', '20001']) {
-    type(amount, wrong)
+    typeText(amount, wrong)
     expect(button('Receive').disabled).toBe(true)
   }
-  type(amount, '4000')
+  typeText(amount, '4000')
   await tap(button('Receive'))
   expect(requests.find(({ method }) => method === 'POST')!.body).toEqual({ amount: 4000 })
   expect(screen.getByRole('alert').textContent).toBe('Received. Payment PAY-7')

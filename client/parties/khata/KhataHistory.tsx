@@ -10,7 +10,7 @@ import { ExportButtons, printDocument } from '../../foundation/documents/index.t
 import { formatDate } from '../../foundation/format/index.ts'
 import { ErrorNote, Facts, IconButton, ListRow, Section, VirtualRows } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { RunningAmount } from '../RunningAmount.tsx'
+import { AmountWithBalance } from '../AmountWithBalance.tsx'
 
 /** Lists the entries of a khata with the balance after each, newest first. */
 export function KhataHistory({ party }: { party: Party }) {
@@ -83,7 +83,7 @@ function HistoryRow({ entry, onPrint, onEdit }: RowProps) {
         </span>
       }
       sub={<span className="number">{formatDate(at)}</span>}
-      right={<RunningAmount amount={debit > 0 ? debit : -credit} balance={balance} tone="ink" />}
+      right={<AmountWithBalance amount={debit > 0 ? debit : -credit} balance={balance} tone="ink" />}
       actions={
         hasReceipt && (
           <div className="flex items-center">

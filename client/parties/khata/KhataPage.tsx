@@ -24,13 +24,13 @@ import {
   VirtualRows,
 } from '../../foundation/kit/index.ts'
 import { useOnlyMatch } from '../../foundation/onlyMatch.ts'
-import { SayLine } from '../../foundation/text/gloss.tsx'
+import { ExplanationLine } from '../../foundation/text/gloss.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { newPartyFromSearch } from '../newParty.ts'
 import { PartyForm } from '../PartyForm.tsx'
 import { partyFacts } from '../partyFacts.tsx'
-import { MoneySheet } from '../payments/MoneySheet.tsx'
-import { type Side, SideTile } from './SideTile.tsx'
+import { PaymentSheet } from '../payments/PaymentSheet.tsx'
+import { type BalanceSide, SideTile } from './SideTile.tsx'
 
 /** Lists all parties with an open balance, with the totals that the shop will receive and has to pay. */
 export function KhataPage() {
@@ -50,7 +50,7 @@ export function KhataPage() {
   const isEverybody = !search && !parties.isPlaceholderData
   // A search ignores the chosen filter ("they owe" or "we owe"), because the party may have no balance.
   const side = q ? undefined : chosenSide
-  function showSide(next?: Side) {
+  function showSide(next?: BalanceSide) {
     setSearch('')
     setSide(next)
   }
@@ -131,7 +131,7 @@ export function KhataPage() {
         </Column>
       </Columns>
       {(sheet === 'in' || sheet === 'out') && (
-        <MoneySheet direction={sheet} onClose={() => setSheet(undefined)} />
+        <PaymentSheet direction={sheet} onClose={() => setSheet(undefined)} />
       )}
       <BottomSheet open={sheet === 'newPerson'} onClose={() => setSheet(undefined)} title="counter.newPerson">
         <PartyForm typed={newPartyFromSearch(search)} onDone={({ id }) => navigate(`/parties/${id}`)} />
@@ -144,8 +144,8 @@ export function KhataPage() {
 function useSide() {
   const [params, setParams] = useSearchParams()
   const f = params.get('f')
-  const side: Side | undefined = f === 'get' || f === 'give' ? f : undefined
-  return [side, (next?: Side) => setParams(next ? { f: next } : {}, { replace: true })] as const
+  const side: BalanceSide | undefined = f === 'get' || f === 'give' ? f : undefined
+  return [side, (next?: BalanceSide) => setParams(next ? { f: next } : {}, { replace: true })] as const
 }
 
 // Memoized, so that scrolling through thousands of parties renders each row only once.
@@ -198,7 +198,7 @@ function MoneyButtons({ onChoose }: { onChoose: (direction: Direction) => void }
           <Wallet size={22} className="shrink-0" />
           <Text text="counter.gotMoney" tone="inherit" bold />
         </span>
-        <SayLine k="say.gotShort" />
+        <ExplanationLine k="say.gotShort" />
       </button>
       <button
         type="button"
@@ -209,7 +209,7 @@ function MoneyButtons({ onChoose }: { onChoose: (direction: Direction) => void }
           <HandCoins size={22} className="shrink-0 text-payable" />
           <Text text="counter.gaveMoney" tone="inherit" bold />
         </span>
-        <SayLine k="say.gaveShort" className="text-muted" />
+        <ExplanationLine k="say.gaveShort" className="text-muted" />
       </button>
     </BottomBar>
   )

@@ -5,7 +5,7 @@ import type { NotificationMessage, ReminderRow } from '../../../contract/setting
 import { Alert, ErrorNote } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { markSent, openUnsentMessage, sendingMessagesText } from './chat.ts'
+import { markMessageSent, openUnsentMessage, sendingMessagesText } from './chat.ts'
 
 export interface Reminded {
   messages: NotificationMessage[]
@@ -32,7 +32,7 @@ export function ReminderResult({ messages, isAutomatic, isOpen, people }: Remind
       const isToGo = await opening
       const note = isToGo ? setOpened : setOver
       note((before) => [...before, id])
-      if (isToGo) await markSent(id)
+      if (isToGo) await markMessageSent(id)
       return isToGo
     },
   })

@@ -13,7 +13,7 @@ import {
   Text,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import { fill, withValues } from '../../foundation/text/translator.ts'
+import { fillIn, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { openChatWindow } from './chat.ts'
 import { type Reminded, ReminderResult } from './ReminderResult.tsx'
@@ -128,12 +128,12 @@ function OwingRow({ row, isSending, disabled, onRemind }: RowProps) {
           {due < balance && (
             <span className="block">
               {due
-                ? fill(pick('remind.dueNow'), { n: formatNumber(due) })
-                : fill(pick('remind.dueLater'), { day: formatDate(due_on) })}
+                ? fillIn(pick('remind.dueNow'), { n: formatNumber(due) })
+                : fillIn(pick('remind.dueLater'), { day: formatDate(due_on) })}
             </span>
           )}
           {days_since !== null && (
-            <span className="block">{fill(pick('remind.daysSince'), { n: days_since })}</span>
+            <span className="block">{fillIn(pick('remind.daysSince'), { n: days_since })}</span>
           )}
           {last_reminded_at && (
             <span className="block">

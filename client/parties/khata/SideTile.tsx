@@ -3,7 +3,7 @@ import { Figure } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 /** `get`: those who owe the shop. `give`: those whom the shop owes. */
-export type Side = 'get' | 'give'
+export type BalanceSide = 'get' | 'give'
 
 const sides = {
   get: { label: 'counter.toGet', help: 'counter.glance.toGet', tone: 'khata' },
@@ -11,11 +11,11 @@ const sides = {
 } as const
 
 interface TileProps {
-  side: Side
+  side: BalanceSide
   total: number | undefined
   people: number | undefined
-  chosen: Side | undefined
-  onChoose: (side?: Side) => void
+  chosen: BalanceSide | undefined
+  onChoose: (side?: BalanceSide) => void
 }
 
 /**

@@ -1,6 +1,6 @@
 import type { MouseEvent } from 'react'
 import type { NotificationMessage } from '../../../contract/settings/messages.ts'
-import { refreshShop } from '../../foundation/connection/queries.ts'
+import { refreshShopData } from '../../foundation/connection/queries.ts'
 import { ApiError, apiGet, apiPost } from '../../foundation/connection/requests.ts'
 import { showLoadingPage } from '../../foundation/documents/page.ts'
 import { isNativeApp, openInPhoneBrowser } from '../../foundation/native.ts'
@@ -26,7 +26,7 @@ export function openChatWindow(): Chat {
     async show(message) {
       const link = chatLinkOf(message)
       const isOpen = link !== null && (isNativeApp() ? await openInApp(link) : goTo(link, page))
-      if (isOpen) await markSent(message.id)
+      if (isOpen) await markMessageSent(message.id)
       else page?.close()
       return isOpen
     },
@@ -61,7 +61,7 @@ export async function openUnsentMessage(tap: MouseEvent, { id }: NotificationMes
     }
   }
   page.close()
-  void refreshShop()
+  void refreshShopData()
   return false
 }
 
@@ -83,8 +83,8 @@ const openInApp = (link: string) =>
   )
 
 /** Marks a message as sent. Ignores errors, because the chat is already open. */
-export const markSent = (messageId: string) =>
+export const markMessageSent = (messageId: string) =>
   apiPost(`/api/v1/notifications/${messageId}/mark-sent`, undefined, { skipRefresh: true }).then(
-    () => refreshShop(),
+    () => refreshShopData(),
     () => {},
   )

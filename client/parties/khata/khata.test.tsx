@@ -4,7 +4,7 @@ import { DashboardFigures } from '../../../contract/reports/dashboard.ts'
 import type { NotificationMessage, ReminderRow } from '../../../contract/settings/messages.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
-import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
+import { CurrentUrl, openScreen, tap, typeText } from '../../testing/screen.tsx'
 import {
   dropConnection,
   type MockAnswers,
@@ -61,7 +61,7 @@ test('the khata shows one side when its total is tapped, and a search finds thos
   const page = (
     <>
       <KhataPage />
-      <Address />
+      <CurrentUrl />
     </>
   )
   await openScreen(page, 'owner', '/khata?f=give')
@@ -74,7 +74,7 @@ test('the khata shows one side when its total is tapped, and a search finds thos
   await press(/^I will get/)
   expect([names(), screen.getByTestId('address').textContent]).toEqual([['Ali', 'Bilal'], '/khata'])
 
-  type(screen.getByRole('textbox'), 'a')
+  typeText(screen.getByRole('textbox'), 'a')
   await screen.findByText('Chand')
   expect(screen.queryByText(/people/)).toBeNull()
   await press(/Bilal/)

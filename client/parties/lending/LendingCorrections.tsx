@@ -8,17 +8,17 @@ import {
   DateField,
   ErrorNote,
   Form,
+  type MutationState,
   SaveButton,
   Text,
   TextField,
   useReason,
-  type Write,
 } from '../../foundation/kit/index.ts'
 import { EntryMark, LendingAmount, sideOf } from './LendingEntries.tsx'
 
 interface Props {
   entry: LendingEntry
-  write: Write
+  write: MutationState
   onClose: () => void
 }
 

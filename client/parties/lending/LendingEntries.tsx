@@ -1,7 +1,7 @@
 import type { LendingEntry } from '../../../contract/ledger/payments.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
-import { Facts, HelpButton, LinkButton, Text } from '../../foundation/kit/index.ts'
+import { Facts, HelpButton, InlineButton, Text } from '../../foundation/kit/index.ts'
 import { GlossText } from '../../foundation/text/gloss.tsx'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -57,7 +57,7 @@ function Entry({ entry, onCorrect }: EntryProps) {
       {(isOpen || (isLive && mayCorrect)) && (
         <div className="-mb-2 flex flex-wrap items-center gap-x-5">
           {isOpen && (
-            <LinkButton
+            <InlineButton
               text={
                 entry.due_date
                   ? withValues('lending.dueOn', { date: formatDate(entry.due_date) })
@@ -68,8 +68,8 @@ function Entry({ entry, onCorrect }: EntryProps) {
           )}
           {mayCorrect && (
             <span className="ms-auto flex gap-5">
-              <LinkButton text="del.rowEdit" onClick={() => onCorrect('edit')} />
-              <LinkButton text="lending.cancel" tone="text-payable" onClick={() => onCorrect('cancel')} />
+              <InlineButton text="del.rowEdit" onClick={() => onCorrect('edit')} />
+              <InlineButton text="lending.cancel" tone="text-payable" onClick={() => onCorrect('cancel')} />
             </span>
           )}
         </div>

@@ -8,7 +8,7 @@ import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { Alert, Button, HelpButton } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { markSent, openChatWindow, sendingMessagesText } from '../khata/chat.ts'
+import { markMessageSent, openChatWindow, sendingMessagesText } from '../khata/chat.ts'
 
 interface Props {
   party: Party
@@ -51,7 +51,7 @@ export function LendingReminder({ party, work }: Props) {
   }
   const noteOpened = ({ id }: NotificationMessage) =>
     work.mutate(async () => {
-      await markSent(id)
+      await markMessageSent(id)
       setWaiting(undefined)
       setNotice('lending.reminderOpened')
     })

@@ -24,8 +24,8 @@ import {
   Notice,
   Text,
 } from '../../foundation/kit/index.ts'
-import { SayLine } from '../../foundation/text/gloss.tsx'
-import { fill, type TextValue, withValues } from '../../foundation/text/translator.ts'
+import { ExplanationLine } from '../../foundation/text/gloss.tsx'
+import { fillIn, type TextValue, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
@@ -105,7 +105,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
       {lending > 0 && party.phone && <LendingReminder party={party} work={work} />}
       <div className="space-y-1">
         <Text text="lending.hint" size="sm" tone="muted" />
-        <SayLine k="say.lending" englishOnly className="text-muted" />
+        <ExplanationLine k="say.lending" englishOnly className="text-muted" />
       </div>
       {(entries.length > 0 || bills !== 0) && <Totals lent={lent} borrowed={borrowed} bills={bills} />}
       <div className="grid gap-2.5">
@@ -178,10 +178,10 @@ const dueTones = { late: 'payable', today: 'receivable', later: 'plain' } as con
 
 function DueLine({ due: { status, due_date, days_late, side, reminded_at } }: { due: LendingDue }) {
   const { pick, cls } = useUiLanguage()
-  const on = (key: TextKey) => fill(pick(key), { date: formatDate(due_date) })
+  const on = (key: TextKey) => fillIn(pick(key), { date: formatDate(due_date) })
   const text =
     status === 'late'
-      ? `${on('lending.dueOn')} · ${fill(pick('lending.lateBy'), { n: days_late })}`
+      ? `${on('lending.dueOn')} · ${fillIn(pick('lending.lateBy'), { n: days_late })}`
       : status === 'today'
         ? pick('lending.dueToday')
         : on(side === 'we_owe' ? 'lending.weGiveBy' : 'lending.dueOn')
@@ -193,7 +193,7 @@ function DueLine({ due: { status, due_date, days_late, side, reminded_at } }: { 
       help="lending.due"
     >
       {reminded_at && (
-        <p className={cls('sm')}>{fill(pick('lending.lastReminded'), { date: formatDate(reminded_at) })}</p>
+        <p className={cls('sm')}>{fillIn(pick('lending.lastReminded'), { date: formatDate(reminded_at) })}</p>
       )}
     </Notice>
   )
@@ -233,12 +233,12 @@ function Adjustment({ settle, busy, onAdjust }: AdjustmentProps) {
   const { pick } = useUiLanguage()
   return (
     <Notice tone="khata" title="lending.settleTitle" help="lending.settle">
-      <SayLine k="say.settle" englishOnly className="text-muted" />
+      <ExplanationLine k="say.settle" englishOnly className="text-muted" />
       {(['in', 'out'] as const).map(
         (side) =>
           settle[side].amount > 0 && (
             <p key={side} className="text-ink">
-              {fill(pick(`lending.canPay.${side}`), { amount: formatMoney(settle[side].amount) })}
+              {fillIn(pick(`lending.canPay.${side}`), { amount: formatMoney(settle[side].amount) })}
             </p>
           ),
       )}

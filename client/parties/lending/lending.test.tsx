@@ -4,7 +4,7 @@ import type { LendingDue, LendingEntry, LendingSummary } from '../../../contract
 import { NotificationMessage } from '../../../contract/settings/messages.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
-import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { type MockAnswers, type MockRequest, mockServer, refusal } from '../../testing/server.ts'
 import { LendingSection } from './LendingSection.tsx'
 
@@ -93,9 +93,9 @@ test('an entry made the wrong way round is cancelled, and the form for the right
   await tap(screen.getByRole('button', { name: 'Cancel' }))
   const sheet = within(screen.getByRole('dialog'))
   const flip = sheet.getByRole('button', { name: 'Cancel and enter as Gave money' })
-  type(sheet.getByLabelText('Reason'), ' ab ')
+  typeText(sheet.getByLabelText('Reason'), ' ab ')
   expect(flip).toHaveProperty('disabled', true)
-  type(sheet.getByLabelText('Reason'), ' he gave it ')
+  typeText(sheet.getByLabelText('Reason'), ' he gave it ')
   await tap(flip)
   expect(sheet.getByText('English already_voided')).toBeTruthy()
 

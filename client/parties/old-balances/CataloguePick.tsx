@@ -1,7 +1,7 @@
 import type { CatalogueBrand, CatalogueModel } from '../../../contract/catalogue.ts'
 import { useBrandsQuery, useModelsQuery } from '../../foundation/connection/reads.ts'
 import { useDebouncedText } from '../../foundation/debouncedText.ts'
-import { ChoiceChips, FieldLabel, LinkButton, LoadState, SearchBox } from '../../foundation/kit/index.ts'
+import { ChoiceChips, FieldLabel, InlineButton, LoadState, SearchBox } from '../../foundation/kit/index.ts'
 import { nameOf } from '../../foundation/text/translator.ts'
 import type { GoodsDraft } from './oldGoods.ts'
 
@@ -41,7 +41,7 @@ export function CataloguePick({ category, draft: { brand, model, search }, set }
           onPick={(picked) => set({ model: picked })}
         />
       )}
-      <LinkButton
+      <InlineButton
         text="old.notListed"
         onClick={() => set({ typed: `${brand?.name ?? ''} ${search}`.trim(), model: undefined })}
       />

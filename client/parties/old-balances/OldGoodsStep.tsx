@@ -7,7 +7,7 @@ import {
   CardList,
   HelpButton,
   IconButton,
-  LinkButton,
+  InlineButton,
   ListRow,
   NumberField,
   Text,
@@ -172,7 +172,7 @@ function LineForm({ kind, draft, onChange, onAdd }: LineFormProps) {
       <div className="flex items-center gap-3">
         <Icon size={24} className="shrink-0 text-khata" />
         <Text text={text} bold className="flex-1" />
-        <LinkButton text="old.changeType" onClick={() => onChange(emptyGoodsDraft)} />
+        <InlineButton text="old.changeType" onClick={() => onChange(emptyGoodsDraft)} />
       </div>
       {draft.typed === null && isDevice(kind) ? (
         <CataloguePick category={kind} draft={draft} set={set} />
@@ -187,7 +187,7 @@ function LineForm({ kind, draft, onChange, onAdd }: LineFormProps) {
             value={draft.typed ?? ''}
             onChange={(typed) => set({ typed })}
           />
-          {isDevice(kind) && <LinkButton text="old.fromList" onClick={() => set({ typed: null })} />}
+          {isDevice(kind) && <InlineButton text="old.fromList" onClick={() => set({ typed: null })} />}
         </div>
       )}
       {name && (

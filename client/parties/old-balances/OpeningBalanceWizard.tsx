@@ -11,13 +11,13 @@ import {
   DateField,
   Form,
   IgnoreEarlyTaps,
+  type MutationState,
   SaveButton,
   StepsBar,
   Text,
   TextField,
-  type Write,
 } from '../../foundation/kit/index.ts'
-import { SayLine } from '../../foundation/text/gloss.tsx'
+import { ExplanationLine } from '../../foundation/text/gloss.tsx'
 import { nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
@@ -146,7 +146,7 @@ interface Choice {
   value: boolean
   text: TextValue
   about: TextKey
-  say?: ComponentProps<typeof SayLine>['k']
+  say?: ComponentProps<typeof ExplanationLine>['k']
 }
 const sides: Choice[] = [
   { value: true, text: 'party.partyOwes', about: 'old.theyOweD', say: 'say.oldTheyOwe' },
@@ -171,7 +171,7 @@ const Choices = ({ question, options, value, onChoose }: ChoicesProps) => (
       options={options.map(({ about, say, ...option }) => ({
         ...option,
         hint: about,
-        more: say && <SayLine k={say} englishOnly className="text-muted" />,
+        more: say && <ExplanationLine k={say} englishOnly className="text-muted" />,
       }))}
       value={value}
       onChange={onChoose}
@@ -202,7 +202,7 @@ interface LastProps {
   amount: number
   value: typeof nothingMore
   onChange: (value: typeof nothingMore) => void
-  write: Write
+  write: MutationState
   onSave: () => void
 }
 

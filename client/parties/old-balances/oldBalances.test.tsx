@@ -3,7 +3,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { CatalogueBrand, CatalogueModel } from '../../../contract/catalogue.ts'
 import type { OpeningBalanceEntry } from '../../../contract/parties.ts'
 import { aParty } from '../../testing/records.ts'
-import { isDisabled, openScreen, tap, type } from '../../testing/screen.tsx'
+import { isDisabled, openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { type MockRequest, mockServer } from '../../testing/server.ts'
 import { OpeningBalancesSection } from './OpeningBalancesSection.tsx'
 import { completeLine, emptyGoodsDraft, goodsKinds } from './oldGoods.ts'
@@ -50,11 +50,11 @@ test('the amount still left goes on the khata, without an empty date or note', a
   await tap(button(/^I owe them/))
   await tap(button(/^Only the amount/))
   expect(isDisabled(button('Next'))).toBe(true)
-  type(field('Amount still left'), '678.24')
+  typeText(field('Amount still left'), '678.24')
   fireEvent.click(button('Next'))
   // The second of two quick Enters: nobody has seen the last step yet.
   expect(fireEvent.keyDown(field('Notes'), { key: 'Enter' })).toBe(false)
-  type(field('Notes'), '   ')
+  typeText(field('Notes'), '   ')
   await tap(button('Save'))
   expect(requests.find(({ method }) => method === 'POST')).toMatchObject({
     path: '/api/v1/ledger/parties/ali/opening-balance',
@@ -74,15 +74,15 @@ test('goods are picked by brand and model; Next takes a finished line along, and
   await tap(button('Mobile'))
   await tap(button('Apple'))
   await tap(button('iPhone 13'))
-  type(field('Pieces'), '2')
+  typeText(field('Pieces'), '2')
   expect(isDisabled(button('Next'))).toBe(true)
-  type(field('Rate each'), '300')
+  typeText(field('Rate each'), '300')
   await tap(button('Next'))
 
-  type(field('Already received from them'), '600')
+  typeText(field('Already received from them'), '600')
   expect(screen.getByText(/^Nothing is left/)).toBeTruthy()
   expect(isDisabled(button('Save'))).toBe(true)
-  type(field('Already received from them'), '599')
+  typeText(field('Already received from them'), '599')
   await tap(button('Save'))
   expect(requests.find(({ method }) => method === 'POST')!.body).toEqual({
     party_owes: true,
@@ -119,7 +119,7 @@ test('an entry is taken back with a reason and stays in the list', async () => {
   expect(screen.getAllByText('Deleted')).toHaveLength(1)
   await tap(button(/^Delete this entry/))
   const sheet = within(screen.getByRole('dialog'))
-  type(sheet.getByRole('textbox'), 'twice')
+  typeText(sheet.getByRole('textbox'), 'twice')
   await tap(sheet.getByRole('button', { name: 'Delete this entry' }))
   expect(requests.find(({ method }) => method === 'POST')).toMatchObject({
     path: '/api/v1/ledger/opening-balances/1/undo',

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { Day } from '../../../contract/days.ts'
 import type { Direction, PaymentResult } from '../../../contract/ledger/payments.ts'
-import { remainingRupees, rupeesToGive, rupeesToTake, sumRupees } from '../../../contract/money.ts'
+import { remainingRupees, roundDownRupees, roundUpRupees, sumRupees } from '../../../contract/money.ts'
 import type { Party } from '../../../contract/parties.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -23,20 +23,20 @@ import {
   Text,
   TextField,
 } from '../../foundation/kit/index.ts'
-import { SayLine } from '../../foundation/text/gloss.tsx'
+import { ExplanationLine } from '../../foundation/text/gloss.tsx'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { NamedParty, partyFacts } from '../partyFacts.tsx'
+import { PartyNameWithDetails, partyFacts } from '../partyFacts.tsx'
 import { BillBand } from './BillBand.tsx'
 import { allocateToBills, type BillTarget, mergeTargets } from './billTargets.ts'
-import { HeldMoney } from './HeldMoney.tsx'
+import { CoveredAmountNotice } from './CoveredAmountNotice.tsx'
 import { PaymentMethodPicker } from './PaymentMethodPicker.tsx'
 import { PaymentSaved } from './PaymentSaved.tsx'
 import {
+  isPaymentDraftComplete,
   newPaymentDraft,
   type PaymentDraft,
-  paymentDetailsOf,
-  paymentDraftComplete,
+  paymentDetailsFromDraft,
   remittanceRupees,
 } from './paymentDraft.ts'
 
@@ -91,7 +91,7 @@ export function PaymentForm({
   // Fill in only what isn't covered yet. If nothing is left, the field stays empty, so that nobody pays twice by mistake.
   const [amount, setAmount] = useState(() => {
     const asked = owed ? remainingRupees(owed, held) : (firstAmount ?? 0)
-    return String((isIn ? rupeesToTake(asked) : rupeesToGive(asked)) || '')
+    return String((isIn ? roundUpRupees(asked) : roundDownRupees(asked)) || '')
   })
   const [isFilled] = useState(amount !== '')
   const [draft, setDraft] = useState(() => newPaymentDraft(method))
@@ -114,7 +114,7 @@ export function PaymentForm({
         tone={waits ? 'gold' : 'ok'}
         title={waits ? 'offline.savedHere' : 'settings.saved'}
         figure={formatMoney(amount)}
-        note={<NamedParty party={party} />}
+        note={<PartyNameWithDetails party={party} />}
       />
     )
   if (payment.data)
@@ -126,7 +126,7 @@ export function PaymentForm({
       setAmount(String(remittanceRupees(changed)))
   }
   const save = () => {
-    const details = paymentDetailsOf(draft)
+    const details = paymentDetailsFromDraft(draft)
     const saving = payment.mutateAsync({
       party_id: party.id,
       direction,
@@ -139,17 +139,17 @@ export function PaymentForm({
     })
     saving.then(onSaved, () => {})
   }
-  const isAboveBill = bills.length === 1 && Number(amount) > rupeesToTake(owed)
+  const isAboveBill = bills.length === 1 && Number(amount) > roundUpRupees(owed)
   // The part of the amount that is more than the balance. The form points it out, because it may be a typing mistake.
   const advance = lending
     ? 0
     : remainingRupees(Number(amount), Math.max(0, isIn ? party.balance : -party.balance))
   const form = (
     <Form onSubmit={save}>
-      <SayLine k={texts.say} className="text-muted" />
+      <ExplanationLine k={texts.say} className="text-muted" />
       {!partyShown && <PartyCard party={party} />}
       {bills.length > 0 && <BillBand bills={bills} owed={owed} direction={direction} />}
-      <HeldMoney direction={direction} due={owed} held={held} />
+      <CoveredAmountNotice direction={direction} due={owed} held={held} />
       {lending && (
         <div className="flex items-center gap-1.5">
           <Text text={lendingHints[direction]} size="sm" tone="muted" />
@@ -194,7 +194,7 @@ export function PaymentForm({
           text={texts.save}
           loading={payment.isPending}
           missing={
-            !(Number(amount) > 0) ? 'common.amount' : paymentDraftComplete(draft) ? undefined : 'pay.method'
+            !(Number(amount) > 0) ? 'common.amount' : isPaymentDraftComplete(draft) ? undefined : 'pay.method'
           }
         />
       </BottomBar>

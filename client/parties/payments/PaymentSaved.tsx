@@ -16,7 +16,7 @@ import {
   MoneyAmount,
   PartyBalance,
 } from '../../foundation/kit/index.ts'
-import { NamedParty } from '../partyFacts.tsx'
+import { PartyNameWithDetails } from '../partyFacts.tsx'
 
 interface Props {
   party: Party
@@ -41,7 +41,7 @@ export function PaymentSaved({ party, payment, lending, onDone }: Props) {
       figure={formatMoney(payment.amount)}
       note={
         <>
-          <NamedParty party={party} />
+          <PartyNameWithDetails party={party} />
           <span className="number">{payment.no}</span>
         </>
       }

@@ -4,7 +4,7 @@ import type { Payment } from '../../../contract/ledger/payments.ts'
 import { usePaginatedList } from '../../foundation/connection/paginatedLists.ts'
 import { queryString } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
-import { BillActions, PaymentEditSheet } from '../../foundation/corrections/index.ts'
+import { DocumentActions, PaymentEditSheet } from '../../foundation/corrections/index.ts'
 import { formatDate, formatPeriod } from '../../foundation/format/index.ts'
 import {
   Badge,
@@ -16,7 +16,7 @@ import {
   VirtualRows,
 } from '../../foundation/kit/index.ts'
 import { usePeriodFromUrl } from '../../foundation/periodFromUrl.ts'
-import { keyOf } from '../../foundation/text/translator.ts'
+import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 /** Lists all payments that were entered apart from a bill, including len-den. */
@@ -64,7 +64,7 @@ const PaymentRow = memo(({ payment, onEdit }: { payment: Payment; onEdit: (payme
           {party_known_by && <bdi>{party_known_by}</bdi>}
           <span className="number whitespace-nowrap">{no}</span>
           <span className="number whitespace-nowrap">{formatDate(date)}</span>
-          <span className="whitespace-nowrap">{pick(keyOf('pay.', method))}</span>
+          <span className="whitespace-nowrap">{pick(buildTextKey('pay.', method))}</span>
           {status === 'voided' && <Badge text="sale.status.void" />}
         </Facts>
       }
@@ -78,7 +78,7 @@ const PaymentRow = memo(({ payment, onEdit }: { payment: Payment; onEdit: (payme
       onClick={() => navigate(partyPage)}
       actions={
         status !== 'voided' && (
-          <BillActions
+          <DocumentActions
             kind={purpose === 'lending' ? 'lending' : 'payment'}
             id={id}
             no={no}

@@ -39,7 +39,7 @@ export const newPaymentDraft = (method: PaymentDraft['method'] = 'cash'): Paymen
 })
 
 /** Converts the payment details of a saved bill into a draft. `null`: the bill was paid in cash. */
-export function savedPaymentDraft(saved: PaymentDetails | null): PaymentDraft {
+export function paymentDraftFromDetails(saved: PaymentDetails | null): PaymentDraft {
   if (!saved) return newPaymentDraft()
   const draft = { ...newPaymentDraft(saved.method), reference: saved.reference ?? '' }
   if (saved.method !== 'remittance')
@@ -63,7 +63,7 @@ export function savedPaymentDraft(saved: PaymentDetails | null): PaymentDraft {
 export const remittanceRupees = ({ foreign, rate }: PaymentDraft) =>
   toRupees(toPaisa(Number(foreign) * Number(rate)))
 
-export function paymentDraftComplete(draft: PaymentDraft): boolean {
+export function isPaymentDraftComplete(draft: PaymentDraft): boolean {
   const { method, bank, reference, foreign, rate, sender } = draft
   switch (method) {
     case 'cash':
@@ -79,7 +79,7 @@ export function paymentDraftComplete(draft: PaymentDraft): boolean {
 }
 
 /** Converts a draft into the payment details of a request. Returns `undefined` for cash and udhaar, which have none. */
-export function paymentDetailsOf(draft: PaymentDraft): PaymentDetails | undefined {
+export function paymentDetailsFromDraft(draft: PaymentDraft): PaymentDetails | undefined {
   const { method, bank, currency, service, status } = draft
   const chequeDate = resolveDay(draft.chequeDate)
   const typed = draft.reference.trim()
@@ -116,9 +116,9 @@ export function paymentDetailsOf(draft: PaymentDraft): PaymentDetails | undefine
  * paid part.
  */
 export const billPaymentDetails = (draft: PaymentDraft, part: PaymentDraft, paidNow: number) =>
-  isPartlyPaid(draft, paidNow) ? paymentDetailsOf(part) : paymentDetailsOf(draft)
+  isPartlyPaid(draft, paidNow) ? paymentDetailsFromDraft(part) : paymentDetailsFromDraft(draft)
 
-export const billPaymentComplete = (draft: PaymentDraft, part: PaymentDraft, paidNow: number) =>
-  paymentDraftComplete(draft) && (!isPartlyPaid(draft, paidNow) || paymentDraftComplete(part))
+export const isBillPaymentComplete = (draft: PaymentDraft, part: PaymentDraft, paidNow: number) =>
+  isPaymentDraftComplete(draft) && (!isPartlyPaid(draft, paidNow) || isPaymentDraftComplete(part))
 
 const isPartlyPaid = ({ method }: PaymentDraft, paidNow: number) => method === 'udhaar' && paidNow > 0

@@ -1,6 +1,6 @@
 import type { PaymentDetails } from '../../../contract/ledger/payments.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
-import { keyOf, translator } from '../../foundation/text/translator.ts'
+import { buildTextKey, translator } from '../../foundation/text/translator.ts'
 
 /** Describes on one line how a bill was paid. */
 export function paymentSummary(payment: PaymentDetails): string {
@@ -12,7 +12,7 @@ export function paymentSummary(payment: PaymentDetails): string {
           payment.sender_name,
         ]
       : [payment.bank, payment.method === 'cheque' && payment.cheque_date && formatDate(payment.cheque_date)]
-  return [translator.lookup(keyOf('paym.', payment.method)), ...details, payment.reference]
+  return [translator.lookup(buildTextKey('paym.', payment.method)), ...details, payment.reference]
     .filter(Boolean)
     .join(' · ')
 }

@@ -1,7 +1,7 @@
 import { screen } from '@testing-library/react'
 import { beforeEach, expect, test } from 'vitest'
 import type { Payment } from '../../../contract/ledger/payments.ts'
-import { Address, openScreen, tap } from '../../testing/screen.tsx'
+import { CurrentUrl, openScreen, tap } from '../../testing/screen.tsx'
 import { type MockRequest, mockServer } from '../../testing/server.ts'
 import { PaymentsPage } from './PaymentsPage.tsx'
 
@@ -45,7 +45,7 @@ test('a salesman’s pencil leads to the person', async () => {
   const page = (
     <>
       <PaymentsPage />
-      <Address />
+      <CurrentUrl />
     </>
   )
   await openScreen(page, 'salesman')

@@ -2,12 +2,15 @@ import { useMutation } from '@tanstack/react-query'
 import { useEffect, useState } from 'react'
 import type { Party } from '../../../contract/parties.ts'
 import type { PartyUnitChoice } from '../../../contract/reports/parties.ts'
-import { readText, writeText } from '../../foundation/connection/localStorage.ts'
+import {
+  readTextFromLocalStorage,
+  writeTextToLocalStorage,
+} from '../../foundation/connection/localStorage.ts'
 import { queryString } from '../../foundation/connection/queries.ts'
 import { useFreshParty } from '../../foundation/connection/reads.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager, useShowsPhones } from '../../foundation/connection/session.ts'
-import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
+import { formatMoney, formatUnsigned } from '../../foundation/format/index.ts'
 import {
   BottomSheet,
   Figure,
@@ -38,7 +41,7 @@ export function PartyPhonesSection({ party }: { party: Party }) {
   const count = totals.bought_from.count + totals.sold_to.count
   if (!showsPhones(count)) return null
   return (
-    <Section title={{ en: `${pick('unit.phones')} (${formatWhole(count)})` }} help="party.units">
+    <Section title={{ en: `${pick('unit.phones')} (${formatUnsigned(count)})` }} help="party.units">
       {count === 0 ? (
         <Text text="unit.noPhones" size="sm" tone="muted" className="card p-4" />
       ) : (
@@ -98,9 +101,9 @@ function Totals({ bought_from: bought, sold_to: sold }: ReturnType<typeof phoneT
   const { pick } = useUiLanguage()
   const seesBuying = useIsOwnerOrManager()
   const counted = (count: number, agreed: number | false) =>
-    count && agreed !== false ? `${formatWhole(count)} · ${formatWhole(agreed)}` : formatWhole(count)
+    count && agreed !== false ? `${formatUnsigned(count)} · ${formatUnsigned(agreed)}` : formatUnsigned(count)
   const cameBack = (returned: number) =>
-    returned > 0 && `${pick('counter.returned')} ${formatWhole(returned)}`
+    returned > 0 && `${pick('counter.returned')} ${formatUnsigned(returned)}`
   return (
     <Figures columns={4}>
       <Figure
@@ -132,10 +135,12 @@ type View = (typeof views)[number]['value']
 /** The chosen view, which is saved on this device. */
 function useUnitsView() {
   const place = 'party.unitsView'
-  const [view, setView] = useState<View>(() => (readText(place) === 'list' ? 'list' : 'brand'))
+  const [view, setView] = useState<View>(() =>
+    readTextFromLocalStorage(place) === 'list' ? 'list' : 'brand',
+  )
   const choose = (chosen: View) => {
     setView(chosen)
-    writeText(place, chosen)
+    writeTextToLocalStorage(place, chosen)
   }
   return [view, choose] as const
 }

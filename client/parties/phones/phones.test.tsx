@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { PartyJourney, PartyModel, PartyUnitDue, PartyUnitRow } from '../../../contract/reports/parties.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
-import { Address, openScreen, tap } from '../../testing/screen.tsx'
+import { CurrentUrl, openScreen, tap } from '../../testing/screen.tsx'
 import { mockServer } from '../../testing/server.ts'
 import { PartyJourneySection } from '../journey/PartyJourneySection.tsx'
 import { PartyPhonesSection } from './PartyPhonesSection.tsx'
@@ -131,7 +131,7 @@ test('a return in the journey leads to the bill of its goods', async () => {
   await openScreen(
     <>
       <PartyJourneySection party={ali} />
-      <Address />
+      <CurrentUrl />
     </>,
   )
   await tap(screen.getByRole('button', { name: /^Sales, purchases.*1/ }))

@@ -1,6 +1,6 @@
 import { remainingRupees, sumOf } from '../../../contract/money.ts'
-import type { RepairJob } from '../../../contract/repairs/jobs.ts'
-import { amountOfJob, stageOf } from '../../../contract/repairs/values.ts'
+import type { Repair } from '../../../contract/repairs/jobs.ts'
+import { repairAmount, stageOf } from '../../../contract/repairs/values.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { KeyValueRow, Section, Text } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
@@ -8,47 +8,51 @@ import type { TextKey } from '../../texts/index.ts'
 import { WholeNumber } from '../record.tsx'
 
 /** Returns what the customer still has to pay, after subtracting his advance and other free money. */
-export const leftOf = ({ advance, khata }: RepairJob, amount: number) =>
+export const unpaidAmount = ({ advance, khata }: Repair, amount: number) =>
   remainingRupees(amount, advance + Math.max(0, khata))
 
-export function BillCard({ job }: { job: RepairJob }) {
-  const amount = amountOfJob(job)
+export function BillCard({ repair }: { repair: Repair }) {
+  const amount = repairAmount(repair)
   return (
     <Section title="repair.bill" help="repair.bill">
       <div data-testid="repair-bill" className="card px-4 py-2">
-        {job.parts.map(({ description, qty, unit_price }, at) => (
+        {repair.parts.map(({ description, qty, unit_price }, index) => (
           <KeyValueRow
-            key={at}
+            key={index}
             k={{ en: qty > 1 ? `${description} × ${qty}` : description }}
             v={<WholeNumber value={qty * unit_price} />}
           />
         ))}
-        <KeyValueRow k="counter.labourCharge" help="repair.labour" v={<WholeNumber value={job.labour} />} />
-        <TotalAndAdvance
-          job={job}
-          total={amount}
-          label={amount > job.total ? 'counter.estimateCost' : 'common.total'}
+        <KeyValueRow
+          k="counter.labourCharge"
+          help="repair.labour"
+          v={<WholeNumber value={repair.labour} />}
         />
-        <NoCost of={job} />
+        <TotalAndAdvance
+          repair={repair}
+          total={amount}
+          label={amount > repair.total ? 'counter.estimateCost' : 'common.total'}
+        />
+        <CostNote repair={repair} />
         {/* Nobody pays for the repair of the shop's own phone. */}
-        {job.party_id !== null &&
-          (stageOf(job.status) === 'given' ? (
+        {repair.party_id !== null &&
+          (stageOf(repair.status) === 'given' ? (
             <>
               <KeyValueRow
-                k={job.advance > 0 ? 'repair.paidWithAdvance' : 'inst.paidSoFar'}
+                k={repair.advance > 0 ? 'repair.paidWithAdvance' : 'inst.paidSoFar'}
                 help="repair.paid"
-                v={<WholeNumber value={job.paid} />}
+                v={<WholeNumber value={repair.paid} />}
               />
-              {Boolean(job.warranty_days) && (
+              {Boolean(repair.warranty_days) && (
                 <KeyValueRow
                   k="acc.warranty"
                   help="warranty"
-                  v={<WholeNumber value={job.warranty_days!} />}
+                  v={<WholeNumber value={repair.warranty_days!} />}
                 />
               )}
             </>
           ) : (
-            <LeftToTake amount={leftOf(job, amount)} />
+            <LeftToTake amount={unpaidAmount(repair, amount)} />
           ))}
       </div>
     </Section>
@@ -56,12 +60,16 @@ export function BillCard({ job }: { job: RepairJob }) {
 }
 
 interface TotalProps {
-  job: RepairJob
+  repair: Repair
   total: number
   label?: TextKey
 }
 
-export const TotalAndAdvance = ({ job: { advance, khata }, total, label = 'common.total' }: TotalProps) => (
+export const TotalAndAdvance = ({
+  repair: { advance, khata },
+  total,
+  label = 'common.total',
+}: TotalProps) => (
   <>
     <KeyValueRow
       k={label}
@@ -75,17 +83,17 @@ export const TotalAndAdvance = ({ job: { advance, khata }, total, label = 'commo
   </>
 )
 
-interface NoCostProps {
-  of: Pick<RepairJob, 'party_id' | 'parts' | 'labour'>
+interface CostNoteProps {
+  repair: Pick<Repair, 'party_id' | 'parts' | 'labour'>
 }
 
 /**
  * Shows which part of the bill isn't added to the cost of the shop's own phone: the work charge, and parts that didn't come from
  * stock.
  */
-export function NoCost({ of: { party_id, parts, labour } }: NoCostProps) {
-  const typed = parts.filter((part) => !part.accessory_id)
-  const amount = sumOf(typed, ({ qty, unit_price }) => qty * unit_price) + labour
+export function CostNote({ repair: { party_id, parts, labour } }: CostNoteProps) {
+  const partsNotFromStock = parts.filter((part) => !part.accessory_id)
+  const amount = sumOf(partsNotFromStock, ({ qty, unit_price }) => qty * unit_price) + labour
   if (party_id !== null || !amount) return null
   return <Text text={withValues('repair.noCost', { n: formatMoney(amount) })} size="sm" tone="muted" />
 }
@@ -94,5 +102,5 @@ export const LeftToTake = ({ amount }: { amount: number }) => (
   <KeyValueRow k="counter.leftToTake" help="repair.left" v={<WholeNumber strong value={amount} />} />
 )
 
-export const owedToCustomer = (amount: number) =>
+export const owedToCustomerText = (amount: number) =>
   withValues('repair.owedToCustomer', { n: formatMoney(amount) })

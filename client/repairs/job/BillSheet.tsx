@@ -2,7 +2,7 @@ import { Check, Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { ItemRow } from '../../../contract/accessories/items.ts'
 import { remainingRupees, sumOf } from '../../../contract/money.ts'
-import type { RepairJob, RepairPart } from '../../../contract/repairs/jobs.ts'
+import type { Repair, RepairPart } from '../../../contract/repairs/jobs.ts'
 import { stageOf } from '../../../contract/repairs/values.ts'
 import { availableQty, matchesCode, searchItems } from '../../accessories/record.ts'
 import { useIsMounted } from '../../foundation/connection/entries.ts'
@@ -29,59 +29,70 @@ import {
   TextField,
 } from '../../foundation/kit/index.ts'
 import { beep, useBarcodeScan } from '../../foundation/scan/index.ts'
-import { NoCost } from './BillCard.tsx'
-import { type Line, lineOf, linkToItem, mergeParts, partOf, partOfItem, titleOf } from './billLines.ts'
+import { CostNote } from './BillCard.tsx'
+import {
+  type BillLine,
+  itemTitle,
+  lineFromPart,
+  linkToItem,
+  mergeParts,
+  partFromItem,
+  partFromLine,
+} from './billLines.ts'
 
 interface Props {
-  job: RepairJob
+  repair: Repair
   onClose: () => void
   onSaved: () => void
 }
 
 /** Edits the parts and the work charge of a repair. If the phone isn't ready yet, the user can also mark it as fixed here. */
-export function BillSheet({ job, onClose, onSaved }: Props) {
+export function BillSheet({ repair, onClose, onSaved }: Props) {
   const { data: items = [], error, refetch } = useShopQuery('/api/v1/accessories')
   /** The repair as the user has seen it. The server refuses the bill if somebody else has changed the repair since. */
-  const [seen, setSeen] = useState(job)
+  const [seenRepair, setSeenRepair] = useState(repair)
   const [hasChanged, setHasChanged] = useState(false)
-  const [first] = useState(() => seen.parts.map(lineOf))
-  const [lines, setLines] = useState(first)
+  const [initialLines] = useState(() => seenRepair.parts.map(lineFromPart))
+  const [lines, setLines] = useState(initialLines)
   /** The `key` of the row whose name the user is typing. Items with a similar name are suggested for it. */
-  const [typingIn, setTypingIn] = useState<string>()
+  const [typingKey, setTypingKey] = useState<string>()
   const [typedLabour, setLabour] = useState<string>()
   const isMounted = useIsMounted()
-  const bill = useShopMutation('PATCH', () => `/api/v1/repairs/${job.id}`)
-  const isOnBench = stageOf(seen.status) !== 'ready'
-  const parts = lines.map(partOf).filter(({ description, unit_price }) => description || unit_price)
-  const isNameless = parts.some(({ description }) => !description)
-  const labour = typedLabour ?? labourOf(seen, parts)
+  const bill = useShopMutation('PATCH', () => `/api/v1/repairs/${repair.id}`)
+  const isUnfinished = stageOf(seenRepair.status) !== 'ready'
+  const parts = lines.map(partFromLine).filter(({ description, unit_price }) => description || unit_price)
+  const hasNamelessPart = parts.some(({ description }) => !description)
+  const labour = typedLabour ?? initialLabour(seenRepair, parts)
 
-  const change = (line: Line, changes: Partial<Line>) =>
-    setLines(lines.map((one) => (one === line ? { ...one, ...changes } : one)))
-  function rename(line: Line, description: string) {
-    setTypingIn(line.key)
-    change(line, linkToItem(line, description, items))
+  const changeLine = (line: BillLine, changes: Partial<BillLine>) =>
+    setLines(lines.map((other) => (other === line ? { ...other, ...changes } : other)))
+  function renameLine(line: BillLine, description: string) {
+    setTypingKey(line.key)
+    changeLine(line, linkToItem(line, description, items))
   }
-  const typing = lines.find(({ key, accessory_id }) => key === typingIn && !accessory_id)
-  function add(part: RepairPart) {
-    const typed = lines.find(({ key }) => key === typingIn)
+  const typingLine = lines.find(({ key, accessory_id }) => key === typingKey && !accessory_id)
+  function addPart(part: RepairPart) {
+    const completedLine = lines.find(({ key }) => key === typingKey)
     // The user has typed the complete name of this item, so his row already contains it. Don't add a second row.
-    if (typed?.accessory_id && typed.accessory_id === part.accessory_id) return setTypingIn(undefined)
-    const line = lineOf(part)
-    setTypingIn(part.accessory_id ? undefined : line.key)
-    if (!typing || !part.accessory_id) return setLines([...lines, line])
-    const { qty, price } = typing
-    setLines(lines.map((one) => (one === typing ? { ...line, qty, price: price || line.price } : one)))
+    if (completedLine?.accessory_id && completedLine.accessory_id === part.accessory_id)
+      return setTypingKey(undefined)
+    const line = lineFromPart(part)
+    setTypingKey(part.accessory_id ? undefined : line.key)
+    if (!typingLine || !part.accessory_id) return setLines([...lines, line])
+    const { qty, price } = typingLine
+    setLines(
+      lines.map((other) => (other === typingLine ? { ...line, qty, price: price || line.price } : other)),
+    )
   }
 
   /** Adds one piece of a scanned item. */
   function addScanned(item: ItemRow) {
-    setTypingIn(undefined)
+    setTypingKey(undefined)
     setLines((lines) => {
-      const there = lines.find(({ accessory_id }) => accessory_id === item.id)
-      if (!there) return [...lines, lineOf(partOfItem(item))]
+      const existingLine = lines.find(({ accessory_id }) => accessory_id === item.id)
+      if (!existingLine) return [...lines, lineFromPart(partFromItem(item))]
       return lines.map((line) =>
-        line === there ? { ...line, qty: String((Number(line.qty) || 1) + 1) } : line,
+        line === existingLine ? { ...line, qty: String((Number(line.qty) || 1) + 1) } : line,
       )
     })
   }
@@ -90,17 +101,22 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
     bill.isPending ||
     bill.mutate(
       {
-        ...{ parts, parts_token: seen.parts_token, labour: Number(labour), labour_before: seen.labour },
+        ...{
+          parts,
+          parts_token: seenRepair.parts_token,
+          labour: Number(labour),
+          labour_before: seenRepair.labour,
+        },
         ...(isFixed && { status: 'repaired' }),
       },
-      { onSuccess: onSaved, onError: (error) => isPreviewStale(error) && showChanged().catch(() => {}) },
+      { onSuccess: onSaved, onError: (error) => isPreviewStale(error) && mergeLatestBill().catch(() => {}) },
     )
   /** Somebody else has changed the bill. Merge both versions, and let the user check the new total before he saves. */
-  async function showChanged() {
-    const now = await apiGet(`/api/v1/repairs/${job.id}`)
+  async function mergeLatestBill() {
+    const latest = await apiGet(`/api/v1/repairs/${repair.id}`)
     if (!isMounted.current) return
-    setLines(mergeParts(parts, seen.parts, now.parts).map(lineOf))
-    setSeen(now)
+    setLines(mergeParts(parts, seenRepair.parts, latest.parts).map(lineFromPart))
+    setSeenRepair(latest)
     setHasChanged(true)
     bill.reset()
   }
@@ -108,44 +124,49 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
     <BottomSheet open onClose={onClose} title="counter.billTitle">
       <Form onSubmit={() => save(false)}>
         {hasChanged && <Notice title="sedit.changed" />}
-        <MarkSheetTouched when={lines !== first} />
+        <MarkSheetTouched when={lines !== initialLines} />
         {lines.map((line) => (
           <PartLine
             key={line.key}
             line={line}
-            onChange={(changes) => change(line, changes)}
-            onRename={(name) => rename(line, name)}
-            onRemove={() => setLines(lines.filter((one) => one !== line))}
+            onChange={(changes) => changeLine(line, changes)}
+            onRename={(name) => renameLine(line, name)}
+            onRemove={() => setLines(lines.filter((other) => other !== line))}
           />
         ))}
-        <PartChips phone={job.device_desc} items={items} typed={typing?.description ?? ''} onAdd={add} />
-        <PartScans items={items} isLocked={bill.isPending} onScan={addScanned} />
+        <PartSuggestions
+          phone={repair.device_desc}
+          items={items}
+          typedName={typingLine?.description ?? ''}
+          onAdd={addPart}
+        />
+        <PartScanner items={items} isLocked={bill.isPending} onScan={addScanned} />
         {error && <LoadState error={error} retry={refetch} />}
         <AmountField label="counter.labourCharge" help="repair.labour" value={labour} onChange={setLabour} />
         <Figure
           main
           label="common.total"
           help="repair.total"
-          value={formatMoney(costOf(parts) + Number(labour))}
+          value={formatMoney(sumOfParts(parts) + Number(labour))}
         />
-        <NoCost of={{ ...job, parts, labour: Number(labour) }} />
+        <CostNote repair={{ ...repair, parts, labour: Number(labour) }} />
         <ErrorNote error={bill.error} />
         <BottomBar>
           <Button
             type="submit"
             className="flex-1 px-2!"
-            variant={isOnBench ? 'secondary' : 'primary'}
+            variant={isUnfinished ? 'secondary' : 'primary'}
             text="common.save"
-            missing={isNameless ? 'counter.partName' : undefined}
+            missing={hasNamelessPart ? 'counter.partName' : undefined}
             loading={bill.isPending}
           />
-          {isOnBench && (
+          {isUnfinished && (
             <Button
               type="button"
               className="flex-1 px-2!"
               icon={<Check size={20} />}
               text="counter.markReady"
-              missing={isNameless ? 'counter.partName' : undefined}
+              missing={hasNamelessPart ? 'counter.partName' : undefined}
               loading={bill.isPending}
               onClick={() => save(true)}
             />
@@ -156,17 +177,17 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
   )
 }
 
-const costOf = (parts: RepairPart[]) => sumOf(parts, (part) => part.qty * part.unit_price)
+const sumOfParts = (parts: RepairPart[]) => sumOf(parts, (part) => part.qty * part.unit_price)
 
 /** Returns the work charge. For the first bill, this is the estimate minus the parts, so that the total equals the estimate. */
-function labourOf({ total, estimate, party_id, labour }: RepairJob, parts: RepairPart[]) {
-  const agreed = total === 0 && party_id ? remainingRupees(estimate, costOf(parts)) : labour
-  return agreed ? String(agreed) : ''
+function initialLabour({ total, estimate, party_id, labour }: Repair, parts: RepairPart[]) {
+  const amount = total === 0 && party_id ? remainingRupees(estimate, sumOfParts(parts)) : labour
+  return amount ? String(amount) : ''
 }
 
 interface LineProps {
-  line: Line
-  onChange: (changes: Partial<Line>) => void
+  line: BillLine
+  onChange: (changes: Partial<BillLine>) => void
   onRename: (name: string) => void
   onRemove: () => void
 }
@@ -209,7 +230,7 @@ interface ScansProps {
 /**
  * Adds scanned items to the bill. This is a component of its own, because only components inside the open sheet receive scans.
  */
-function PartScans({ items, isLocked, onScan }: ScansProps) {
+function PartScanner({ items, isLocked, onScan }: ScansProps) {
   useBarcodeScan(
     (code) => {
       const item = isLocked ? undefined : items.find(matchesCode(code))
@@ -225,7 +246,7 @@ interface ChipsProps {
   phone: string
   items: ItemRow[]
   /** The name of the part that the user is typing. */
-  typed: string
+  typedName: string
   onAdd: (part: RepairPart) => void
 }
 
@@ -233,10 +254,10 @@ interface ChipsProps {
  * Buttons that add a part to the bill: the parts that this phone usually needs or, while the user types a name, items with that
  * name.
  */
-function PartChips({ phone, items, typed, onAdd }: ChipsProps) {
-  const { data: usual = [] } = useShopQuery(`/api/v1/accessories${queryString({ for_repair: phone })}`)
-  const onHand = items.filter((item) => availableQty(item) > 0)
-  const offered = typed.trim() ? searchItems(onHand, typed) : usual
+function PartSuggestions({ phone, items, typedName, onAdd }: ChipsProps) {
+  const { data: usualItems = [] } = useShopQuery(`/api/v1/accessories${queryString({ for_repair: phone })}`)
+  const itemsInStock = items.filter((item) => availableQty(item) > 0)
+  const suggestedItems = typedName.trim() ? searchItems(itemsInStock, typedName) : usualItems
   return (
     <div className="flex flex-wrap items-center gap-1.5">
       <ChipButton
@@ -244,12 +265,12 @@ function PartChips({ phone, items, typed, onAdd }: ChipsProps) {
         onClick={() => onAdd({ description: '', accessory_id: null, qty: 1, unit_price: 0 })}
       />
       <HelpButton term="repair.fromStock" size="sm" />
-      {offered.slice(0, 8).map((item) => (
+      {suggestedItems.slice(0, 8).map((item) => (
         <ChipButton
           key={item.id}
           icon={<Plus size={14} />}
-          text={{ en: `${titleOf(item)} (${availableQty(item)})` }}
-          onClick={() => onAdd(partOfItem(item))}
+          text={{ en: `${itemTitle(item)} (${availableQty(item)})` }}
+          onClick={() => onAdd(partFromItem(item))}
         />
       ))}
     </div>

@@ -1,41 +1,41 @@
 import { remainingRupees } from '../../../contract/money.ts'
-import type { RepairJob } from '../../../contract/repairs/jobs.ts'
+import type { Repair } from '../../../contract/repairs/jobs.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { BottomSheet, Button, ErrorNote, Notice, Text } from '../../foundation/kit/index.ts'
-import { owedToCustomer } from './BillCard.tsx'
+import { owedToCustomerText } from './BillCard.tsx'
 
 /** Ends a repair that failed. If the customer collects his phone later, the repair stays open until then. */
-export function CouldNotFixSheet({ job, onClose }: { job: RepairJob; onClose: () => void }) {
-  const change = useShopMutation('POST', () => `/api/v1/repairs/${job.id}/status`)
-  const giveBack = (still_here: boolean) =>
-    change.mutate({ status: 'returned_unrepaired', still_here }, { onSuccess: onClose })
+export function CouldNotFixSheet({ repair, onClose }: { repair: Repair; onClose: () => void }) {
+  const statusChange = useShopMutation('POST', () => `/api/v1/repairs/${repair.id}/status`)
+  const endRepair = (still_here: boolean) =>
+    statusChange.mutate({ status: 'returned_unrepaired', still_here }, { onSuccess: onClose })
   // What the shop owes the customer, after subtracting his debts.
-  const owed = remainingRupees(job.advance + job.khata, 0)
+  const owed = remainingRupees(repair.advance + repair.khata, 0)
   return (
     <BottomSheet open onClose={onClose} title="counter.cantFix">
       <div className="space-y-4">
         <Text text="repair.unfixed.takesItNow" bold />
-        {job.advance > 0 && owed > 0 && <Notice title={owedToCustomer(owed)} />}
-        <ErrorNote error={change.error} />
+        {repair.advance > 0 && owed > 0 && <Notice title={owedToCustomerText(owed)} />}
+        <ErrorNote error={statusChange.error} />
         <Button
           type="button"
           full
           text="repair.unfixed.yesNow"
-          loading={change.isPending}
-          onClick={() => giveBack(false)}
+          loading={statusChange.isPending}
+          onClick={() => endRepair(false)}
         />
-        {!job.unfixed && (
+        {!repair.unfixed && (
           <>
             <Button
               type="button"
               full
               variant="secondary"
               text="repair.unfixed.fetchesLater"
-              loading={change.isPending}
-              onClick={() => giveBack(true)}
+              loading={statusChange.isPending}
+              onClick={() => endRepair(true)}
             />
             <Text
-              text={job.party_phone ? 'repair.unfixed.staysOpenWithMessage' : 'repair.unfixed.staysOpen'}
+              text={repair.party_phone ? 'repair.unfixed.staysOpenWithMessage' : 'repair.unfixed.staysOpen'}
               size="sm"
               tone="muted"
             />

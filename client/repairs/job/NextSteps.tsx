@@ -1,7 +1,7 @@
 import { Check, HandHelping, Undo2, Wallet } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { useNavigate } from 'react-router'
-import type { RepairJob } from '../../../contract/repairs/jobs.ts'
+import type { Repair } from '../../../contract/repairs/jobs.ts'
 import { stageOf } from '../../../contract/repairs/values.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -9,12 +9,12 @@ import { ConfirmDelete } from '../../foundation/corrections/index.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { BottomBar, Button, ErrorNote, Notice, Text, WithHelp } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
-import { owedToCustomer } from './BillCard.tsx'
+import { owedToCustomerText } from './BillCard.tsx'
 import { BillSheet } from './BillSheet.tsx'
 import { CouldNotFixSheet } from './CouldNotFixSheet.tsx'
 import { GiveBackSheet, handOverText } from './GiveBackSheet.tsx'
 
-const changes = [
+const statusChanges = [
   { status: 'in_progress', text: 'counter.startFix' },
   { status: 'waiting_parts', text: 'counter.waitParts' },
 ] as const
@@ -22,18 +22,18 @@ const changes = [
 type Sheet = 'bill' | 'bill first' | 'give back' | 'could not fix' | 'undo'
 
 /** Shows what can be done with a repair at its present stage. `children` are the buttons for labs, shown below. */
-export function NextSteps({ job, children }: { job: RepairJob; children: ReactNode }) {
+export function NextSteps({ repair, children }: { repair: Repair; children: ReactNode }) {
   const isTechnician = useSession(({ me }) => me?.user.role === 'technician')
   const mayManage = useIsOwnerOrManager()
   const [sheet, setSheet] = useState<Sheet | null>(null)
-  const stage = stageOf(job.status)
+  const stage = stageOf(repair.status)
   const close = () => setSheet(null)
   // True if the repair has no bill yet, for example because a lab has fixed the phone.
-  const isUnbilled = job.party_id !== null && job.total === 0
+  const isUnbilled = repair.party_id !== null && repair.total === 0
   return (
     <>
-      {(job.due > 0 || job.credit > 0) && <OnKhata job={job} />}
-      {job.unfixed && (
+      {(repair.due > 0 || repair.credit > 0) && <OwedOnKhata repair={repair} />}
+      {repair.unfixed && (
         <>
           <Notice tone="payable" title="repair.unfixed.waits" />
           {!isTechnician && (
@@ -42,25 +42,25 @@ export function NextSteps({ job, children }: { job: RepairJob; children: ReactNo
                 type="button"
                 full
                 icon={<HandHelping size={20} />}
-                text={handOverText(job)}
+                text={handOverText(repair)}
                 onClick={() => setSheet('could not fix')}
               />
             </BottomBar>
           )}
         </>
       )}
-      {(stage === 'take' || stage === 'fix') && <OnTheBench job={job} onOpen={setSheet} />}
+      {(stage === 'take' || stage === 'fix') && <ProgressButtons repair={repair} onOpen={setSheet} />}
       {stage === 'ready' && !isTechnician && (
         <>
           {/* With an estimate, no warning is needed, because the button below opens the bill first. */}
-          {isUnbilled && !job.estimate && <Text text="repair.nothingBilled" tone="payable" bold />}
+          {isUnbilled && !repair.estimate && <Text text="repair.nothingBilled" tone="payable" bold />}
           <BottomBar>
             <Button
               type="button"
               full
               icon={<HandHelping size={20} />}
-              text={handOverText(job)}
-              onClick={() => setSheet(isUnbilled && job.estimate > 0 ? 'bill first' : 'give back')}
+              text={handOverText(repair)}
+              onClick={() => setSheet(isUnbilled && repair.estimate > 0 ? 'bill first' : 'give back')}
             />
           </BottomBar>
           <Button
@@ -73,7 +73,7 @@ export function NextSteps({ job, children }: { job: RepairJob; children: ReactNo
           />
         </>
       )}
-      {stage === 'given' && job.status !== 'cancelled' && mayManage && (
+      {stage === 'given' && repair.status !== 'cancelled' && mayManage && (
         <Button
           type="button"
           full
@@ -85,25 +85,27 @@ export function NextSteps({ job, children }: { job: RepairJob; children: ReactNo
         />
       )}
       {children}
-      {sheet === 'bill' && <BillSheet job={job} onClose={close} onSaved={close} />}
+      {sheet === 'bill' && <BillSheet repair={repair} onClose={close} onSaved={close} />}
       {sheet === 'bill first' && (
-        <BillSheet job={job} onClose={close} onSaved={() => setSheet('give back')} />
+        <BillSheet repair={repair} onClose={close} onSaved={() => setSheet('give back')} />
       )}
-      {sheet === 'give back' && <GiveBackSheet job={job} onClose={close} />}
-      {sheet === 'could not fix' && <CouldNotFixSheet job={job} onClose={close} />}
-      {sheet === 'undo' && <UndoSheet job={job} onClose={close} />}
+      {sheet === 'give back' && <GiveBackSheet repair={repair} onClose={close} />}
+      {sheet === 'could not fix' && <CouldNotFixSheet repair={repair} onClose={close} />}
+      {sheet === 'undo' && <ReopenSheet repair={repair} onClose={close} />}
     </>
   )
 }
 
 /** After the phone was given back: shows what the customer or the shop still owes, with a link to the khata, where it is paid. */
-function OnKhata({ job: { party_id, due, credit } }: { job: RepairJob }) {
+function OwedOnKhata({ repair: { party_id, due, credit } }: { repair: Repair }) {
   const navigate = useNavigate()
   return (
     <>
       <Notice
         tone={due ? 'receivable' : 'payable'}
-        title={due ? withValues('repair.owedByCustomer', { n: formatMoney(due) }) : owedToCustomer(credit)}
+        title={
+          due ? withValues('repair.owedByCustomer', { n: formatMoney(due) }) : owedToCustomerText(credit)
+        }
       />
       <BottomBar>
         <Button
@@ -118,19 +120,19 @@ function OnKhata({ job: { party_id, due, credit } }: { job: RepairJob }) {
   )
 }
 
-function OnTheBench({ job, onOpen }: { job: RepairJob; onOpen: (sheet: Sheet) => void }) {
-  const change = useShopMutation('POST', () => `/api/v1/repairs/${job.id}/status`)
+function ProgressButtons({ repair, onOpen }: { repair: Repair; onOpen: (sheet: Sheet) => void }) {
+  const statusChange = useShopMutation('POST', () => `/api/v1/repairs/${repair.id}/status`)
   // The shop's own phone returns to stock immediately, because no customer has to collect it.
-  const giveUp = () =>
-    job.party_id ? onOpen('could not fix') : change.mutate({ status: 'returned_unrepaired' })
+  const markUnfixed = () =>
+    repair.party_id ? onOpen('could not fix') : statusChange.mutate({ status: 'returned_unrepaired' })
   // False if the phone is at a lab or could not be fixed. "Fixed" is then only a secondary button.
-  const isNext = !job.at_lab && !job.unfixed
-  const fixed = (
+  const isMainAction = !repair.at_lab && !repair.unfixed
+  const fixedButton = (
     <WithHelp help="repair.steps">
       <Button
         type="button"
         full
-        variant={isNext ? 'primary' : 'secondary'}
+        variant={isMainAction ? 'primary' : 'secondary'}
         icon={<Check size={20} />}
         text="counter.markReady"
         onClick={() => onOpen('bill')}
@@ -139,19 +141,19 @@ function OnTheBench({ job, onOpen }: { job: RepairJob; onOpen: (sheet: Sheet) =>
   )
   return (
     <>
-      {isNext ? (
+      {isMainAction ? (
         <BottomBar>
-          <div className="flex-1">{fixed}</div>
+          <div className="flex-1">{fixedButton}</div>
         </BottomBar>
       ) : (
-        fixed
+        fixedButton
       )}
       {/*
        * If there are only two buttons, the first is twice as wide. So "Could not fix" never moves, and nobody taps it by mistake.
        */}
       <div className="grid grid-cols-3 gap-2 [&>:first-child:nth-last-child(2)]:col-span-2">
-        {changes
-          .filter(({ status }) => status !== job.status || job.unfixed)
+        {statusChanges
+          .filter(({ status }) => status !== repair.status || repair.unfixed)
           .map(({ status, text }) => (
             <Button
               key={status}
@@ -160,39 +162,39 @@ function OnTheBench({ job, onOpen }: { job: RepairJob; onOpen: (sheet: Sheet) =>
               size="sm"
               className="px-2!"
               text={text}
-              loading={change.isPending}
-              onClick={() => change.mutate({ status })}
+              loading={statusChange.isPending}
+              onClick={() => statusChange.mutate({ status })}
             />
           ))}
-        {!job.unfixed && (
+        {!repair.unfixed && (
           <Button
             type="button"
             variant="secondary"
             size="sm"
             className="px-2!"
             text="counter.cantFix"
-            loading={change.isPending}
-            onClick={giveUp}
+            loading={statusChange.isPending}
+            onClick={markUnfixed}
           />
         )}
       </div>
-      <ErrorNote error={change.error} />
+      <ErrorNote error={statusChange.error} />
     </>
   )
 }
 
-function UndoSheet({ job, onClose }: { job: RepairJob; onClose: () => void }) {
-  const reopen = useShopMutation('POST', () => `/api/v1/repairs/${job.id}/reopen`)
+function ReopenSheet({ repair, onClose }: { repair: Repair; onClose: () => void }) {
+  const reopen = useShopMutation('POST', () => `/api/v1/repairs/${repair.id}/reopen`)
   return (
     <ConfirmDelete
       open
       onClose={onClose}
       title="repair.undo.title"
-      name={job.device_desc}
+      name={repair.device_desc}
       hint={
-        !job.party_id
+        !repair.party_id
           ? 'repair.undo.forShop'
-          : job.status === 'delivered'
+          : repair.status === 'delivered'
             ? 'repair.undo.forCustomer'
             : 'repair.undo.unrepaired'
       }

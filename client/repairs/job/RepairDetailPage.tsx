@@ -1,12 +1,12 @@
 import { Printer, Tag } from 'lucide-react'
 import { useState } from 'react'
 import { useParams } from 'react-router'
-import type { RepairJob } from '../../../contract/repairs/jobs.ts'
+import type { Repair } from '../../../contract/repairs/jobs.ts'
 import { repairStages, stageOf } from '../../../contract/repairs/values.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { BillActions } from '../../foundation/corrections/index.ts'
+import { DocumentActions } from '../../foundation/corrections/index.ts'
 import { DocLanguageToggle, SharePdfPanel, usePrinting } from '../../foundation/documents/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import {
@@ -18,7 +18,7 @@ import {
   Facts,
   LabelledSelect,
   ListRow,
-  LoadPage,
+  LoadStatePage,
   PageHeader,
   SaveButton,
   Section,
@@ -32,7 +32,7 @@ import { StatusLinkButton } from '../link/StatusLinkButton.tsx'
 import {
   CallButton,
   FaultChips,
-  faultOf,
+  faultFromCode,
   isChangeable,
   LtrText,
   PromisedDay,
@@ -47,89 +47,92 @@ import { RepairStickerSheet } from './RepairStickerSheet.tsx'
 /** The page of one repair, from accepting the phone to giving it back. */
 export function RepairDetailPage() {
   const { id = '' } = useParams()
-  const { data: job, error, refetch } = useShopQuery(`/api/v1/repairs/${id}`)
+  const { data: repair, error, refetch } = useShopQuery(`/api/v1/repairs/${id}`)
   const mayManage = useIsOwnerOrManager()
-  if (!job) return <LoadPage title="repair.title" error={error} retry={refetch} />
+  if (!repair) return <LoadStatePage title="repair.title" error={error} retry={refetch} />
   return (
     // The `key` empties all fields when a scanned code leads from one repair to another.
-    <div key={job.id} className="space-y-4">
+    <div key={repair.id} className="space-y-4">
       <PageHeader
-        title={{ en: job.device_desc }}
+        title={{ en: repair.device_desc }}
         help="repair.job"
         right={
           <div className="flex items-center gap-1">
-            <RepairStatusChip {...job} />
-            {mayManage && isChangeable(job) && (
-              <BillActions kind="repair" id={job.id} no={job.no} editTo={null} canDelete />
+            <RepairStatusChip {...repair} />
+            {mayManage && isChangeable(repair) && (
+              <DocumentActions kind="repair" id={repair.id} no={repair.no} editTo={null} canDelete />
             )}
           </div>
         }
       />
       <Columns>
         <Column>
-          <JobCard job={job} />
-          {job.status !== 'cancelled' && <StageBar job={job} />}
-          <NextSteps job={job}>
-            <LabPanel job={job} />
+          <RepairCard repair={repair} />
+          {repair.status !== 'cancelled' && <StageBar repair={repair} />}
+          <NextSteps repair={repair}>
+            <LabPanel repair={repair} />
           </NextSteps>
-          <Technician job={job} />
-          <BillCard job={job} />
+          <TechnicianChoice repair={repair} />
+          <BillCard repair={repair} />
         </Column>
         <Column>
-          <Papers job={job} />
-          <History log={job.status_log} />
+          <Papers repair={repair} />
+          <StatusHistory log={repair.status_log} />
         </Column>
       </Columns>
     </div>
   )
 }
 
-function JobCard({ job }: { job: RepairJob }) {
+function RepairCard({ repair }: { repair: Repair }) {
   const { pick, cls } = useUiLanguage()
-  const { data: known } = useFaultCodesQuery()
-  const cameWith = job.received_accessories.map((item) => pick(`repair.acc.${item}`))
+  const { data: faultCodes } = useFaultCodesQuery()
+  const receivedItems = repair.received_accessories.map((item) => pick(`repair.acc.${item}`))
   return (
     <div className={`space-y-3 rounded-card p-4 ${tints.repair} ${cls('sm')}`}>
       <div className="flex items-start justify-between gap-3">
         <div className="min-w-0">
-          <Text text={job.party_name ? { en: job.party_name } : 'repair.ownStock'} size="lg" bold />
+          <Text text={repair.party_name ? { en: repair.party_name } : 'repair.ownStock'} size="lg" bold />
           <Facts>
-            {job.party_known_by && <bdi>{job.party_known_by}</bdi>}
-            <LtrText>{job.no}</LtrText>
-            {job.imei && <LtrText>{job.imei}</LtrText>}
+            {repair.party_known_by && <bdi>{repair.party_known_by}</bdi>}
+            <LtrText>{repair.no}</LtrText>
+            {repair.imei && <LtrText>{repair.imei}</LtrText>}
           </Facts>
         </div>
-        {job.party_phone && <CallButton phone={job.party_phone} />}
+        {repair.party_phone && <CallButton phone={repair.party_phone} />}
       </div>
-      <FaultChips faults={job.fault_codes.map((code) => faultOf(code, known))} typed={job.fault_text} />
-      {cameWith.length > 0 && (
+      <FaultChips
+        faults={repair.fault_codes.map((code) => faultFromCode(code, faultCodes))}
+        faultText={repair.fault_text}
+      />
+      {receivedItems.length > 0 && (
         <p>
-          {pick('repair.received')}: {cameWith.join(' · ')}
+          {pick('repair.received')}: {receivedItems.join(' · ')}
         </p>
       )}
-      {job.promised_at && stageOf(job.status) !== 'given' && (
+      {repair.promised_at && stageOf(repair.status) !== 'given' && (
         <p className="font-semibold">
-          {pick('counter.whenReady')}: <PromisedDay {...job} />
+          {pick('counter.whenReady')}: <PromisedDay {...repair} />
         </p>
       )}
     </div>
   )
 }
 
-function StageBar({ job }: { job: RepairJob }) {
-  const current = repairStages.indexOf(stageOf(job.status))
+function StageBar({ repair }: { repair: Repair }) {
+  const current = repairStages.indexOf(stageOf(repair.status))
   return (
     <WithHelp help="repair.stages">
       <ol className="grid w-full grid-cols-4 gap-1.5">
-        {repairStages.map((stage, at) => (
-          <li key={stage} aria-current={at === current && 'step'} className="space-y-1">
-            <span className={`block h-1.5 rounded-full ${at <= current ? 'bg-repair' : 'bg-line'}`} />
+        {repairStages.map((stage, index) => (
+          <li key={stage} aria-current={index === current && 'step'} className="space-y-1">
+            <span className={`block h-1.5 rounded-full ${index <= current ? 'bg-repair' : 'bg-line'}`} />
             <Text
               text={`counter.rStage.${stage}`}
               size="sm"
               align="center"
-              bold={at === current}
-              tone={at === current ? 'ink' : 'muted'}
+              bold={index === current}
+              tone={index === current ? 'ink' : 'muted'}
             />
           </li>
         ))}
@@ -139,13 +142,13 @@ function StageBar({ job }: { job: RepairJob }) {
 }
 
 /** Chooses which technician of the shop does the repair. */
-function Technician({ job }: { job: RepairJob }) {
-  const stage = stageOf(job.status)
-  const isHere = (stage === 'take' || stage === 'fix') && !job.at_lab
-  const { data: technicians } = useShopQuery(isHere ? '/api/v1/repairs/technicians' : null)
-  const change = useShopMutation('PATCH', () => `/api/v1/repairs/${job.id}`)
-  if (!isHere || !technicians?.length) return null
-  const { technician_id } = change.isPending ? change.variables : job
+function TechnicianChoice({ repair }: { repair: Repair }) {
+  const stage = stageOf(repair.status)
+  const canBeAssigned = (stage === 'take' || stage === 'fix') && !repair.at_lab
+  const { data: technicians } = useShopQuery(canBeAssigned ? '/api/v1/repairs/technicians' : null)
+  const assignment = useShopMutation('PATCH', () => `/api/v1/repairs/${repair.id}`)
+  if (!canBeAssigned || !technicians?.length) return null
+  const { technician_id } = assignment.isPending ? assignment.variables : repair
   return (
     <div className="space-y-2">
       <LabelledSelect
@@ -153,21 +156,21 @@ function Technician({ job }: { job: RepairJob }) {
         none="rwho.anyTech"
         options={technicians.map(({ id, name }) => ({ value: id, text: { en: name } }))}
         value={technician_id ?? ''}
-        disabled={change.isPending}
-        onChange={(chosen) => change.mutate({ technician_id: chosen || null })}
+        disabled={assignment.isPending}
+        onChange={(chosen) => assignment.mutate({ technician_id: chosen || null })}
       />
-      <ErrorNote error={change.error} />
+      <ErrorNote error={assignment.error} />
     </div>
   )
 }
 
-function Papers({ job }: { job: RepairJob }) {
+function Papers({ repair }: { repair: Repair }) {
   const [isStickerOpen, setStickerOpen] = useState(false)
   const print = usePrinting()
-  const slip = `/api/v1/repairs/${job.id}/job-sheet` as const
+  const slipPath = `/api/v1/repairs/${repair.id}/job-sheet` as const
   return (
     <>
-      <DocLanguageToggle path={slip} />
+      <DocLanguageToggle path={slipPath} />
       <WithHelp help="rlab.sticker">
         <Button
           type="button"
@@ -179,29 +182,29 @@ function Papers({ job }: { job: RepairJob }) {
           onClick={() => setStickerOpen(true)}
         />
       </WithHelp>
-      {job.party_id && <StatusLinkButton job={job} />}
+      {repair.party_id && <StatusLinkButton repair={repair} />}
       <SaveButton
         write={print}
         variant="secondary"
         size="md"
         icon={<Printer size={18} />}
         text="counter.printSlip"
-        onClick={() => print.start(slip)}
+        onClick={() => print.start(slipPath)}
       />
-      <SharePdfPanel path={slip} name={`repair-${job.no}`} title={job.no} picker={false} />
-      <RepairStickerSheet ids={[job.id]} open={isStickerOpen} onClose={() => setStickerOpen(false)} />
+      <SharePdfPanel path={slipPath} name={`repair-${repair.no}`} title={repair.no} picker={false} />
+      <RepairStickerSheet ids={[repair.id]} open={isStickerOpen} onClose={() => setStickerOpen(false)} />
     </>
   )
 }
 
-function History({ log }: { log: RepairJob['status_log'] }) {
+function StatusHistory({ log }: { log: Repair['status_log'] }) {
   const { pick } = useUiLanguage()
   return (
     <Section title="stock.history" help="repair.history">
       <CardList>
-        {[...log].reverse().map((entry, at) => (
+        {[...log].reverse().map((entry, index) => (
           <ListRow
-            key={at}
+            key={index}
             whole
             title={pick(entry.unfixed ? 'counter.cantFix' : statusLabel(entry.to_status))}
             sub={entry.note}

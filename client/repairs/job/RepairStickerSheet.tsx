@@ -1,7 +1,7 @@
 import { Printer } from 'lucide-react'
 import { useState } from 'react'
 import { type RepairStickerField, repairStickerFields } from '../../../contract/repairs/values.ts'
-import { readRecord, writeRecord } from '../../foundation/connection/localStorage.ts'
+import { readFromLocalStorage, writeToLocalStorage } from '../../foundation/connection/localStorage.ts'
 import { SharePdfPanel, usePrinting } from '../../foundation/documents/index.ts'
 import {
   BottomSheet,
@@ -16,7 +16,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 const sizes = ['50x30', '58x40', '60x40', '70x40', 'a4'] as const
 const copyCounts = [1, 2, 3]
-const place = 'veltora.repairStickerPrefs'
+const storageKey = 'veltora.repairStickerPrefs'
 
 interface RepairStickerPrefs {
   size: (typeof sizes)[number]
@@ -25,7 +25,7 @@ interface RepairStickerPrefs {
   copies: number
 }
 
-const usualFields: RepairStickerField[] = [
+const defaultFields: RepairStickerField[] = [
   'shop',
   'no',
   'barcode',
@@ -37,13 +37,13 @@ const usualFields: RepairStickerField[] = [
 ]
 
 function readPrefs(): RepairStickerPrefs {
-  const kept = readRecord<Partial<RepairStickerPrefs>>(place) ?? {}
+  const stored = readFromLocalStorage<Partial<RepairStickerPrefs>>(storageKey) ?? {}
   return {
-    size: sizes.find((size) => size === kept.size) ?? '58x40',
-    fields: Array.isArray(kept.fields)
-      ? kept.fields.filter((field) => repairStickerFields.includes(field))
-      : usualFields,
-    copies: copyCounts.find((count) => count === kept.copies) ?? 1,
+    size: sizes.find((size) => size === stored.size) ?? '58x40',
+    fields: Array.isArray(stored.fields)
+      ? stored.fields.filter((field) => repairStickerFields.includes(field))
+      : defaultFields,
+    copies: copyCounts.find((count) => count === stored.copies) ?? 1,
   }
 }
 
@@ -67,12 +67,12 @@ function StickerChoices({ ids }: Pick<Props, 'ids'>) {
   const { size, fields, copies } = prefs
   const path =
     `/api/v1/labels/repairs?ids=${ids.join()}&copies=${copies}&fields=${fields.join()}&size=${size}` as const
-  function keepAndPrint() {
-    writeRecord(place, prefs)
+  function saveAndPrint() {
+    writeToLocalStorage(storageKey, prefs)
     print.start(path)
   }
   return (
-    <Form focus={false} onSubmit={keepAndPrint}>
+    <Form focus={false} onSubmit={saveAndPrint}>
       <WithHelp help="rlab.sticker">
         <Text text="rlab.stickOn" size="sm" tone="muted" />
       </WithHelp>

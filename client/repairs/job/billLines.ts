@@ -3,7 +3,7 @@ import type { RepairPart } from '../../../contract/repairs/jobs.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 
 /** Converts a spare part on the bill into the text fields of a form row. */
-export const lineOf = ({ description, accessory_id, qty, unit_price }: RepairPart) => ({
+export const lineFromPart = ({ description, accessory_id, qty, unit_price }: RepairPart) => ({
   key: newUuid(),
   description,
   /** The name of the matching item from stock. */
@@ -12,19 +12,19 @@ export const lineOf = ({ description, accessory_id, qty, unit_price }: RepairPar
   qty: String(qty),
   price: unit_price ? String(unit_price) : '',
 })
-export type Line = ReturnType<typeof lineOf>
+export type BillLine = ReturnType<typeof lineFromPart>
 
-export const partOf = ({ description, title, accessory_id, qty, price }: Line): RepairPart => ({
+export const partFromLine = ({ description, title, accessory_id, qty, price }: BillLine): RepairPart => ({
   description: title ?? description.trim(),
   accessory_id,
   qty: Number(qty) || 1,
   unit_price: Number(price),
 })
 
-export const titleOf = ({ name, variant }: ItemRow) => [name, variant].filter(Boolean).join(' · ')
+export const itemTitle = ({ name, variant }: ItemRow) => [name, variant].filter(Boolean).join(' · ')
 
-export const partOfItem = (item: ItemRow): RepairPart => ({
-  description: titleOf(item),
+export const partFromItem = (item: ItemRow): RepairPart => ({
+  description: itemTitle(item),
   accessory_id: item.id,
   qty: 1,
   unit_price: item.price,
@@ -33,35 +33,37 @@ export const partOfItem = (item: ItemRow): RepairPart => ({
 /**
  * Renames a row. If an item has this name, the part is taken from stock. Its price is filled in, unless the user has typed one.
  */
-export function linkToItem(line: Line, description: string, items: ItemRow[]): Line {
-  const item = items.find((one) => titleOf(one).toLowerCase() === description.trim().toLowerCase())
-  const before = items.find(({ id }) => id === line.accessory_id)
-  const isTyped = line.price !== '' && line.price !== String(before?.price)
-  const price = isTyped ? line.price : item?.price ? String(item.price) : ''
-  return { ...line, description, title: item && titleOf(item), accessory_id: item?.id ?? null, price }
+export function linkToItem(line: BillLine, description: string, items: ItemRow[]): BillLine {
+  const item = items.find(
+    (candidate) => itemTitle(candidate).toLowerCase() === description.trim().toLowerCase(),
+  )
+  const previousItem = items.find(({ id }) => id === line.accessory_id)
+  const hasTypedPrice = line.price !== '' && line.price !== String(previousItem?.price)
+  const price = hasTypedPrice ? line.price : item?.price ? String(item.price) : ''
+  return { ...line, description, title: item && itemTitle(item), accessory_id: item?.id ?? null, price }
 }
 
 /**
  * Merges the parts after two people have edited the same bill. `mine`: as this user has typed them. `seen`: as they were before.
  * `now`: as the other user has saved them.
  */
-export function mergeParts(mine: RepairPart[], seen: RepairPart[], now: RepairPart[]): RepairPart[] {
-  const [his, found, others] = [byName(mine), byName(seen), byName(now)]
-  return [...new Set([...his.keys(), ...others.keys()])].flatMap((name) => {
-    const isLeft = contentOf(his.get(name)) === contentOf(found.get(name))
-    return (isLeft ? others : his).get(name) ?? []
+export function mergeParts(mine: RepairPart[], base: RepairPart[], theirs: RepairPart[]): RepairPart[] {
+  const [mineByKey, baseByKey, theirsByKey] = [mapByKey(mine), mapByKey(base), mapByKey(theirs)]
+  return [...new Set([...mineByKey.keys(), ...theirsByKey.keys()])].flatMap((key) => {
+    const isUnchanged = serializePart(mineByKey.get(key)) === serializePart(baseByKey.get(key))
+    return (isUnchanged ? theirsByKey : mineByKey).get(key) ?? []
   })
 }
 
 /** Returns the parts by item or name. A second part with the same name gets a "+" after it. */
-function byName(parts: RepairPart[]) {
-  const lines = new Map<string, RepairPart>()
+function mapByKey(parts: RepairPart[]) {
+  const partsByKey = new Map<string, RepairPart>()
   for (const part of parts) {
-    let name = part.accessory_id ?? part.description
-    while (lines.has(name)) name += '+'
-    lines.set(name, part)
+    let key = part.accessory_id ?? part.description
+    while (partsByKey.has(key)) key += '+'
+    partsByKey.set(key, part)
   }
-  return lines
+  return partsByKey
 }
-const contentOf = (part?: RepairPart) =>
+const serializePart = (part?: RepairPart) =>
   part && JSON.stringify([part.description, part.accessory_id, part.qty, part.unit_price])

@@ -2,7 +2,7 @@ import { useNavigate, useParams } from 'react-router'
 import type { RepairLab, TripOfLab } from '../../../contract/repairs/labs.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
-import { formatWhole, withCurrency } from '../../foundation/format/index.ts'
+import { formatUnsigned, withCurrency } from '../../foundation/format/index.ts'
 import {
   Badge,
   Button,
@@ -11,34 +11,34 @@ import {
   Facts,
   Figure,
   ListRow,
-  LoadPage,
+  LoadStatePage,
   PageHeader,
   Section,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { LtrText, WholeNumber } from '../record.tsx'
-import { fixRateOf, owedTo, TripDates, tripState } from './trips.tsx'
+import { amountOwedTo, fixRateText, TripDates, tripStatusText } from './trips.tsx'
 
 /** Returns the label, help term and value of each figure. */
-const figuresOf = (lab: RepairLab) =>
+const labFigures = (lab: RepairLab) =>
   [
     ['rlab.sent', 'rlab.sent', lab.sent],
     ['rlab.atLabShort', 'rlab.atLabShort', lab.at_lab],
     ['rlab.lateShort', 'rlab.late', lab.late],
     ['rlab.o.fixed', 'rlab.fixed', lab.fixed],
     ['rlab.o.not_fixed', 'rlab.notFixed', lab.not_fixed],
-    ['rlab.fixRate', 'rlab.fixRate', fixRateOf(lab)],
+    ['rlab.fixRate', 'rlab.fixRate', fixRateText(lab)],
     ['rlab.avgDays', 'rlab.avgDays', lab.avg_days ?? '—'],
-    ['rlab.charges', 'rlab.charges', formatWhole(lab.cost)],
-    ['rlab.paidSpot', 'rlab.paidNow', formatWhole(lab.paid_now)],
+    ['rlab.charges', 'rlab.charges', formatUnsigned(lab.cost)],
+    ['rlab.paidSpot', 'rlab.paidNow', formatUnsigned(lab.paid_now)],
   ] as const
 
 export function LabDetailPage() {
   const { id = '' } = useParams()
   const navigate = useNavigate()
   const { data: lab, error, refetch } = useShopQuery(`/api/v1/repairs/labs/${id}`)
-  if (!lab) return <LoadPage title="rlab.labs" error={error} retry={refetch} />
+  if (!lab) return <LoadStatePage title="rlab.labs" error={error} retry={refetch} />
   return (
     <div className="space-y-4">
       <PageHeader
@@ -60,7 +60,7 @@ export function LabDetailPage() {
             tone="repair"
             label="rlab.owe"
             help="rlab.owe"
-            value={withCurrency(formatWhole(owedTo(lab)))}
+            value={withCurrency(formatUnsigned(amountOwedTo(lab)))}
             note={
               <Facts>
                 {lab.phone && <LtrText>{lab.phone}</LtrText>}
@@ -77,7 +77,7 @@ export function LabDetailPage() {
             onClick={() => navigate(`/parties/${id}`)}
           />
           <div className="grid three-across gap-2">
-            {figuresOf(lab).map(([label, help, value]) => (
+            {labFigures(lab).map(([label, help, value]) => (
               <Figure key={label} label={label} help={help} value={String(value)} />
             ))}
           </div>
@@ -96,8 +96,8 @@ export function LabDetailPage() {
 
 function TripRow({ trip, onOpen }: { trip: TripOfLab; onOpen: () => void }) {
   const { pick } = useUiLanguage()
-  const away = trip.late ? 'bad' : 'warn'
-  const tone = trip.status === 'at_lab' ? away : trip.outcome === 'fixed' ? 'ok' : 'muted'
+  const atLabTone = trip.late ? 'bad' : 'warn'
+  const tone = trip.status === 'at_lab' ? atLabTone : trip.outcome === 'fixed' ? 'ok' : 'muted'
   return (
     <ListRow
       whole
@@ -113,7 +113,7 @@ function TripRow({ trip, onOpen }: { trip: TripOfLab; onOpen: () => void }) {
       }
       right={
         <span className="flex flex-col items-end gap-1">
-          <Badge text={tripState(trip)} tone={tone} />
+          <Badge text={tripStatusText(trip)} tone={tone} />
           {trip.final_cost > 0 && <WholeNumber value={trip.final_cost} />}
         </span>
       }

@@ -1,7 +1,7 @@
 import { Check, X } from 'lucide-react'
 import { useState } from 'react'
 import { Link, useNavigate } from 'react-router'
-import type { RepairJob } from '../../../contract/repairs/jobs.ts'
+import type { Repair } from '../../../contract/repairs/jobs.ts'
 import type { LabTrip } from '../../../contract/repairs/labs.ts'
 import { stageOf } from '../../../contract/repairs/values.ts'
 import { formatDate, formatMoney } from '../../foundation/format/index.ts'
@@ -19,19 +19,19 @@ import {
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { CallButton, LtrText, WholeNumber } from '../record.tsx'
 import { BackFromLabSheet, CancelTripSheet, SendToLab } from './TripSheets.tsx'
-import { TripDates, tripState } from './trips.tsx'
+import { TripDates, tripStatusText } from './trips.tsx'
 
 /** Shows at which lab the phone is now, and the labs where it was before. */
-export function LabPanel({ job }: { job: RepairJob }) {
-  const past = job.trips.filter(({ status }) => status !== 'at_lab')
+export function LabPanel({ repair }: { repair: Repair }) {
+  const pastTrips = repair.trips.filter(({ status }) => status !== 'at_lab')
   return (
     <>
-      {job.at_lab && <AtLab job={job.id} trip={job.at_lab} />}
-      {!job.at_lab && stageOf(job.status) !== 'given' && <SendToLab job={job.id} />}
-      {past.length > 0 && (
+      {repair.at_lab && <AtLab repairId={repair.id} trip={repair.at_lab} />}
+      {!repair.at_lab && stageOf(repair.status) !== 'given' && <SendToLab repairId={repair.id} />}
+      {pastTrips.length > 0 && (
         <Section title="rlab.trips" help="rlab.trips">
           <CardList>
-            {past.map((trip) => (
+            {pastTrips.map((trip) => (
               <PastTrip key={trip.id} trip={trip} />
             ))}
           </CardList>
@@ -41,10 +41,10 @@ export function LabPanel({ job }: { job: RepairJob }) {
   )
 }
 
-function AtLab({ job, trip }: { job: string; trip: LabTrip }) {
+function AtLab({ repairId, trip }: { repairId: string; trip: LabTrip }) {
   const { pick } = useUiLanguage()
   const [sheet, setSheet] = useState<'back' | 'cancel' | null>(null)
-  const ending = { job, trip, onClose: () => setSheet(null) }
+  const sheetProps = { repairId, trip, onClose: () => setSheet(null) }
   return (
     <>
       <Notice title="rlab.atLab" help="rlab.atLab" tone={trip.late ? 'payable' : 'repair'}>
@@ -95,8 +95,8 @@ function AtLab({ job, trip }: { job: string; trip: LabTrip }) {
           onClick={() => setSheet('cancel')}
         />
       </BottomBar>
-      {sheet === 'back' && <BackFromLabSheet {...ending} />}
-      {sheet === 'cancel' && <CancelTripSheet {...ending} />}
+      {sheet === 'back' && <BackFromLabSheet {...sheetProps} />}
+      {sheet === 'cancel' && <CancelTripSheet {...sheetProps} />}
     </>
   )
 }
@@ -114,7 +114,7 @@ function PastTrip({ trip }: { trip: LabTrip }) {
       sub={
         <Facts>
           <TripDates trip={trip} />
-          {pick(tripState(trip))}
+          {pick(tripStatusText(trip))}
         </Facts>
       }
       right={trip.final_cost > 0 && <WholeNumber value={trip.final_cost} />}

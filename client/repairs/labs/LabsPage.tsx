@@ -4,7 +4,7 @@ import { Link } from 'react-router'
 import type { RepairLab } from '../../../contract/repairs/labs.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
-import { formatWhole } from '../../foundation/format/index.ts'
+import { formatUnsigned } from '../../foundation/format/index.ts'
 import {
   Badge,
   BottomSheet,
@@ -17,7 +17,7 @@ import {
 import { withValues } from '../../foundation/text/translator.ts'
 import { PartyForm } from '../../parties/PartyForm.tsx'
 import { LtrText } from '../record.tsx'
-import { fixRateOf, owedTo } from './trips.tsx'
+import { amountOwedTo, fixRateText } from './trips.tsx'
 
 /** Lists the labs, with how many phones each has repaired. */
 export function LabsPage() {
@@ -61,12 +61,12 @@ export function LabsPage() {
 }
 
 function LabCard({ lab }: { lab: RepairLab }) {
-  const owed = owedTo(lab)
+  const amountOwed = amountOwedTo(lab)
   const figures = [
     ['rlab.sent', String(lab.sent)],
     ['rlab.atLabShort', String(lab.at_lab)],
-    ['rlab.fixRate', fixRateOf(lab)],
-    ['rlab.owe', formatWhole(owed)],
+    ['rlab.fixRate', fixRateText(lab)],
+    ['rlab.owe', formatUnsigned(amountOwed)],
   ] as const
   return (
     <Link
@@ -83,7 +83,9 @@ function LabCard({ lab }: { lab: RepairLab }) {
       <div className="grid grid-cols-4 gap-2 text-center @max-[16rem]:grid-cols-2">
         {figures.map(([label, value]) => (
           <div key={label}>
-            <b className={`number text-lg ${label === 'rlab.owe' && owed ? 'text-payable' : ''}`}>{value}</b>
+            <b className={`number text-lg ${label === 'rlab.owe' && amountOwed ? 'text-payable' : ''}`}>
+              {value}
+            </b>
             <Text text={label} size="sm" tone="muted" align="center" />
           </div>
         ))}

@@ -4,7 +4,7 @@ import type { Party } from '../../../contract/parties.ts'
 import type { LabTrip } from '../../../contract/repairs/labs.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { DeleteWarning } from '../../foundation/corrections/index.ts'
-import { formatWhole } from '../../foundation/format/index.ts'
+import { formatUnsigned } from '../../foundation/format/index.ts'
 import { tooLargeMessage } from '../../foundation/kit/fieldMessages.ts'
 import {
   AmountField,
@@ -25,16 +25,16 @@ import { type DayOrOffset, useResolvedDay } from '../../foundation/today.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 
 /** The button that sends a phone to a lab, with its form. */
-export function SendToLab({ job }: { job: string }) {
+export function SendToLab({ repairId }: { repairId: string }) {
   const [isOpen, setOpen] = useState(false)
   const [lab, setLab] = useState<Party | null>(null)
   const [problem, setProblem] = useState('')
   const [quote, setQuote] = useState('')
-  const [chosenBack, setBack] = useState<DayOrOffset>(2)
-  const back = useResolvedDay(chosenBack)
+  const [chosenReturnDay, setReturnDay] = useState<DayOrOffset>(2)
+  const returnDay = useResolvedDay(chosenReturnDay)
   const [notes, setNotes] = useState('')
-  const send = useShopMutation('POST', () => `/api/v1/repairs/${job}/lab`)
-  function open() {
+  const send = useShopMutation('POST', () => `/api/v1/repairs/${repairId}/lab`)
+  function openSheet() {
     setLab(null)
     send.reset()
     setOpen(true)
@@ -46,7 +46,7 @@ export function SendToLab({ job }: { job: string }) {
         lab_party_id: lab.id,
         quoted_cost: Number(quote),
         ...(problem && { problem }),
-        ...(back && { expected_back: back }),
+        ...(returnDay && { expected_back: returnDay }),
         ...(notes && { notes }),
       },
       { onSuccess: () => setOpen(false) },
@@ -61,7 +61,7 @@ export function SendToLab({ job }: { job: string }) {
           size="md"
           icon={<Microscope size={18} />}
           text="rlab.send"
-          onClick={open}
+          onClick={openSheet}
         />
       </WithHelp>
       <BottomSheet open={isOpen} onClose={() => setOpen(false)} title="rlab.send">
@@ -79,7 +79,7 @@ export function SendToLab({ job }: { job: string }) {
           />
           <div className="grid grid-cols-2 items-end gap-3">
             <AmountField compact label="rlab.quoted" help="rlab.quoted" value={quote} onChange={setQuote} />
-            <DateField label="rlab.expected" help="rlab.expected" value={back} onChange={setBack} />
+            <DateField label="rlab.expected" help="rlab.expected" value={returnDay} onChange={setReturnDay} />
           </div>
           <TextField
             label="common.notes"
@@ -95,25 +95,27 @@ export function SendToLab({ job }: { job: string }) {
   )
 }
 
-interface EndingProps {
-  job: string
+interface TripSheetProps {
+  repairId: string
   trip: LabTrip
   onClose: () => void
 }
 
-export function BackFromLabSheet({ job, trip, onClose }: EndingProps) {
+export function BackFromLabSheet({ repairId, trip, onClose }: TripSheetProps) {
   const [outcome, setOutcome] = useState<'fixed' | 'not_fixed'>('fixed')
   const [charge, setCharge] = useState(trip.quoted_cost ? String(trip.quoted_cost) : '')
   const [paid, setPaid] = useState('')
   const [note, setNote] = useState('')
-  const back = useShopMutation('POST', () => `/api/v1/repairs/${job}/lab/${trip.id}/back`)
-  const money = { final_cost: Number(charge), paid_now: Number(paid) }
-  const rest = money.final_cost - money.paid_now
+  const takeBack = useShopMutation('POST', () => `/api/v1/repairs/${repairId}/lab/${trip.id}/back`)
+  const amounts = { final_cost: Number(charge), paid_now: Number(paid) }
+  const unpaid = amounts.final_cost - amounts.paid_now
   return (
     <BottomSheet open onClose={onClose} title="rlab.back">
       <IgnoreEarlyTaps>
         <Form
-          onSubmit={() => back.mutate({ outcome, ...money, ...(note && { note }) }, { onSuccess: onClose })}
+          onSubmit={() =>
+            takeBack.mutate({ outcome, ...amounts, ...(note && { note }) }, { onSuccess: onClose })
+          }
         >
           <SegmentedChoice
             label="rlab.outcome"
@@ -131,14 +133,14 @@ export function BackFromLabSheet({ job, trip, onClose }: EndingProps) {
               compact
               label="rlab.paidNow"
               help="rlab.paidNow"
-              error={rest < 0 ? tooLargeMessage(formatWhole(money.final_cost)) : undefined}
+              error={unpaid < 0 ? tooLargeMessage(formatUnsigned(amounts.final_cost)) : undefined}
               value={paid}
               onChange={setPaid}
             />
           </div>
-          {rest > 0 && (
+          {unpaid > 0 && (
             <Text
-              text={withValues('rlab.toKhata', { n: formatWhole(rest) })}
+              text={withValues('rlab.toKhata', { n: formatUnsigned(unpaid) })}
               size="sm"
               tone="receivable"
               bold
@@ -151,16 +153,20 @@ export function BackFromLabSheet({ job, trip, onClose }: EndingProps) {
             value={note}
             onChange={setNote}
           />
-          <SaveButton write={back} text="rlab.saveBack" missing={rest < 0 ? 'rlab.paidNow' : undefined} />
+          <SaveButton
+            write={takeBack}
+            text="rlab.saveBack"
+            missing={unpaid < 0 ? 'rlab.paidNow' : undefined}
+          />
         </Form>
       </IgnoreEarlyTaps>
     </BottomSheet>
   )
 }
 
-export function CancelTripSheet({ job, trip, onClose }: EndingProps) {
+export function CancelTripSheet({ repairId, trip, onClose }: TripSheetProps) {
   const { reason, isMissing, field } = useReason()
-  const cancel = useShopMutation('POST', () => `/api/v1/repairs/${job}/lab/${trip.id}/cancel`)
+  const cancel = useShopMutation('POST', () => `/api/v1/repairs/${repairId}/lab/${trip.id}/cancel`)
   return (
     <BottomSheet open onClose={onClose} title="rlab.cancel">
       <Form onSubmit={() => cancel.mutate({ reason }, { onSuccess: onClose })}>

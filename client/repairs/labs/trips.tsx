@@ -3,13 +3,13 @@ import { formatDate } from '../../foundation/format/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { LtrText } from '../record.tsx'
 
-export const tripState = ({ status, outcome }: LabTrip): TextValue =>
+export const tripStatusText = ({ status, outcome }: LabTrip): TextValue =>
   outcome ? `rlab.o.${outcome}` : status === 'cancelled' ? 'rlab.cancelled' : 'rlab.atLabShort'
 
 export const TripDates = ({ trip: { sent_on, back_on } }: { trip: LabTrip }) => (
   <LtrText>{back_on ? `${formatDate(sent_on)} → ${formatDate(back_on)}` : formatDate(sent_on)}</LtrText>
 )
 
-export const owedTo = ({ balance }: RepairLab) => Math.max(0, -balance)
+export const amountOwedTo = ({ balance }: RepairLab) => Math.max(0, -balance)
 
-export const fixRateOf = ({ fix_rate }: RepairLab) => (fix_rate === null ? '—' : `${fix_rate}%`)
+export const fixRateText = ({ fix_rate }: RepairLab) => (fix_rate === null ? '—' : `${fix_rate}%`)

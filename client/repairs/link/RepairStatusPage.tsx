@@ -5,12 +5,12 @@ import type { PublicRepairStatus } from '../../../contract/repairs/jobs.ts'
 import { apiRequest } from '../../foundation/connection/requests.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import { KeyValueRow, Text, tints } from '../../foundation/kit/index.ts'
-import { PublicLink } from '../../foundation/PublicLink.tsx'
+import { PublicLinkPage } from '../../foundation/PublicLinkPage.tsx'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { FaultChips, LtrText, statusLabel } from '../record.tsx'
 
-const read = (token: string) =>
+const readStatus = (token: string) =>
   apiRequest('GET', `/api/v1/public/repair/${token}`, undefined, { auth: false })
 
 /**
@@ -18,16 +18,16 @@ const read = (token: string) =>
  * he may have brought a laptop.
  */
 export const RepairStatusPage = () => (
-  <PublicLink read={read} title="rstatus.title" gone="rstatus.gone">
-    {(repair) => <Progress repair={repair} />}
-  </PublicLink>
+  <PublicLinkPage read={readStatus} title="rstatus.title" gone="rstatus.gone">
+    {(repair) => <RepairProgress repair={repair} />}
+  </PublicLinkPage>
 )
 
-function Progress({ repair }: { repair: PublicRepairStatus }) {
+function RepairProgress({ repair }: { repair: PublicRepairStatus }) {
   const { pick, cls } = useUiLanguage()
   const { shop, status, device, imei_last4, closed, promised_at, warranty_days } = repair
   const isDone = status === 'repaired' || status === 'delivered'
-  const money = (amount: number) => <LtrText>{formatMoney(toPaisa(amount), repair.currency)}</LtrText>
+  const formatAmount = (amount: number) => <LtrText>{formatMoney(toPaisa(amount), repair.currency)}</LtrText>
   return (
     <>
       <div
@@ -49,12 +49,12 @@ function Progress({ repair }: { repair: PublicRepairStatus }) {
         )}
       </div>
       <ol className="card space-y-3 p-4">
-        {repair.steps.map(({ status, at }, place) => (
+        {repair.steps.map(({ status, at }, index) => (
           <li key={status} className="flex items-center gap-3 text-sm text-muted">
             <span
               className={`number grid size-8 shrink-0 place-items-center rounded-full ${at ? tints.ok : 'border border-line'}`}
             >
-              {at ? <Check size={18} /> : place + 1}
+              {at ? <Check size={18} /> : index + 1}
             </span>
             <Text
               text={statusLabel(status)}
@@ -67,18 +67,18 @@ function Progress({ repair }: { repair: PublicRepairStatus }) {
         ))}
       </ol>
       <div className="card space-y-1 p-4">
-        <FaultChips faults={repair.faults} typed={repair.fault_text} />
+        <FaultChips faults={repair.faults} faultText={repair.fault_text} />
         {promised_at && !closed && (
           <KeyValueRow k="rstatus.promised" v={<LtrText>{formatDate(promised_at)}</LtrText>} />
         )}
-        <KeyValueRow k={repair.final ? 'rstatus.bill' : 'rstatus.estimate'} v={money(repair.bill)} />
-        <KeyValueRow k="rstatus.paid" v={money(repair.paid)} />
+        <KeyValueRow k={repair.final ? 'rstatus.bill' : 'rstatus.estimate'} v={formatAmount(repair.bill)} />
+        <KeyValueRow k="rstatus.paid" v={formatAmount(repair.paid)} />
         {repair.left > 0 && (
-          <KeyValueRow k="rstatus.left" v={<b className="text-xl">{money(repair.left)}</b>} />
+          <KeyValueRow k="rstatus.left" v={<b className="text-xl">{formatAmount(repair.left)}</b>} />
         )}
-        {repair.to_khata > 0 && <KeyValueRow k="rstatus.toKhata" v={money(repair.to_khata)} />}
+        {repair.to_khata > 0 && <KeyValueRow k="rstatus.toKhata" v={formatAmount(repair.to_khata)} />}
         {repair.owed > 0 && (
-          <KeyValueRow k="rstatus.owesYou" v={<b className="text-xl">{money(repair.owed)}</b>} />
+          <KeyValueRow k="rstatus.owesYou" v={<b className="text-xl">{formatAmount(repair.owed)}</b>} />
         )}
         {status === 'delivered' && Boolean(warranty_days) && (
           <Text text={withValues('rstatus.warranty', { n: warranty_days! })} tone="emerald-deep" bold />

@@ -1,15 +1,15 @@
 import { Check, Copy, MessageCircle, Share2 } from 'lucide-react'
 import { useState } from 'react'
-import type { RepairJob } from '../../../contract/repairs/jobs.ts'
+import type { Repair } from '../../../contract/repairs/jobs.ts'
 import { copyText } from '../../foundation/clipboard.ts'
 import { apiBase } from '../../foundation/connection/apiBase.ts'
 import { whatsappLink } from '../../foundation/format/index.ts'
 import { Alert, BottomSheet, Button, ButtonLink, Text, WithHelp } from '../../foundation/kit/index.ts'
-import { currentTranslator } from '../../foundation/text/translator.ts'
+import { createPlainTranslator } from '../../foundation/text/translator.ts'
 
-export function StatusLinkButton({ job }: { job: RepairJob }) {
+export function StatusLinkButton({ repair }: { repair: Repair }) {
   const [isOpen, setOpen] = useState(false)
-  if (!job.status_token) return null
+  if (!repair.status_token) return null
   return (
     <>
       <WithHelp help="rstatus.link">
@@ -23,24 +23,24 @@ export function StatusLinkButton({ job }: { job: RepairJob }) {
           onClick={() => setOpen(true)}
         />
       </WithHelp>
-      {isOpen && <StatusLinkSheet job={job} onClose={() => setOpen(false)} />}
+      {isOpen && <StatusLinkSheet repair={repair} onClose={() => setOpen(false)} />}
     </>
   )
 }
 
-function StatusLinkSheet({ job, onClose }: { job: RepairJob; onClose: () => void }) {
+function StatusLinkSheet({ repair, onClose }: { repair: Repair; onClose: () => void }) {
   const [isCopied, setCopied] = useState<boolean>()
   // Prefer the server's public URL, because a customer's phone can't open an address in the shop's own network.
-  const link = `${job.public_url || apiBase || location.origin}/r/${job.status_token}`
-  const values = { name: job.party_name ?? '', device: job.device_desc, no: job.no, link }
-  const message = currentTranslator()('rstatus.message', values).trim()
+  const link = `${repair.public_url || apiBase || location.origin}/r/${repair.status_token}`
+  const values = { name: repair.party_name ?? '', device: repair.device_desc, no: repair.no, link }
+  const message = createPlainTranslator()('rstatus.message', values).trim()
   return (
     <BottomSheet open onClose={onClose} title="rstatus.send">
       <div className="flex flex-col gap-4">
         <WithHelp help="rstatus.link">
           <Text text="rstatus.sendHint" size="sm" tone="muted" />
         </WithHelp>
-        {!job.public_url && <Text text="rstatus.onlyOnline" size="sm" tone="gold" />}
+        {!repair.public_url && <Text text="rstatus.onlyOnline" size="sm" tone="gold" />}
         <p
           dir="ltr"
           data-testid="status-link"
@@ -50,7 +50,7 @@ function StatusLinkSheet({ job, onClose }: { job: RepairJob; onClose: () => void
         </p>
         <ButtonLink
           full
-          href={whatsappLink(job.party_phone, message)}
+          href={whatsappLink(repair.party_phone, message)}
           icon={<MessageCircle size={20} />}
           text="rstatus.whatsapp"
         />

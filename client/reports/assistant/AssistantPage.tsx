@@ -16,7 +16,7 @@ import {
   Text,
   tints,
 } from '../../foundation/kit/index.ts'
-import { fill, useLanguage } from '../../foundation/text/translator.ts'
+import { fillIn, useLanguage } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 interface AssistantMessage {
@@ -54,7 +54,7 @@ export function AssistantPage() {
               <p className={cls('md')}>{pick('ai.hint')}</p>
               {status.configured && (
                 <p className={`font-semibold ${cls('sm')}`}>
-                  {fill(pick('ai.usedToday'), { n: status.used_today, m: status.limit })}
+                  {fillIn(pick('ai.usedToday'), { n: status.used_today, m: status.limit })}
                 </p>
               )}
             </div>

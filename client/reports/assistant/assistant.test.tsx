@@ -1,6 +1,6 @@
 import { screen } from '@testing-library/react'
 import { expect, test } from 'vitest'
-import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { mockServer, refusal } from '../../testing/server.ts'
 import { AssistantPage } from './AssistantPage.tsx'
 
@@ -11,7 +11,7 @@ test('a question goes with the last eight messages, and an empty answer says so'
   const requests = mockServer({ 'GET /ai/status': on, 'POST /ai/chat': { answer: '', tools: ['stock'] } })
   await openScreen(<AssistantPage />)
   for (const round of [1, 2, 3, 4, 5, 6]) {
-    type(field(), ` question ${round} `)
+    typeText(field(), ` question ${round} `)
     await tap(screen.getByRole('button', { name: 'Ask' }))
   }
   const { question, history } = requests.findLast(({ method }) => method === 'POST')!.body

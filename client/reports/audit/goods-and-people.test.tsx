@@ -11,7 +11,7 @@ import {
 import { AuditRankings, AuditUdhaar } from '../../../contract/reports/audit-people.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { Address, openScreen, tap } from '../../testing/screen.tsx'
+import { CurrentUrl, openScreen, tap } from '../../testing/screen.tsx'
 import { mockServer, refusal } from '../../testing/server.ts'
 import { AuditInvoicePage } from './bills/AuditInvoicePage.tsx'
 import { AuditPartiesPage } from './people/AuditPartiesPage.tsx'
@@ -23,7 +23,7 @@ const open = (page: ReactNode, search = '', role: Role = 'owner') =>
   openScreen(
     <>
       {page}
-      <Address />
+      <CurrentUrl />
     </>,
     role,
     `/audit/any${search}`,

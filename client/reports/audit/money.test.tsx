@@ -7,7 +7,7 @@ import { AuditOverview } from '../../../contract/reports/audit-overview.ts'
 import { AuditRepairs } from '../../../contract/reports/audit-repairs.ts'
 import { localDate } from '../../foundation/format/index.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
+import { CurrentUrl, openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { mockServer, refusal } from '../../testing/server.ts'
 import { AuditFinancePage } from './finance/AuditFinancePage.tsx'
 import { AuditLayout, useAuditPeriodState } from './frame/index.ts'
@@ -20,7 +20,7 @@ const open = (page: ReactNode, role: Parameters<typeof openScreen>[1], address: 
   openScreen(
     <>
       {page}
-      <Address />
+      <CurrentUrl />
     </>,
     role,
     address,
@@ -152,7 +152,7 @@ test('filters of the bills travel together, and a salesman never asks for purcha
   const user = crypto.randomUUID()
   const requests = mockServer({})
   await open(<AuditTradePage />, 'salesman', `/audit/sales?tab=purchases&status=paid&user=${user}`)
-  type(screen.getByPlaceholderText('Bill number or customer'), 'A & B')
+  typeText(screen.getByPlaceholderText('Bill number or customer'), 'A & B')
   await tap(screen.getByText('All'))
   const asked = JSON.stringify(requests)
   expect(asked).toContain(`status=paid&user_id=${user}&q=A%20%26%20B`)

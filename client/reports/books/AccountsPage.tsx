@@ -16,7 +16,7 @@ import { useNavigate } from 'react-router'
 import type { CashAccountKind } from '../../../contract/ledger/accounts.ts'
 import { bankKinds } from '../../../contract/ledger/books.ts'
 import { sumOf } from '../../../contract/money.ts'
-import { managers } from '../../../contract/users/roles.ts'
+import { managerRoles } from '../../../contract/users/roles.ts'
 import { useCashAccountsQuery, useDashboardQuery } from '../../foundation/connection/reads.ts'
 import { formatReportMoney } from '../../foundation/format/index.ts'
 import {
@@ -46,9 +46,9 @@ const links: AccountsLink[] = [
   { text: 'acct.t.suppliers', icon: ArrowUpRight, to: '/khata?f=give' },
   { text: 'acct.t.expenses', icon: Coins, to: '/expenses' },
   { text: 'acct.t.close', icon: CalendarCheck, to: '/expenses' },
-  { text: 'acct.t.chart', icon: BookText, to: '/reports/ledger', roles: managers },
-  { text: 'acct.t.books', icon: Scale, to: '/reports?tab=books', roles: managers },
-  { text: 'acct.t.pnl', icon: TrendingUp, to: '/reports?tab=profit', roles: managers },
+  { text: 'acct.t.chart', icon: BookText, to: '/reports/ledger', roles: managerRoles },
+  { text: 'acct.t.books', icon: Scale, to: '/reports?tab=books', roles: managerRoles },
+  { text: 'acct.t.pnl', icon: TrendingUp, to: '/reports?tab=profit', roles: managerRoles },
   { text: 'acct.t.audit', icon: ClipboardCheck, to: '/audit' },
 ]
 

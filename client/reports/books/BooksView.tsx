@@ -9,8 +9,8 @@ import {
   CardList,
   Column,
   Columns,
-  DirChevron,
   FieldLabel,
+  ForwardChevron,
   LoadState,
   Notice,
   numberAlignClass,
@@ -20,7 +20,7 @@ import {
   WithHelp,
 } from '../../foundation/kit/index.ts'
 import { withPeriod } from '../../foundation/periodFromUrl.ts'
-import { PeriodEnd } from '../../foundation/periods.tsx'
+import { PeriodDateField } from '../../foundation/periods.tsx'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type DayOrOffset, resolveDay, useToday } from '../../foundation/today.ts'
@@ -46,7 +46,7 @@ export function BooksView() {
         </WithHelp>
         <div className="grid">
           <FieldLabel label="books.asOf" help="books.asOf" />
-          <PeriodEnd
+          <PeriodDateField
             label={pick('books.asOf')}
             value={day}
             max={today}
@@ -100,7 +100,7 @@ function Side({ title, lines, total }: SideProps) {
                 <Text text={accountLabel(line)} />
                 <Text text={withValues('books.people', { n: line.count ?? 0 })} size="sm" tone="muted" />
               </span>
-              <DirChevron className="me-auto text-muted" />
+              <ForwardChevron className="me-auto text-muted" />
               <Digits className="font-semibold">{formatReportNumber(line.amount)}</Digits>
             </Link>
           ) : (

@@ -9,7 +9,7 @@ import {
   formatDate,
   formatReportMoney,
   formatReportNumber,
-  formatWhole,
+  formatUnsigned,
 } from '../../foundation/format/index.ts'
 import {
   Badge,
@@ -33,7 +33,7 @@ import {
   rangeQuery,
   useCurrentPeriodState,
 } from '../../foundation/periods.tsx'
-import { keyOf, translator, withValues } from '../../foundation/text/translator.ts'
+import { buildTextKey, translator, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { accountLabel, Digits, RowFigure } from './figures.tsx'
 
@@ -163,7 +163,10 @@ function Ledger({ account, range, onRange, onLeave }: LedgerProps) {
           </VirtualRows>
           <div className="flex items-center justify-between gap-3">
             <Text
-              text={withValues('gl.rows', { n: formatWhole(page.rows.length), t: formatWhole(page.count) })}
+              text={withValues('gl.rows', {
+                n: formatUnsigned(page.rows.length),
+                t: formatUnsigned(page.count),
+              })}
               tone="muted"
             />
             {page.rows.length < Math.min(page.count, maxLedgerRows) && (
@@ -187,7 +190,7 @@ function Ledger({ account, range, onRange, onLeave }: LedgerProps) {
 
 function Entry({ row }: { row: LedgerRow }) {
   const { pick, cls } = useUiLanguage()
-  const type = keyOf('gl.type.', row.type)
+  const type = buildTextKey('gl.type.', row.type)
   return (
     <ListRow
       whole

@@ -7,28 +7,28 @@ import { ExportButtons } from '../../foundation/documents/index.ts'
 import {
   formatReportMoney,
   formatReportNumber,
-  formatWhole,
+  formatUnsigned,
   withCurrency,
 } from '../../foundation/format/index.ts'
 import {
   Column,
   Columns,
-  FittingNumber,
   HelpButton,
   ListRow,
   LoadState,
   PageHeader,
+  ShrinkToFitNumber,
   Text,
   tints,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
 import { usePeriodFromUrl } from '../../foundation/periodFromUrl.ts'
 import { PeriodPicker, rangeOfPreset, rangeQuery } from '../../foundation/periods.tsx'
-import { emptyListAction } from '../../foundation/shell/jobs.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { emptyListAction } from '../../foundation/shell/mainScreens.ts'
+import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useToday } from '../../foundation/today.ts'
-import { DayTile, Heading, heroTone, MoneyFlowBox } from './pieces.tsx'
+import { DayTile, Heading, heroClass, MoneyFlowBox } from './pieces.tsx'
 
 /** Shows the hisaab of a day. Owners and managers can choose any period. */
 export function DayReportPage() {
@@ -102,12 +102,12 @@ function Sold({ day }: { day: DayReport }) {
           </p>
         )}
       </div>
-      <FittingNumber className="grow basis-36 text-end text-3xl">
-        {withCurrency(formatWhole(day.sales_total))}
-      </FittingNumber>
+      <ShrinkToFitNumber className="grow basis-36 text-end text-3xl">
+        {withCurrency(formatUnsigned(day.sales_total))}
+      </ShrinkToFitNumber>
       {cameBack !== 0 && (
         <p className={`w-full ${cls('sm')}`}>
-          {fill(pick('ov.cameBackOfBilled'), {
+          {fillIn(pick('ov.cameBackOfBilled'), {
             billed: formatReportNumber(day.billed),
             n: formatReportNumber(cameBack),
           })}
@@ -115,7 +115,7 @@ function Sold({ day }: { day: DayReport }) {
       )}
       {day.exchanged !== 0 && (
         <p className={`w-full ${cls('sm')}`}>
-          {fill(pick('ov.exchangedOfIt'), { n: formatReportNumber(day.exchanged) })}
+          {fillIn(pick('ov.exchangedOfIt'), { n: formatReportNumber(day.exchanged) })}
         </p>
       )}
     </div>
@@ -123,12 +123,12 @@ function Sold({ day }: { day: DayReport }) {
 }
 
 const Cash = ({ day, isToday }: { day: DayReport; isToday: boolean }) => (
-  <div data-testid="day-cash" className={`space-y-3 rounded-card p-4 ${heroTone}`}>
+  <div data-testid="day-cash" className={`space-y-3 rounded-card p-4 ${heroClass}`}>
     <div>
       <Heading text={isToday ? 'counter.netCash' : 'counter.leftInHand'} help="inHand" />
-      <FittingNumber className={`text-4xl ${day.cash_net < 0 ? 'text-(--out)' : 'text-(--in)'}`}>
+      <ShrinkToFitNumber className={`text-4xl ${day.cash_net < 0 ? 'text-(--out)' : 'text-(--in)'}`}>
         {formatReportMoney(day.cash_net)}
-      </FittingNumber>
+      </ShrinkToFitNumber>
     </div>
     <MoneyFlowBox side="in" total={day.money_in} reasons={day.came_in} />
     <MoneyFlowBox side="out" total={day.money_out} reasons={day.went_out} />
@@ -153,20 +153,20 @@ function Tiles({ day }: { day: DayReport }) {
   // If a figure was corrected on another day, returns a note with the money that really moved in this period.
   const corrected = (stands: number, moved: number) =>
     toPaisa(stands) !== toPaisa(moved) &&
-    fill(pick('counter.correctedElsewhen'), { n: formatReportNumber(moved) })
+    fillIn(pick('counter.correctedElsewhen'), { n: formatReportNumber(moved) })
   return (
     <div className="grid three-across gap-2">
       <DayTile
         label="counter.cashIn"
         help="counter.day.cashIn"
-        figure={formatWhole(cash)}
+        figure={formatUnsigned(cash)}
         note={pick('counter.withBills')}
         tone="text-emerald"
       />
       <DayTile
         label={{ en: ways.map(pick).join(' + ') }}
         help="counter.day.digital"
-        figure={formatWhole(easypaisa + jazzcash + bank)}
+        figure={formatUnsigned(easypaisa + jazzcash + bank)}
         note={pick('counter.withBills')}
       />
       {onItsWay.map(
@@ -176,7 +176,7 @@ function Tiles({ day }: { day: DayReport }) {
               key={way}
               label={label}
               help={way}
-              figure={formatWhole(day.received[way])}
+              figure={formatUnsigned(day.received[way])}
               note={pick('counter.withBills')}
             />
           ),
@@ -184,13 +184,13 @@ function Tiles({ day }: { day: DayReport }) {
       <DayTile
         label="counter.udhaarGiven"
         help="counter.day.udhaarGiven"
-        figure={formatWhole(day.udhaar_given)}
+        figure={formatUnsigned(day.udhaar_given)}
         fill={tints.khata}
       />
       <DayTile
         label="counter.udhaarBack"
         help="counter.day.udhaarBack"
-        figure={formatWhole(day.udhaar_received)}
+        figure={formatUnsigned(day.udhaar_received)}
         note={corrected(day.udhaar_received, day.came_in.udhaar_back)}
         tone="text-emerald"
       />
@@ -200,7 +200,7 @@ function Tiles({ day }: { day: DayReport }) {
         figure={formatReportNumber(day.expenses)}
         note={[
           day.expenses_in_goods !== 0 &&
-            fill(pick('counter.ofItGoods'), { n: formatReportNumber(day.expenses_in_goods) }),
+            fillIn(pick('counter.ofItGoods'), { n: formatReportNumber(day.expenses_in_goods) }),
           corrected(day.expenses - day.expenses_in_goods, day.went_out.expenses),
         ]
           .filter(Boolean)
@@ -212,13 +212,13 @@ function Tiles({ day }: { day: DayReport }) {
           <DayTile
             label="counter.returnsRefunded"
             help="counter.day.refunded"
-            figure={formatWhole(day.returns_refunded)}
+            figure={formatUnsigned(day.returns_refunded)}
             fill={tints.return}
           />
           <DayTile
             label="counter.returnsKept"
             help="cut"
-            figure={formatWhole(day.returns_kept)}
+            figure={formatUnsigned(day.returns_kept)}
             fill={tints.return}
           />
         </>
@@ -228,7 +228,7 @@ function Tiles({ day }: { day: DayReport }) {
           label="counter.profit"
           help="counter.glance.profit"
           figure={formatReportNumber(day.profit)}
-          fill={heroTone}
+          fill={heroClass}
         />
       )}
     </div>
@@ -264,7 +264,7 @@ function SoldLine({ item }: { item: DayItem }) {
       right={
         <span className="flex flex-col items-end gap-0.5">
           <span className={`number font-bold ${returned ? 'text-muted' : ''}`}>
-            {formatWhole(item.amount)}
+            {formatUnsigned(item.amount)}
           </span>
           <span
             className={`rounded-full px-2 text-[0.6875rem] font-bold ${ur ? 'urdu leading-[2]' : 'py-0.5'} ${returned ? tints.return : (howTones[how] ?? tints.plain)}`}

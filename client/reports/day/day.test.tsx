@@ -3,14 +3,14 @@ import { expect, test, vi } from 'vitest'
 import { DayItem, DayReport } from '../../../contract/reports/day.ts'
 import { localDate } from '../../foundation/format/index.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { Address, openScreen, tap } from '../../testing/screen.tsx'
+import { CurrentUrl, openScreen, tap } from '../../testing/screen.tsx'
 import { mockServer } from '../../testing/server.ts'
 import { DayReportPage } from './DayReportPage.tsx'
 
 const page = (
   <>
     <DayReportPage />
-    <Address />
+    <CurrentUrl />
   </>
 )
 const today = localDate()

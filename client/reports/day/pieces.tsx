@@ -1,11 +1,11 @@
-import { formatWhole } from '../../foundation/format/index.ts'
-import { FittingNumber, HelpButton, Text } from '../../foundation/kit/index.ts'
-import { fill, keyOf, type TextValue } from '../../foundation/text/translator.ts'
+import { formatUnsigned } from '../../foundation/format/index.ts'
+import { HelpButton, ShrinkToFitNumber, Text } from '../../foundation/kit/index.ts'
+import { buildTextKey, fillIn, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import type { HelpTerm, HelpUnder } from '../../help/terms.ts'
+import type { HelpTerm, HelpTermSuffix } from '../../help/terms.ts'
 
 /** A background that is dark in every theme, with a light green and a light red that are readable on it. */
-export const heroTone = 'bg-night text-white [--in:#bbf7d0] [--out:#fecaca] **:data-help:text-current'
+export const heroClass = 'bg-night text-white [--in:#bbf7d0] [--out:#fecaca] **:data-help:text-current'
 
 export const Heading = ({ text, help }: { text: TextValue; help: HelpTerm }) => (
   <div className="flex items-center">
@@ -39,7 +39,7 @@ export const DayTile = ({ label, help, figure, note, tone = '', fill }: TileProp
         </span>
       )}
     </div>
-    <FittingNumber className={`text-xl ${tone}`}>{figure}</FittingNumber>
+    <ShrinkToFitNumber className={`text-xl ${tone}`}>{figure}</ShrinkToFitNumber>
     {note && <Text text={{ en: note }} size="sm" tone={fill ? 'inherit' : 'muted'} />}
   </div>
 )
@@ -82,21 +82,21 @@ interface FlowProps {
   reasons: Record<string, number>
 }
 
-/** Shows how much money came in or went out, and for what reasons. Its colours are made for the background `heroTone`. */
+/** Shows how much money came in or went out, and for what reasons. Its colours are made for the background `heroClass`. */
 export function MoneyFlowBox({ side, total, reasons }: FlowProps) {
   const { label, help, prefix, tone } = sides[side]
-  const terms: Record<string, HelpUnder<'counter.why.'>> = sides[side].terms
+  const terms: Record<string, HelpTermSuffix<'counter.why.'>> = sides[side].terms
   const { pick, cls } = useUiLanguage()
   const moved = Object.entries(reasons).filter(([, amount]) => amount !== 0)
   return (
     <div data-testid={`day-${side}`} className="space-y-2 rounded-control bg-white/10 p-3">
       <div className="flex flex-wrap items-center justify-between gap-x-3">
         <Heading text={label} help={help} />
-        <span className={`number text-xl font-extrabold ${tone}`}>{formatWhole(total)}</span>
+        <span className={`number text-xl font-extrabold ${tone}`}>{formatUnsigned(total)}</span>
       </div>
       {!!reasons.transfer && (
         <p className={cls('sm')}>
-          {fill(pick('counter.withoutOwnMoves'), { n: formatWhole(total - reasons.transfer) })}
+          {fillIn(pick('counter.withoutOwnMoves'), { n: formatUnsigned(total - reasons.transfer) })}
         </p>
       )}
       {moved.length > 0 && (
@@ -106,8 +106,8 @@ export function MoneyFlowBox({ side, total, reasons }: FlowProps) {
               key={reason}
               className="flex min-h-8 max-w-full items-center gap-1.5 rounded-full bg-black/25 ps-3 pe-1"
             >
-              <Text text={keyOf(prefix, reason)} size="sm" tone="inherit" />
-              <span className="number text-sm font-bold last:me-2">{formatWhole(amount)}</span>
+              <Text text={buildTextKey(prefix, reason)} size="sm" tone="inherit" />
+              <span className="number text-sm font-bold last:me-2">{formatUnsigned(amount)}</span>
               {terms[reason] && <HelpButton term={`counter.why.${terms[reason]}`} size="sm" />}
             </li>
           ))}

@@ -1,7 +1,7 @@
 import { ClipboardCheck, LayoutGrid } from 'lucide-react'
 import { type ComponentType, useState } from 'react'
 import { Link, useNavigate } from 'react-router'
-import { managers } from '../../../contract/users/roles.ts'
+import { managerRoles } from '../../../contract/users/roles.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { CardList, HelpButton, ListRow, PageHeader, Tabs, Text } from '../../foundation/kit/index.ts'
@@ -15,16 +15,16 @@ import {
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useVisibilityFilter, type Visibility } from '../../foundation/visibility.ts'
-import type { HelpUnder } from '../../help/terms.ts'
+import type { HelpTermSuffix } from '../../help/terms.ts'
 import { BooksView } from '../books/BooksView.tsx'
-import { type Download, downloads, fileOf } from './downloads.ts'
+import { type Download, downloads, exportButtonProps } from './downloads.ts'
 import { PricesTab } from './tabs/PricesTab.tsx'
 import { ProfitTab } from './tabs/ProfitTab.tsx'
-import { EstimateTab, TopTab } from './tabs/SalesTabs.tsx'
-import { OldStockTab, TypesTab } from './tabs/StockTabs.tsx'
+import { EstimateTab, TopSellersTab } from './tabs/SalesTabs.tsx'
+import { OldStockTab, StockTypesTab } from './tabs/StockTabs.tsx'
 
 interface Tab extends Visibility {
-  value: HelpUnder<'report.tab.'>
+  value: HelpTermSuffix<'report.tab.'>
   text: TextValue
   Body: ComponentType<{ range: DateRange }>
   download?: Download
@@ -39,15 +39,15 @@ const tabs: Tab[] = [
     Body: ProfitTab,
     download: downloads.profit,
     isDated: true,
-    roles: managers,
+    roles: managerRoles,
   },
-  { value: 'top', text: 'counter.tabTop', Body: TopTab, download: downloads.top, isDated: true },
+  { value: 'top', text: 'counter.tabTop', Body: TopSellersTab, download: downloads.top, isDated: true },
   {
     value: 'estimate',
     text: 'counter.tabEstimate',
     Body: EstimateTab,
     download: downloads.estimate,
-    roles: managers,
+    roles: managerRoles,
     needs: 'devices',
   },
   {
@@ -57,16 +57,16 @@ const tabs: Tab[] = [
     download: downloads.oldStock,
     needs: 'devices',
   },
-  { value: 'types', text: 'devx.typesTab', Body: TypesTab, needs: 'devices' },
+  { value: 'types', text: 'devx.typesTab', Body: StockTypesTab, needs: 'devices' },
   {
     value: 'prices',
     text: 'prices.tab',
     Body: PricesTab,
     isDated: true,
-    roles: managers,
+    roles: managerRoles,
     needs: 'devices',
   },
-  { value: 'books', text: 'books.tab', Body: BooksView, roles: managers },
+  { value: 'books', text: 'books.tab', Body: BooksView, roles: managerRoles },
 ]
 
 /** Shows one report at a time, with tabs to choose another. `first`: the report that is shown at first. */
@@ -86,7 +86,7 @@ export function ReportTabs({ first }: { first: string }) {
       <PageHeader
         title="counter.reportTitle"
         help="more.tile.reports"
-        right={mayManage && download && <ExportButtons {...fileOf(download, range)} />}
+        right={mayManage && download && <ExportButtons {...exportButtonProps(download, range)} />}
       />
       <div className="no-print space-y-3">
         <Link

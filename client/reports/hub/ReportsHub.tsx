@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Link, useNavigate, useSearchParams } from 'react-router'
-import { folded, searchWords } from '../../../contract/search.ts'
+import { normalizeText, searchWords } from '../../../contract/search.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { TapCard, wholeCardLinkClass } from '../../foundation/home/TapCard.tsx'
@@ -8,9 +8,9 @@ import {
   CardList,
   EmptyNote,
   FieldLabel,
+  LabelledByContext,
   ListRow,
   PageHeader,
-  RowName,
   SearchBox,
   Text,
   tints,
@@ -21,10 +21,10 @@ import {
   rangeOfPreset,
   useCurrentPeriodState,
 } from '../../foundation/periods.tsx'
-import { keyOf } from '../../foundation/text/translator.ts'
+import { buildTextKey } from '../../foundation/text/translator.ts'
 import { pickFrom, useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { heroTone } from '../day/pieces.tsx'
-import { fileOf } from './downloads.ts'
+import { heroClass } from '../day/pieces.tsx'
+import { exportButtonProps } from './downloads.ts'
 import { ReportTabs } from './ReportTabs.tsx'
 import { type ReportEntry, type ReportGroup, reportGroups, visibleReports } from './reportCatalogue.ts'
 
@@ -34,8 +34,8 @@ export function ReportsHome() {
   return tab ? <ReportTabs key={tab} first={tab} /> : <ReportsHub />
 }
 
-const titleOf = ({ id }: ReportEntry) => keyOf('hub.r.', `${id}.t`)
-const hintOf = ({ id, hint }: ReportEntry) => hint ?? keyOf('hub.r.', `${id}.d`)
+const titleOf = ({ id }: ReportEntry) => buildTextKey('hub.r.', `${id}.t`)
+const hintOf = ({ id, hint }: ReportEntry) => hint ?? buildTextKey('hub.r.', `${id}.d`)
 
 /** Words that users type in the search, each with the word that the reports' titles use instead. */
 const spoken: Record<string, string> = {
@@ -52,7 +52,7 @@ const spoken: Record<string, string> = {
  * "munafa" (profit).
  */
 const textOf = (report: ReportEntry) =>
-  folded(
+  normalizeText(
     (['en', 'roman', 'ur'] as const)
       .flatMap((language) => [titleOf(report), hintOf(report)].map((text) => pickFrom(language, text)))
       .join(' '),
@@ -151,10 +151,10 @@ interface RowProps {
 }
 
 const Downloads = ({ report: { download }, range }: RowProps) =>
-  download && <ExportButtons compact {...fileOf(download, range)} />
+  download && <ExportButtons compact {...exportButtonProps(download, range)} />
 
 const tileTones: Record<string, string> = {
-  day: heroTone,
+  day: heroClass,
   tally: tints.stock,
   khata: tints.khata,
   lending: tints.khata,
@@ -172,9 +172,9 @@ const Tile = ({ report, range }: RowProps) => (
         <report.icon size={22} />
       </span>
       <div className="relative z-1">
-        <RowName value={`report-${report.id}`}>
+        <LabelledByContext value={`report-${report.id}`}>
           <Downloads report={report} range={range} />
-        </RowName>
+        </LabelledByContext>
       </div>
     </div>
     <Link

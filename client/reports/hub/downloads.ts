@@ -24,7 +24,7 @@ export const downloads = {
 } satisfies Record<string, Download>
 
 /** Returns the props for `ExportButtons`. */
-export const fileOf = ({ path, name, isDated }: Download, range?: DateRange) => ({
+export const exportButtonProps = ({ path, name, isDated }: Download, range?: DateRange) => ({
   path: isDated && range ? (`${path}?${rangeQuery(range)}` as typeof path) : path,
   name,
 })

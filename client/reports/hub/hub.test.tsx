@@ -6,7 +6,7 @@ import { useSession } from '../../foundation/connection/session.ts'
 import { localDate } from '../../foundation/format/index.ts'
 import { resolveText, type TextValue, translator } from '../../foundation/text/translator.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
+import { CurrentUrl, openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { mockServer, refusal, signIn } from '../../testing/server.ts'
 import { ReportsHome } from './ReportsHub.tsx'
 import { reportCatalogue, visibleReports } from './reportCatalogue.ts'
@@ -14,7 +14,7 @@ import { reportCatalogue, visibleReports } from './reportCatalogue.ts'
 const page = (
   <>
     <ReportsHome />
-    <Address />
+    <CurrentUrl />
   </>
 )
 const english = (hint: TextValue | undefined) => hint && resolveText(hint).en
@@ -64,12 +64,12 @@ test('the search wants every word, and a report opens on the days of the hub', a
   mockServer({})
   await openScreen(page, 'owner', '/reports')
   const search = screen.getByLabelText('Find a report')
-  type(search, 'nothing like this')
+  typeText(search, 'nothing like this')
   expect(screen.getByText('No report with these words.')).toBeTruthy()
   expect(screen.queryAllByRole('heading', { level: 2 })).toEqual([])
-  type(search, 'bikri bill')
+  typeText(search, 'bikri bill')
   screen.getByText('Sales bills')
-  type(search, '  OLD  udhar ')
+  typeText(search, '  OLD  udhar ')
   expect(screen.getAllByRole('heading', { level: 2 })).toHaveLength(1)
   expect(within(screen.getByTestId('hub-people')).getByText('1')).toBeTruthy()
   await tap(button('Yesterday'))

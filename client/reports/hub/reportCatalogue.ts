@@ -45,7 +45,7 @@ import {
   Wallet,
   Wrench,
 } from 'lucide-react'
-import { managers } from '../../../contract/users/roles.ts'
+import { managerRoles } from '../../../contract/users/roles.ts'
 import type { Me } from '../../../contract/users/users.ts'
 import { DeviceIcon } from '../../foundation/kit/DeviceIcon.tsx'
 import { withPeriod } from '../../foundation/periodFromUrl.ts'
@@ -85,20 +85,20 @@ const rows: Record<ReportGroup, Row[]> = {
     ['khata', BookOpen, '/khata'],
     ['sales', Receipt, '/sales'],
     ['purchases', ShoppingBag, '/purchases'],
-    ['lending', HandCoins, audit('/lending'), { roles: managers }],
-    ['cash', Wallet, '/more/cash', { roles: managers }],
-    ['expenses', Coins, dated('/expenses'), { roles: managers }],
+    ['lending', HandCoins, audit('/lending'), { roles: managerRoles }],
+    ['cash', Wallet, '/more/cash', { roles: managerRoles }],
+    ['expenses', Coins, dated('/expenses'), { roles: managerRoles }],
     ['returns', Undo2, '/returns'],
   ],
   sales: [
-    ['profit', TrendingUp, '/reports?tab=profit', { roles: managers }],
-    ['top', Trophy, '/reports?tab=top', { roles: managers }],
-    ['salesAudit', ChartColumn, audit('/sales'), { roles: managers }],
-    ['bills', FileCheck, audit('/bills'), { roles: managers }],
-    ['returnsReport', RotateCcw, audit('/returns'), { roles: managers }],
-    ['products', Package, audit('/products'), { roles: managers }],
-    ['prices', BadgePercent, '/reports?tab=prices', { roles: managers, needs: 'devices' }],
-    ['estimate', Telescope, '/reports?tab=estimate', { roles: managers, needs: 'devices' }],
+    ['profit', TrendingUp, '/reports?tab=profit', { roles: managerRoles }],
+    ['top', Trophy, '/reports?tab=top', { roles: managerRoles }],
+    ['salesAudit', ChartColumn, audit('/sales'), { roles: managerRoles }],
+    ['bills', FileCheck, audit('/bills'), { roles: managerRoles }],
+    ['returnsReport', RotateCcw, audit('/returns'), { roles: managerRoles }],
+    ['products', Package, audit('/products'), { roles: managerRoles }],
+    ['prices', BadgePercent, '/reports?tab=prices', { roles: managerRoles, needs: 'devices' }],
+    ['estimate', Telescope, '/reports?tab=estimate', { roles: managerRoles, needs: 'devices' }],
     ['invoices', Files, '/invoices'],
     ['installments', CalendarClock, '/installments'],
   ],
@@ -106,34 +106,34 @@ const rows: Record<ReportGroup, Row[]> = {
     ['stock', DeviceIcon, '/stock', { needs: 'devices' }],
     ['worth', Gem, '/stock/summary', { needs: 'devices' }],
     ['itemSheet', Table2, '/stock/summary', { needs: 'devices' }],
-    ['oldStock', Hourglass, '/reports?tab=old', { roles: managers, needs: 'devices' }],
-    ['byType', Boxes, '/reports?tab=types', { roles: managers, needs: 'devices' }],
-    ['stockAudit', PackageSearch, audit('/stock'), { roles: managers, needs: 'devices' }],
-    ['count', ScanBarcode, '/stock/count', { roles: managers }],
+    ['oldStock', Hourglass, '/reports?tab=old', { roles: managerRoles, needs: 'devices' }],
+    ['byType', Boxes, '/reports?tab=types', { roles: managerRoles, needs: 'devices' }],
+    ['stockAudit', PackageSearch, audit('/stock'), { roles: managerRoles, needs: 'devices' }],
+    ['count', ScanBarcode, '/stock/count', { roles: managerRoles }],
     ['items', Cable, '/accessories/reports', { needs: 'accessories' }],
-    ['transfers', Truck, '/transfers', { roles: managers, needs: 'branches' }],
+    ['transfers', Truck, '/transfers', { roles: managerRoles, needs: 'branches' }],
   ],
   people: [
-    ['balances', ArrowLeftRight, '/balances', { roles: managers }],
-    ['ageing', Layers, audit('/udhaar'), { roles: managers }],
-    ['people', Users, audit('/people'), { roles: managers }],
+    ['balances', ArrowLeftRight, '/balances', { roles: managerRoles }],
+    ['ageing', Layers, audit('/udhaar'), { roles: managerRoles }],
+    ['people', Users, audit('/people'), { roles: managerRoles }],
     ['personLedger', BookUser, '/parties'],
     ['payments', Banknote, '/payments'],
     ['reminders', BellRing, '/khata/reminders'],
   ],
   money: [
-    ['accounts', Landmark, '/accounts', { roles: managers }],
-    ['finance', ChartPie, audit('/finance'), { roles: managers }],
-    ['books', Scale, '/reports?tab=books', { roles: managers }],
-    ['ledger', BookText, dated('/reports/ledger'), { roles: managers }],
-    ['overview', LayoutDashboard, '/overview', { roles: managers }],
-    ['audit', ClipboardCheck, audit(''), { roles: managers }],
-    ['full', FileDown, audit('/reports'), { roles: managers }],
+    ['accounts', Landmark, '/accounts', { roles: managerRoles }],
+    ['finance', ChartPie, audit('/finance'), { roles: managerRoles }],
+    ['books', Scale, '/reports?tab=books', { roles: managerRoles }],
+    ['ledger', BookText, dated('/reports/ledger'), { roles: managerRoles }],
+    ['overview', LayoutDashboard, '/overview', { roles: managerRoles }],
+    ['audit', ClipboardCheck, audit(''), { roles: managerRoles }],
+    ['full', FileDown, audit('/reports'), { roles: managerRoles }],
   ],
   staff: [
-    ['staff', UserCog, audit('/staff'), { roles: managers }],
+    ['staff', UserCog, audit('/staff'), { roles: managerRoles }],
     ['security', ShieldAlert, audit('/security'), { roles: ['owner'] }],
-    ['repairs', Wrench, audit('/repairs'), { roles: managers }],
+    ['repairs', Wrench, audit('/repairs'), { roles: managerRoles }],
     ['logins', KeyRound, '/more/logins', { roles: ['owner'] }],
   ],
 }
@@ -154,7 +154,7 @@ export const reportCatalogue: ReportEntry[] = reportGroups.flatMap((group) =>
 
 export function visibleReports(me: Me | null) {
   const isOffered = createVisibilityFilter(me)
-  const mayManage = isOffered({ roles: managers })
+  const mayManage = isOffered({ roles: managerRoles })
   return reportCatalogue.filter(isOffered).map((report): ReportEntry => {
     if (report.id === 'invoices')
       return { ...report, hint: mayManage ? 'hub.r.invoices.all' : 'hub.r.invoices.staff' }

@@ -4,7 +4,7 @@ import { useShowsPhones } from '../../foundation/connection/session.ts'
 import { formatDate, formatReportMoney, formatReportNumber } from '../../foundation/format/index.ts'
 import { withPeriod } from '../../foundation/periodFromUrl.ts'
 import type { DateRange } from '../../foundation/periods.tsx'
-import { fill, withValues } from '../../foundation/text/translator.ts'
+import { fillIn, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useToday } from '../../foundation/today.ts'
 import type { TextKey } from '../../texts/index.ts'
@@ -28,7 +28,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
       label="ov.paidNow"
       value={formatReportMoney(bills.paid)}
       tone="ok"
-      note={`${pick('ov.atOnceOrLater')} ${bills.exchanged ? fill(pick('ov.inGoods'), { n: formatReportNumber(bills.exchanged) }) : ''}`}
+      note={`${pick('ov.atOnceOrLater')} ${bills.exchanged ? fillIn(pick('ov.inGoods'), { n: formatReportNumber(bills.exchanged) }) : ''}`}
     />
   )
   const returned = ({
@@ -39,7 +39,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
     phones: number
   }): Pick<TileProps, 'note' | 'counts'> =>
     showsPhones(phones)
-      ? { note: fill(pick('ret.ovN'), { n: count, p: phones }) }
+      ? { note: fillIn(pick('ret.ovN'), { n: count, p: phones }) }
       : { counts: [[count, 'ov.returnsN']] }
   return (
     <>
@@ -168,7 +168,7 @@ function Billed({
   if (returned === 0) return null
   return (
     <p className={`mt-2 text-muted ${cls('sm')}`}>
-      {fill(pick(text), { billed: formatReportNumber(billed), n: formatReportNumber(returned) })}
+      {fillIn(pick(text), { billed: formatReportNumber(billed), n: formatReportNumber(returned) })}
     </p>
   )
 }
@@ -187,7 +187,7 @@ function SalesInAudit({
       to={withPeriod('/audit/finance?preset=custom', range)}
       className={`mt-2 block text-muted hover:underline ${cls('sm')}`}
     >
-      {fill(pick('ov.inTheAudit'), {
+      {fillIn(pick('ov.inTheAudit'), {
         sales: formatReportNumber(net_sales),
         profit: formatReportNumber(profit_on_sales),
       })}

@@ -1,11 +1,11 @@
-import { loggedName } from '../../../contract/ledger/account-names.ts'
+import { translateLoggedName } from '../../../contract/ledger/account-names.ts'
 import type { BusinessOverview } from '../../../contract/reports/overview.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { formatDateTime, formatReportMoney, formatReportNumber } from '../../foundation/format/index.ts'
 import { Facts, ListRow } from '../../foundation/kit/index.ts'
 import { withPeriod } from '../../foundation/periodFromUrl.ts'
 import type { DateRange } from '../../foundation/periods.tsx'
-import { fill } from '../../foundation/text/translator.ts'
+import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { activityLabel, entityLabel } from '../../settings/staff/activityLabel.ts'
 import { Digits, RowFigure } from '../books/figures.tsx'
@@ -77,7 +77,7 @@ function GoodsList({
               {name} <Digits className="font-normal text-muted">× {qty}</Digits>
             </>
           }
-          sub={tax ? fill(pick('ov.ofItTax'), { n: formatReportNumber(tax) }) : undefined}
+          sub={tax ? fillIn(pick('ov.ofItTax'), { n: formatReportNumber(tax) }) : undefined}
           right={
             <span className="flex flex-col items-end">
               <RowFigure>{formatReportMoney(amount)}</RowFigure>
@@ -117,7 +117,7 @@ export function RecentCard({ overview }: Pick<Props, 'overview'>) {
                 <b className="font-semibold">{who}</b>
                 {pick(entityLabel({ action, entity, ref }))}
                 {pick(activityLabel('a', action))}
-                {ref && pick(loggedName({ action, entity }, ref))}
+                {ref && pick(translateLoggedName({ action, entity }, ref))}
               </Facts>
             </span>
             <Digits className="text-xs text-muted">{formatDateTime(at)}</Digits>

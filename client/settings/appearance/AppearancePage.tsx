@@ -1,7 +1,12 @@
 import { Check, Monitor, Moon, Sun } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Button, HelpButton, Section, Text } from '../../foundation/kit/index.ts'
-import { accents, appearanceDefaults, type Look, useAppearance } from '../../foundation/look/appearance.ts'
+import {
+  type AppearanceSettings,
+  accentColours,
+  appearanceDefaults,
+  useAppearance,
+} from '../../foundation/look/appearance.ts'
 import { usePageTitle } from '../../foundation/pageTitle.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
@@ -13,7 +18,7 @@ export function AppearancePage() {
   usePageTitle('look.title')
   const look = useAppearance()
   const isChanged = Object.entries(appearanceDefaults).some(
-    ([field, value]) => look[field as keyof Look] !== value,
+    ([field, value]) => look[field as keyof AppearanceSettings] !== value,
   )
   return (
     <div className="space-y-6">
@@ -64,14 +69,14 @@ export function AppearancePage() {
   )
 }
 
-interface Choice<Field extends keyof Look> {
-  value: Look[Field]
+interface Choice<Field extends keyof AppearanceSettings> {
+  value: AppearanceSettings[Field]
   label: TextKey
   hint?: TextKey
   sample: ReactNode
 }
 
-interface ChoicesProps<Field extends keyof Look> {
+interface ChoicesProps<Field extends keyof AppearanceSettings> {
   field: Field
   /** Used as the title and as the help term. */
   title: TextKey & HelpTerm
@@ -79,7 +84,12 @@ interface ChoicesProps<Field extends keyof Look> {
   columns: string
 }
 
-function Choices<Field extends keyof Look>({ field, title, choices, columns }: ChoicesProps<Field>) {
+function Choices<Field extends keyof AppearanceSettings>({
+  field,
+  title,
+  choices,
+  columns,
+}: ChoicesProps<Field>) {
   const { pick } = useUiLanguage()
   const look = useAppearance()
   return (
@@ -122,7 +132,7 @@ function Accents() {
   return (
     <Section title="look.accent" help="look.accent">
       <div className="flex flex-wrap gap-x-2 gap-y-3">
-        {[{ name: 'auto' as const, swatch: anyColour }, ...accents].map(({ name, swatch }) => {
+        {[{ name: 'auto' as const, swatch: anyColour }, ...accentColours].map(({ name, swatch }) => {
           const isChosen = name === accent
           return (
             <button

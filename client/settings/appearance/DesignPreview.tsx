@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react'
-import type { Look } from '../../foundation/look/appearance.ts'
+import type { AppearanceSettings } from '../../foundation/look/appearance.ts'
 
 /** A small sketch of the side panel and the home page in one of the designs. In Urdu it is mirrored, like the real pages. */
-export const DesignPreview = ({ design }: { design: Look['dashboardLayout'] }) => (
+export const DesignPreview = ({ design }: { design: AppearanceSettings['dashboardLayout'] }) => (
   <span className="grid h-[72px] w-full max-w-[150px] grid-cols-[28%_1fr] gap-1 rounded-md border border-line bg-ground p-1">
     {sketches[design]}
   </span>
@@ -16,7 +16,7 @@ const jobs = ['bg-sell', 'bg-buy', 'bg-khata', 'bg-stock', 'bg-repair']
 const card = 'rounded-xs border border-line bg-surface'
 const line = 'h-0.5 rounded-full'
 
-const sketches: Record<Look['dashboardLayout'], ReactNode> = {
+const sketches: Record<AppearanceSettings['dashboardLayout'], ReactNode> = {
   classic: (
     <>
       <span className="grid gap-1">{blocks('rounded-xs opacity-60', ...jobs)}</span>

@@ -2,7 +2,7 @@ import { KeyRound } from 'lucide-react'
 import { defaultCodeWord, encodeWithWord } from '../../../contract/settings/price-code.ts'
 import { TextField } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { type ShopProps, useShopCard } from '../shop/cardForm.ts'
+import { type ShopProps, useShopSettingsForm } from '../shop/cardForm.ts'
 import { CardFields, SettingsCard } from '../shop/pieces.tsx'
 
 const lettersIn = (typed: string) => typed.replace(/[^A-Z]/g, '')
@@ -10,7 +10,7 @@ const lettersIn = (typed: string) => typed.replace(/[^A-Z]/g, '')
 /** Sets the word whose ten letters stand for the digits of the cost on stickers. If it is empty, the built-in word is used. */
 export function CodeWordCard({ shop }: ShopProps) {
   const { pick, cls } = useUiLanguage()
-  const form = useShopCard(
+  const form = useShopSettingsForm(
     shop,
     ({ label_code_word }) => ({ typed: label_code_word ?? '' }),
     ({ typed }) => ({ label_code_word: lettersIn(typed) || null }),

@@ -12,16 +12,16 @@ import {
   Alert,
   ChoiceCards,
   FieldLabel,
-  LinkButton,
+  InlineButton,
   LoadState,
   NumberField,
   Text,
   TextField,
 } from '../../foundation/kit/index.ts'
-import { keyOf } from '../../foundation/text/translator.ts'
+import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { type ShopProps, useShopCard } from '../shop/cardForm.ts'
-import { CardFields, onOrOff, SettingsCard, SettingsToggle, SideBySide } from '../shop/pieces.tsx'
+import { type ShopProps, useShopSettingsForm } from '../shop/cardForm.ts'
+import { CardFields, onOffText, SettingsCard, SettingsToggle, SideBySide } from '../shop/pieces.tsx'
 
 /** The built-in code. On a keyboard, each digit is above its letter. */
 const builtIn: PriceCodePattern = {
@@ -36,8 +36,8 @@ const builtIn: PriceCodePattern = {
 
 const styles = priceCodeStyles.map((value) => ({
   value,
-  text: keyOf('pcode.styles.', `${value}.t`),
-  hint: keyOf('pcode.styles.', `${value}.d`),
+  text: buildTextKey('pcode.styles.', `${value}.t`),
+  hint: buildTextKey('pcode.styles.', `${value}.d`),
 }))
 
 const fieldsOf = ({ price_code }: ShopSettings) => ({ isOn: Boolean(price_code), ...(price_code ?? builtIn) })
@@ -48,7 +48,9 @@ const fieldsOf = ({ price_code }: ShopSettings) => ({ isOn: Boolean(price_code),
  */
 export function PriceCodeCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()
-  const form = useShopCard(shop, fieldsOf, ({ isOn, ...pattern }) => ({ price_code: isOn ? pattern : null }))
+  const form = useShopSettingsForm(shop, fieldsOf, ({ isOn, ...pattern }) => ({
+    price_code: isOn ? pattern : null,
+  }))
   const { isOn, ...pattern } = form.fields
   const [tried, setTried] = useState('')
   const preview = usePreview(isOn ? pattern : null, Math.floor(Number(tried)))
@@ -64,7 +66,7 @@ export function PriceCodeCard({ shop }: ShopProps) {
       title="pcode.title"
       hint="pcode.ownSigns"
       help="settings.priceCode"
-      set={[pick(onOrOff(shop.price_code !== null))]}
+      set={[pick(onOffText(shop.price_code !== null))]}
       tone="return"
       icon={<Hash size={22} />}
     >
@@ -79,7 +81,7 @@ export function PriceCodeCard({ shop }: ShopProps) {
             <div className="@container">
               <div className="flex items-center justify-between gap-3">
                 <FieldLabel label="pcode.digits" />
-                <LinkButton text="pcode.reset" onClick={() => form.change({ digits: builtIn.digits })} />
+                <InlineButton text="pcode.reset" onClick={() => form.change({ digits: builtIn.digits })} />
               </div>
               <div dir="ltr" className="grid grid-cols-5 gap-1.5 @lg:grid-cols-10">
                 {[1, 2, 3, 4, 5, 6, 7, 8, 9, 0].map((digit) => (

@@ -15,7 +15,7 @@ import {
   tints,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import { fill, withValues } from '../../foundation/text/translator.ts'
+import { fillIn, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 type Status = BulkPreviewRow['status']
@@ -78,7 +78,7 @@ export function CheckResult({ kind, check, isUntried, children }: Props) {
       </div>
       {check.already_imported_at && (
         <Notice tone="receivable" icon={<TriangleAlert size={18} />}>
-          {fill(pick('bulk.alreadyImported'), { when: formatDateTime(check.already_imported_at) })}
+          {fillIn(pick('bulk.alreadyImported'), { when: formatDateTime(check.already_imported_at) })}
         </Notice>
       )}
       {isUntried && <Text text="bulk.tapRow" size="sm" tone="muted" />}

@@ -1,6 +1,6 @@
 import { Undo2 } from 'lucide-react'
 import { useState } from 'react'
-import type { BulkImportRecord, BulkImportResult, BulkTakenBack } from '../../../contract/bulk.ts'
+import type { BulkImportRecord, BulkImportResult, BulkUndoResult } from '../../../contract/bulk.ts'
 import type { DocumentLanguage } from '../../../contract/documents.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -22,7 +22,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 export function EarlierImports({ lang }: { lang: DocumentLanguage }) {
   const { data: imports, error, refetch } = useShopQuery('/api/v1/bulk/imports')
   const [wrong, setWrong] = useState<BulkImportRecord>()
-  const [answer, setAnswer] = useState<BulkTakenBack>()
+  const [answer, setAnswer] = useState<BulkUndoResult>()
   const undo = useShopMutation('POST', () => `/api/v1/bulk/imports/${wrong!.id}/undo?lang=${lang}`, {
     // Two thousand rows are undone one by one, which takes long.
     timeout: 30 * 60_000,

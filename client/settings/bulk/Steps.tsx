@@ -5,7 +5,7 @@ import type { DocumentLanguage } from '../../../contract/documents.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { downloadFile } from '../../foundation/documents/index.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
-import { Button, ErrorNote, HelpButton, OnOff, Text, tints } from '../../foundation/kit/index.ts'
+import { Button, ErrorNote, HelpButton, OnOffField, Text, tints } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { type useBulkFile, useDownload } from './upload.ts'
 
@@ -106,7 +106,7 @@ interface SwitchProps extends Pick<Props, 'options' | 'onOptions'> {
 }
 
 const BulkSwitch = ({ option, name, options, onOptions }: SwitchProps) => (
-  <OnOff
+  <OnOffField
     text={`bulk.${name}`}
     help={`more.bulk.${name}`}
     value={options[option]}

@@ -2,9 +2,9 @@ import { useMutation } from '@tanstack/react-query'
 import { useRef, useState } from 'react'
 import type { BulkImportResult, BulkKind, BulkOptions, BulkPreview } from '../../../contract/bulk.ts'
 import type { DocumentLanguage } from '../../../contract/documents.ts'
-import { uploadFailed } from '../../foundation/connection/files.ts'
+import { uploadFailure } from '../../foundation/connection/files.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
-import { refreshShop, waitForRefresh } from '../../foundation/connection/queries.ts'
+import { refreshShopData, waitForRefresh } from '../../foundation/connection/queries.ts'
 import { ApiError, fetchWithSession } from '../../foundation/connection/requests.ts'
 import { isPreviewStale } from '../../foundation/corrections/index.ts'
 
@@ -30,7 +30,12 @@ export async function bulkUpload<Step extends keyof Answers>(
   for (const [name, isOn] of Object.entries(options)) body.append(name, String(isOn))
   body.append('file', file, file.name)
   const path = `/api/v1/bulk/${step}/${kind}?lang=${lang}`
-  const answer = await fetchWithSession(path, { method: 'POST', body, failure: uploadFailed, idempotencyKey })
+  const answer = await fetchWithSession(path, {
+    method: 'POST',
+    body,
+    failure: uploadFailure,
+    idempotencyKey,
+  })
   return answer.json()
 }
 
@@ -83,7 +88,7 @@ export function useBulkFile() {
       // The shop's data has changed since the user has seen the preview. Show him a new one.
       if (isPreviewStale(error)) tell({ check: await bulkUpload('preview', file, sending), error })
       // The import may have stopped after some rows, so reload the lists.
-      if (step === 'import' && !check) await refreshShop()
+      if (step === 'import' && !check) await refreshShopData()
     }
   }
 

@@ -2,7 +2,7 @@ import { fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { beforeEach, expect, test } from 'vitest'
 import { CatalogueBrand } from '../../../contract/catalogue.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { type MockAnswers, type MockRequest, mockServer, refusal } from '../../testing/server.ts'
 import { CataloguePage } from './CataloguePage.tsx'
 
@@ -45,10 +45,10 @@ test.each([
   { list: ['Colours'], wrong: ' ', typed: 'Mehndi', kind: 'colours', body: { name: 'Mehndi' } },
 ])('"$typed" is added to the $kind, "$wrong" is not', async ({ list, wrong, typed, kind, body }) => {
   for (const name of [...list, 'New']) await press(name)
-  type(field(), wrong)
+  typeText(field(), wrong)
   fireEvent.keyDown(field(), { key: 'Enter' })
   expect(button('Save').disabled).toBe(true)
-  type(field(), typed)
+  typeText(field(), typed)
   fireEvent.keyDown(field(), { key: 'Enter' })
   await waitFor(() => expect(screen.queryByRole('textbox')).toBeNull())
   expect(written()).toEqual([['POST', `/api/v1/catalogue/${kind}`, body]])
@@ -60,7 +60,7 @@ test('models wait for a brand, which stays chosen; a refused name stays in its f
   expect([screen.queryByText('New'), screen.queryByText('Nothing found')]).toEqual([null, null])
   for (const name of ['Apple', 'Brands', 'Models', 'New']) await press(name)
   expect(screen.getByText('Nothing found')).toBeTruthy()
-  type(field(), 'Fold')
+  typeText(field(), 'Fold')
   await press('Save')
   expect([(await screen.findByRole('alert')).textContent, field().value]).toEqual([
     'English validation',
@@ -77,7 +77,7 @@ test('only the shop’s own rows are renamed and deleted, and one in use says wh
   await press('Delete')
   expect((await within(screen.getByRole('dialog')).findByRole('alert')).textContent).toBe('English in_use')
   for (const name of ['Close', 'Storage', 'Rename']) await press(name)
-  type(field(), '4tb')
+  typeText(field(), '4tb')
   await press('Save')
   expect(written()).toEqual([
     ['DELETE', '/api/v1/catalogue/brands/own', undefined],

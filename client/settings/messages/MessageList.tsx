@@ -12,7 +12,7 @@ import {
   Button,
   ButtonLink,
   ErrorNote,
-  RowName,
+  LabelledByContext,
   Section,
   Text,
   tints,
@@ -79,7 +79,7 @@ function MessageRow({ message, onOpen }: RowProps) {
         {status === 'failed' && error && <Text text={{ en: error }} size="sm" tone="payable" />}
         {link && (
           <div className="flex gap-2 *:px-3!">
-            <RowName value={name}>
+            <LabelledByContext value={name}>
               <ButtonLink
                 variant="ghost"
                 size="md"
@@ -97,7 +97,7 @@ function MessageRow({ message, onOpen }: RowProps) {
                 loading={mark.isPending}
                 onClick={() => mark.mutate()}
               />
-            </RowName>
+            </LabelledByContext>
           </div>
         )}
         <ErrorNote error={mark.error} />

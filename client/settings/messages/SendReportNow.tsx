@@ -3,7 +3,7 @@ import { MessageCircle, Send } from 'lucide-react'
 import type { NotificationMessage, NotificationSettings } from '../../../contract/settings/messages.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { Alert, Button, ButtonLink, ErrorNote, Text, WithHelp } from '../../foundation/kit/index.ts'
-import { chatLinkOf, markSent, openChatWindow } from '../../parties/khata/chat.ts'
+import { chatLinkOf, markMessageSent, openChatWindow } from '../../parties/khata/chat.ts'
 
 interface Props {
   /** The saved settings. The report goes to their addresses, not to those that are typed but not saved yet. */
@@ -63,7 +63,7 @@ function Outcome({ message, isOpen }: { message: NotificationMessage; isOpen: bo
           text="common.share"
           icon={<MessageCircle size={18} />}
           href={link}
-          onClick={() => markSent(id)}
+          onClick={() => markMessageSent(id)}
         />
       )}
     </>

@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { NotificationMessage, NotificationSettings } from '../../../contract/settings/messages.ts'
 import { queryCache } from '../../foundation/connection/queryCache.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { mockServer } from '../../testing/server.ts'
 import { NotificationsPage } from './NotificationsPage.tsx'
 
@@ -57,7 +57,7 @@ test('a save keeps what was typed here and what was changed elsewhere', async ()
     ['0', '7'],
     ['120', '90'],
   ] as const) {
-    type(days, typed)
+    typeText(days, typed)
     expect(days.value).toBe(typed)
     fireEvent.blur(days)
     expect(days.value).toBe(kept)

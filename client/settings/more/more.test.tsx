@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import type { Role } from '../../../contract/users/users.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { switchLanguage } from '../../foundation/text/translator.ts'
-import { Address, openScreen, tap } from '../../testing/screen.tsx'
+import { CurrentUrl, openScreen, tap } from '../../testing/screen.tsx'
 import { mockServer, signIn } from '../../testing/server.ts'
 import { MorePage } from './MorePage.tsx'
 import { menuFor } from './moreMenu.ts'
@@ -53,7 +53,7 @@ async function open() {
   await openScreen(
     <>
       <MorePage />
-      <Address />
+      <CurrentUrl />
     </>,
     'owner',
     '/more',

@@ -42,10 +42,10 @@ import {
   Wallet,
   Wrench,
 } from 'lucide-react'
-import { managers } from '../../../contract/users/roles.ts'
+import { managerRoles } from '../../../contract/users/roles.ts'
 import type { Me, Role } from '../../../contract/users/users.ts'
 import { DeviceIcon } from '../../foundation/kit/DeviceIcon.tsx'
-import { jobColours } from '../../foundation/shell/jobs.ts'
+import { screenColours } from '../../foundation/shell/mainScreens.ts'
 import { createVisibilityFilter, type Visibility } from '../../foundation/visibility.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
@@ -64,7 +64,7 @@ interface MoreGroup {
 }
 
 /** The colours of the icons. Each kind of work has the same colour as in the side panel. */
-export const tileTones = { ...jobColours, plain: { tile: 'bg-ground text-ink' } }
+export const tileTones = { ...screenColours, plain: { tile: 'bg-ground text-ink' } }
 
 /** Returns the menu that this user may see. */
 export const menuFor = (me: Me | null): MoreGroup[] =>
@@ -82,8 +82,8 @@ export const moreMenu: MoreGroup[] = [
     { label: 'counter.returnJob', icon: Undo2, to: '/return/new', tone: 'return', help: 'more.tile.returnJob' },
     { label: 'counter.khata', icon: BookUser, to: '/khata', tone: 'khata', help: 'khata' },
     { label: 'wa.title', icon: MessageCircle, to: '/whatsapp', help: 'more.tile.whatsapp' },
-    { label: 'ov.title', icon: LayoutDashboard, to: '/overview', help: 'more.tile.overview', roles: managers },
-    { label: 'bal.title', icon: Scale, to: '/balances', tone: 'khata', help: 'more.tile.balances', roles: managers },
+    { label: 'ov.title', icon: LayoutDashboard, to: '/overview', help: 'more.tile.overview', roles: managerRoles },
+    { label: 'bal.title', icon: Scale, to: '/balances', tone: 'khata', help: 'more.tile.balances', roles: managerRoles },
     { label: 'inst.title', icon: CalendarClock, to: '/installments', tone: 'khata', help: 'more.tile.installments' },
     { label: 'ai.title', icon: Sparkles, to: '/assistant', help: 'more.tile.assistant' },
     { label: 'counter.repair', icon: Wrench, to: '/repairs', tone: 'repair', help: 'more.tile.repairs' },
@@ -96,11 +96,11 @@ export const moreMenu: MoreGroup[] = [
     { label: 'counter.stockWorth', icon: DeviceIcon, to: '/stock/summary', tone: 'stock', help: 'more.tile.stockWorth' },
     { label: 'more.accessories', icon: Headphones, to: '/accessories', tone: 'stock', help: 'more.tile.accessories', needs: 'accessories' },
     { label: 'dashboard.imeiSearch', icon: ScanSearch, to: '/stock', tone: 'stock', help: 'more.tile.imeiSearch', needs: 'devices' },
-    { label: 'more.openingStock', icon: Archive, to: '/stock/opening', tone: 'buy', help: 'more.tile.openingStock', roles: managers, needs: 'devices' },
-    { label: 'bulk.title', icon: Sheet, to: '/more/bulk', tone: 'buy', help: 'bulk', roles: managers },
-    { label: 'count.title', icon: ListChecks, to: '/stock/count', tone: 'stock', help: 'more.tile.count', roles: managers },
-    { label: 'transfer.title', icon: Truck, to: '/transfers', tone: 'stock', help: 'more.tile.transfers', roles: managers, needs: 'branches' },
-    { label: 'more.catalogue', icon: Tags, to: '/more/catalogue', help: 'more.tile.catalogue', roles: managers, needs: 'devices' },
+    { label: 'more.openingStock', icon: Archive, to: '/stock/opening', tone: 'buy', help: 'more.tile.openingStock', roles: managerRoles, needs: 'devices' },
+    { label: 'bulk.title', icon: Sheet, to: '/more/bulk', tone: 'buy', help: 'bulk', roles: managerRoles },
+    { label: 'count.title', icon: ListChecks, to: '/stock/count', tone: 'stock', help: 'more.tile.count', roles: managerRoles },
+    { label: 'transfer.title', icon: Truck, to: '/transfers', tone: 'stock', help: 'more.tile.transfers', roles: managerRoles, needs: 'branches' },
+    { label: 'more.catalogue', icon: Tags, to: '/more/catalogue', help: 'more.tile.catalogue', roles: managerRoles, needs: 'devices' },
   ] },
   { title: 'more.records', help: 'more.group.records', tiles: [
     { label: 'inv.title', icon: FileText, to: '/invoices', tone: 'khata', help: 'more.tile.invoices' },
@@ -111,12 +111,12 @@ export const moreMenu: MoreGroup[] = [
     { label: 'party.title', icon: Users, to: '/parties', tone: 'khata', help: 'more.tile.parties' },
   ] },
   { title: 'more.accounts', help: 'more.group.accounts', tiles: [
-    { label: 'acct.title', icon: BookOpen, to: '/accounts', tone: 'sell', help: 'acct.page', roles: managers },
-    { label: 'more.expenses', icon: Wallet, to: '/expenses', tone: 'expense', help: 'more.tile.expenses', roles: managers },
-    { label: 'more.dayClose', icon: MoonStar, to: '/expenses', tone: 'expense', help: 'more.tile.dayClose', roles: managers },
-    { label: 'more.cashAccounts', icon: Landmark, to: '/more/cash', tone: 'sell', help: 'more.tile.cash', roles: managers },
+    { label: 'acct.title', icon: BookOpen, to: '/accounts', tone: 'sell', help: 'acct.page', roles: managerRoles },
+    { label: 'more.expenses', icon: Wallet, to: '/expenses', tone: 'expense', help: 'more.tile.expenses', roles: managerRoles },
+    { label: 'more.dayClose', icon: MoonStar, to: '/expenses', tone: 'expense', help: 'more.tile.dayClose', roles: managerRoles },
+    { label: 'more.cashAccounts', icon: Landmark, to: '/more/cash', tone: 'sell', help: 'more.tile.cash', roles: managerRoles },
     { label: 'more.reports', icon: ChartColumn, to: '/reports', help: 'more.tile.reports' },
-    { label: 'audit.title', icon: ClipboardCheck, to: '/audit', help: 'audit', roles: managers },
+    { label: 'audit.title', icon: ClipboardCheck, to: '/audit', help: 'audit', roles: managerRoles },
   ] },
   { title: 'more.admin', help: 'more.group.admin', tiles: [
     { label: 'more.settings', icon: Settings, to: '/more/settings', help: 'more.tile.settings', roles: owner },

@@ -6,7 +6,7 @@ import {
   type RollSize,
   rollSizes,
 } from '../../../contract/settings/printers.ts'
-import { readRecord, writeRecord } from '../../foundation/connection/localStorage.ts'
+import { readFromLocalStorage, writeToLocalStorage } from '../../foundation/connection/localStorage.ts'
 import { usePrinting } from '../../foundation/documents/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import {
@@ -14,13 +14,13 @@ import {
   Button,
   ChoiceChips,
   ErrorNote,
+  LabelledByContext,
   Notice,
-  RowName,
   Text,
   WithHelp,
 } from '../../foundation/kit/index.ts'
 import { isNativeApp } from '../../foundation/native.ts'
-import { keyOf, translator, withValues } from '../../foundation/text/translator.ts'
+import { buildTextKey, translator, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { GuideLink, SettingsCard } from '../shop/pieces.tsx'
 
@@ -44,7 +44,7 @@ type PrinterSetup = { device?: Device } & Partial<Record<PrinterKind, OnePrinter
 const place = 'veltora.printers'
 
 function readSetup(): PrinterSetup {
-  const setup = readRecord<PrinterSetup>(place)
+  const setup = readFromLocalStorage<PrinterSetup>(place)
   return setup && typeof setup === 'object' && !Array.isArray(setup) ? setup : {}
 }
 
@@ -62,7 +62,7 @@ export function PrintersCard() {
   const change = (more: (setup: PrinterSetup) => PrinterSetup) =>
     setSetup((now) => {
       const next = { ...now, ...more(now) }
-      writeRecord(place, next)
+      writeToLocalStorage(place, next)
       return next
     })
   const device = setup.device ?? detectDevice()
@@ -123,7 +123,7 @@ function PrinterSection({ kind, device, printer, onChange }: SectionProps) {
   const { conn, ok, size = '60x40' } = printer
   const Icon = icons[kind]
   const hasAirPrintOnly = device === 'phone' && isAppleTouch()
-  const warning = keyOf('printers.warn.', `${device}.${conn}`)
+  const warning = buildTextKey('printers.warn.', `${device}.${conn}`)
   return (
     <div
       role="group"
@@ -166,13 +166,13 @@ function PrinterSection({ kind, device, printer, onChange }: SectionProps) {
           onChange={(size) => onChange({ size })}
         />
       )}
-      <RowName value={name}>
+      <LabelledByContext value={name}>
         <TestPrint
           query={kind === 'sticker' ? `kind=${kind}&size=${size}` : `kind=${kind}`}
           printer={printer}
           onChange={onChange}
         />
-      </RowName>
+      </LabelledByContext>
     </div>
   )
 }
@@ -232,7 +232,7 @@ function FourSteps({ of }: { of: string }) {
   return (
     <ol className={`list-decimal space-y-1.5 ps-6 ${cls('md')}`}>
       {['1', '2', '3', '4'].map((step) => (
-        <li key={step}>{pick(keyOf(of, step))}</li>
+        <li key={step}>{pick(buildTextKey(of, step))}</li>
       ))}
     </ol>
   )

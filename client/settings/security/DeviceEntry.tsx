@@ -1,7 +1,7 @@
 import { type ReactNode, useId } from 'react'
 import type { Role } from '../../../contract/users/users.ts'
 import { formatDateTime } from '../../foundation/format/index.ts'
-import { RowName, tints } from '../../foundation/kit/index.ts'
+import { LabelledByContext, tints } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
@@ -52,7 +52,7 @@ export function DeviceEntry({ user, device, icon, isLit, isOver, badges, times, 
         </div>
       </div>
       <div className="flex flex-wrap gap-2 @2xl/list:min-w-80 @2xl/list:justify-end">
-        <RowName value={`${name}who ${name}when`}>{children}</RowName>
+        <LabelledByContext value={`${name}who ${name}when`}>{children}</LabelledByContext>
       </div>
     </div>
   )

@@ -2,7 +2,7 @@ import { screen, within } from '@testing-library/react'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { LoginSession, SecurityDevice } from '../../../contract/users/security.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { mockServer, refusal } from '../../testing/server.ts'
 import { LoginActivityPage } from './LoginActivityPage.tsx'
 import { LoginSecurityPage } from './LoginSecurityPage.tsx'
@@ -65,11 +65,11 @@ test('the hours go with their switch, saved or not, and a refusal keeps them', a
   expect(screen.queryByText('Phones you said no to')).toBeNull()
   const saveButton = () => screen.queryByRole('button', { name: 'Save the hours' })
   const to = screen.getByLabelText<HTMLInputElement>('To')
-  type(to, '02:00')
-  type(to, '23:00')
+  typeText(to, '02:00')
+  typeText(to, '23:00')
   expect(saveButton()).toBeNull()
 
-  type(to, '02:00')
+  typeText(to, '02:00')
   await tap(saveButton()!)
   expect([screen.getAllByRole('alert').length, to.value]).toEqual([1, '02:00'])
   isRefusing = false

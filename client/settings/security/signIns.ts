@@ -1,5 +1,5 @@
-import { nameIn } from '../../../contract/users/browsers.ts'
-import { fill, translator } from '../../foundation/text/translator.ts'
+import { matchUserAgent } from '../../../contract/users/browsers.ts'
+import { fillIn, translator } from '../../foundation/text/translator.ts'
 
 // The first match counts: the user agent of Android also contains "Linux", and that of Edge also "Chrome" and "Safari".
 const systems = {
@@ -25,8 +25,8 @@ export function deviceName(agent?: string | null): string {
   if (!agent) return translator.lookup('logins.unknownDevice')
   const program = /; wv\)|veltora/i.test(agent)
     ? translator.lookup('logins.theApp')
-    : (nameIn(browsers, agent) ?? translator.lookup('logins.browser'))
-  const system = nameIn(systems, agent.toLowerCase())
+    : (matchUserAgent(browsers, agent) ?? translator.lookup('logins.browser'))
+  const system = matchUserAgent(systems, agent.toLowerCase())
   return system ? `${program} · ${system}` : program
 }
 
@@ -43,5 +43,5 @@ export function timeAgo(timestamp: string): string {
       : hours < 48
         ? ['hoursAgo', hours]
         : ['daysAgo', Math.round(hours / 24)]
-  return fill(translator.lookup(`logins.${key}`), { n })
+  return fillIn(translator.lookup(`logins.${key}`), { n })
 }

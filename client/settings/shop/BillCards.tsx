@@ -10,9 +10,9 @@ import {
   TextField,
   WithHelp,
 } from '../../foundation/kit/index.ts'
-import { keyOf } from '../../foundation/text/translator.ts'
+import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { type ShopProps, toFieldTexts, toRecordTexts, useShopCard } from './cardForm.ts'
+import { type ShopProps, toFieldTexts, toRecordTexts, useShopSettingsForm } from './cardForm.ts'
 import {
   AutoColumns,
   CardFields,
@@ -28,7 +28,7 @@ const taxNumbers = ['ntn', 'strn', 'fbr_pos_id'] as const
 
 export function TaxRegistrationCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()
-  const form = useShopCard(
+  const form = useShopSettingsForm(
     shop,
     (record) => toFieldTexts(record, taxNumbers),
     (fields) => toRecordTexts(fields, taxNumbers),
@@ -69,7 +69,7 @@ const decimalChoices = [
 ] as const
 
 export function CurrencyCard({ shop }: ShopProps) {
-  const form = useShopCard(
+  const form = useShopSettingsForm(
     shop,
     ({ currency }) => ({ ...currency, symbol: currency.symbol as (typeof currencySymbols)[number] }),
     (currency) => ({ currency }),
@@ -127,11 +127,11 @@ export function CurrencyCard({ shop }: ShopProps) {
 const printOptions = ['logo', 'tagline', 'ntn', 'owner', 'bank', 'terms', 'social', 'qr'] as const
 
 const textOf = (option: (typeof printOptions)[number]) =>
-  option === 'qr' ? 'biz.print.qrOfBill' : keyOf('biz.print.', option)
+  option === 'qr' ? 'biz.print.qrOfBill' : buildTextKey('biz.print.', option)
 
 export function PrintOptionsCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()
-  const form = useShopCard(
+  const form = useShopSettingsForm(
     shop,
     ({ print_prefs, terms, terms_ur, bank_details: { bank, ...details } }) => ({
       ...print_prefs,

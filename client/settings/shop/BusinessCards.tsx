@@ -2,9 +2,9 @@ import { Building2, UserRound } from 'lucide-react'
 import { businessTypes, provinces, type ShopSettings } from '../../../contract/settings/settings.ts'
 import { foldDigits } from '../../foundation/format/index.ts'
 import { ChoiceChips, CnicField, PhoneField, TextField } from '../../foundation/kit/index.ts'
-import { keyOf } from '../../foundation/text/translator.ts'
+import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { type ShopProps, toFieldTexts, toRecordTexts, useShopCard } from './cardForm.ts'
+import { type ShopProps, toFieldTexts, toRecordTexts, useShopSettingsForm } from './cardForm.ts'
 import { LogoBox } from './LogoBox.tsx'
 import { AutoColumns, CardFields, SettingsCard, SideBySide, urduFieldProps } from './pieces.tsx'
 
@@ -35,12 +35,16 @@ const profileFields = (shop: ShopSettings) => ({
 })
 
 export function BusinessProfileCard({ shop }: ShopProps) {
-  const form = useShopCard(shop, profileFields, ({ facebook, instagram, tiktok, year, ...fields }) => ({
-    ...fields,
-    ...toRecordTexts(fields, texts),
-    established_year: year ? Number(year) : null,
-    social: { facebook, instagram, tiktok },
-  }))
+  const form = useShopSettingsForm(
+    shop,
+    profileFields,
+    ({ facebook, instagram, tiktok, year, ...fields }) => ({
+      ...fields,
+      ...toRecordTexts(fields, texts),
+      established_year: year ? Number(year) : null,
+      social: { facebook, instagram, tiktok },
+    }),
+  )
   const { fields, field, change } = form
   const { pick } = useUiLanguage()
   return (
@@ -87,7 +91,7 @@ export function BusinessProfileCard({ shop }: ShopProps) {
         <ChoiceChips
           label="biz.type"
           help="biz.type"
-          options={businessTypes.map((value) => ({ value, text: keyOf('biz.types.', value) }))}
+          options={businessTypes.map((value) => ({ value, text: buildTextKey('biz.types.', value) }))}
           value={fields.business_type ?? undefined}
           onChange={(type) => change({ business_type: type === fields.business_type ? null : type })}
         />
@@ -113,7 +117,7 @@ export function BusinessProfileCard({ shop }: ShopProps) {
         <ChoiceChips
           label="biz.province"
           help="biz.province"
-          options={provinces.map((value) => ({ value, text: keyOf('biz.provinces.', value) }))}
+          options={provinces.map((value) => ({ value, text: buildTextKey('biz.provinces.', value) }))}
           value={fields.province ?? undefined}
           onChange={(province) => change({ province: province === fields.province ? null : province })}
         />
@@ -144,7 +148,7 @@ export function BusinessProfileCard({ shop }: ShopProps) {
 const ownerTexts = ['owner_name', 'owner_cnic'] as const
 
 export function OwnerCard({ shop }: ShopProps) {
-  const form = useShopCard(
+  const form = useShopSettingsForm(
     shop,
     (record) => toFieldTexts(record, ownerTexts),
     (fields) => toRecordTexts(fields, ownerTexts),

@@ -11,12 +11,12 @@ import {
   Button,
   ErrorNote,
   LoadState,
-  OnOff,
+  OnOffField,
   SegmentedChoice,
   TextField,
   WithHelp,
 } from '../../foundation/kit/index.ts'
-import { keyOf } from '../../foundation/text/translator.ts'
+import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useCardForm } from './cardForm.ts'
 import { FbrSubmissions } from './FbrSubmissions.tsx'
@@ -74,7 +74,7 @@ const environments = [
   { value: 'production', text: 'fbr.production' },
 ] as const
 
-const labelOf = (kind: FbrKind) => (kind === 'device' ? 'fbr.kind.devices' : keyOf('fbr.kind.', kind))
+const labelOf = (kind: FbrKind) => (kind === 'device' ? 'fbr.kind.devices' : buildTextKey('fbr.kind.', kind))
 
 function FbrForm({ saved }: { saved: FbrSettings }) {
   const { pick } = useUiLanguage()
@@ -88,7 +88,7 @@ function FbrForm({ saved }: { saved: FbrSettings }) {
   const { field } = form
   return (
     <CardFields form={form} testid="save-fbr">
-      <OnOff text="fbr.enabled" hint="fbr.enabledHint" help="fbr.enabled" {...field('enabled')} />
+      <OnOffField text="fbr.enabled" hint="fbr.enabledHint" help="fbr.enabled" {...field('enabled')} />
       <SegmentedChoice label="fbr.env" help="fbr.env" options={environments} {...field('env')} />
       <TextField
         type="password"

@@ -4,12 +4,12 @@ import { translateAuthorityReason } from '../../../contract/trade/authority-reas
 import type { FbrSubmission } from '../../../contract/trade/tax-authority.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { formatDate, formatWhole } from '../../foundation/format/index.ts'
+import { formatDate, formatUnsigned } from '../../foundation/format/index.ts'
 import { Alert, Button, ErrorNote, Facts, HelpButton, LoadState } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { DoneInIris } from '../../trade/bills/DoneInIris.tsx'
 import { FbrOutcome, fbrTimeout } from '../../trade/bills/FbrOutcome.tsx'
+import { MarkCorrectedInIris } from '../../trade/bills/MarkCorrectedInIris.tsx'
 
 /**
  * Shows how many bills the tax authority has received, all bills that need attention, and the newest of those that are waiting.
@@ -67,7 +67,7 @@ export function FbrSubmissions() {
                   loading={sendOne.isPending}
                   onClick={() => sendOne.mutate(id)}
                 />
-                <DoneInIris submission={submission} />
+                <MarkCorrectedInIris submission={submission} />
               </div>
             </div>
           )
@@ -86,7 +86,7 @@ export function FbrSubmissions() {
             onClick={() => sendAll.mutate({})}
           />
           {sendAll.isSuccess && <Alert kind="info" text="fbr.onTheWay" />}
-          {rejected > 0 && <p className="text-muted">{fill(pick('fbr.leftOut'), { n: rejected })}</p>}
+          {rejected > 0 && <p className="text-muted">{fillIn(pick('fbr.leftOut'), { n: rejected })}</p>}
         </>
       )}
       {data.counts.to_correct > 0 && <ToCorrect rows={data.rows} />}
@@ -99,12 +99,12 @@ function ToCorrect({ rows }: { rows: FbrSubmission[] }) {
   const { pick } = useUiLanguage()
   const bills = rows.flatMap((row) => (row.to_correct ? [{ ...row, ...row.to_correct }] : []))
   const taxes = (of: { filed_tax: number; tax: number }[]) => ({
-    filed: formatWhole(sumOf(of, (one) => one.filed_tax)),
-    tax: formatWhole(sumOf(of, (one) => one.tax)),
+    filed: formatUnsigned(sumOf(of, (one) => one.filed_tax)),
+    tax: formatUnsigned(sumOf(of, (one) => one.tax)),
   })
   return (
     <div data-testid="fbr-to-correct" className="space-y-2 border-t border-line pt-3">
-      <b>{fill(pick('fbr.toCorrect'), { n: bills.length, ...taxes(bills) })}</b>
+      <b>{fillIn(pick('fbr.toCorrect'), { n: bills.length, ...taxes(bills) })}</b>
       {bills.map((bill) => (
         <div key={bill.id} className="flex flex-wrap items-center gap-x-3 gap-y-1">
           <Link
@@ -114,9 +114,9 @@ function ToCorrect({ rows }: { rows: FbrSubmission[] }) {
             <b dir="ltr" className="number">
               {[bill.invoice_no, bill.fbr_invoice_no].filter(Boolean).join(' · ')}
             </b>
-            <p className="text-muted">{fill(pick('fbr.taxOfBill'), taxes([bill]))}</p>
+            <p className="text-muted">{fillIn(pick('fbr.taxOfBill'), taxes([bill]))}</p>
           </Link>
-          <DoneInIris submission={bill} />
+          <MarkCorrectedInIris submission={bill} />
         </div>
       ))}
     </div>

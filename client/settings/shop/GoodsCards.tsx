@@ -11,7 +11,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { gradeLabel } from '../../stock/units/labels.ts'
-import { type ShopProps, useShopCard } from './cardForm.ts'
+import { type ShopProps, useShopSettingsForm } from './cardForm.ts'
 import { CardFields, SettingsCard, SettingsToggle } from './pieces.tsx'
 
 const valuations = [
@@ -27,7 +27,7 @@ const usual = defaultSettings.item_prefs.units
 
 export function ItemPrefsCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()
-  const form = useShopCard(
+  const form = useShopSettingsForm(
     shop,
     ({ item_prefs: { units, ...prefs } }) => ({
       ...prefs,
@@ -94,7 +94,7 @@ const cpidChoices = [...cpidMarks, ''].map((value) => ({ value, text: { en: valu
 
 export function DevicePrefsCard({ shop }: ShopProps) {
   const { mobiles, laptops } = useTradeLines()
-  const form = useShopCard(
+  const form = useShopSettingsForm(
     shop,
     ({ device_prefs }) => ({ ...device_prefs, grades: device_prefs.grades.join(', ') }),
     ({ require_lock_check, grades, cpid_label }) => ({

@@ -2,9 +2,9 @@ import { useMutation } from '@tanstack/react-query'
 import { Image } from 'lucide-react'
 import { useRef } from 'react'
 import { sendFile } from '../../foundation/connection/files.ts'
-import { sendRequest } from '../../foundation/connection/requests.ts'
+import { sendUntypedRequest } from '../../foundation/connection/requests.ts'
 import { useStoredPicture } from '../../foundation/connection/storedPicture.ts'
-import { Button, ErrorNote, LinkButton, Text, WithHelp } from '../../foundation/kit/index.ts'
+import { Button, ErrorNote, InlineButton, Text, WithHelp } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { waitForShopRefresh } from './cardForm.ts'
 
@@ -16,7 +16,7 @@ export function LogoBox({ path }: { path: string | null }) {
   const chooser = useRef<HTMLInputElement>(null)
   const picture = useStoredPicture(path)
   const write = useMutation({
-    mutationFn: (file: File | null) => (file ? uploadLogo(file) : sendRequest('DELETE', address)),
+    mutationFn: (file: File | null) => (file ? uploadLogo(file) : sendUntypedRequest('DELETE', address)),
     onSuccess: waitForShopRefresh,
   })
   return (
@@ -48,7 +48,7 @@ export function LogoBox({ path }: { path: string | null }) {
             onClick={() => chooser.current!.click()}
           />
           {path && (
-            <LinkButton
+            <InlineButton
               text="biz.removeLogo"
               tone="text-payable"
               disabled={write.isPending}

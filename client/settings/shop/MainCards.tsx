@@ -11,8 +11,14 @@ import {
   TextField,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { type CardForm, type ShopProps, toFieldTexts, toRecordTexts, useShopCard } from './cardForm.ts'
-import { AutoColumns, onOrOff, SettingsCard, SettingsToggle, urduFieldProps } from './pieces.tsx'
+import {
+  type CardForm,
+  type ShopProps,
+  toFieldTexts,
+  toRecordTexts,
+  useShopSettingsForm,
+} from './cardForm.ts'
+import { AutoColumns, onOffText, SettingsCard, SettingsToggle, urduFieldProps } from './pieces.tsx'
 
 const texts = ['city', 'phone', 'receipt_footer', 'receipt_footer_ur'] as const
 
@@ -31,7 +37,7 @@ const mainFields = (shop: ShopSettings) => ({
 type MainFields = ReturnType<typeof mainFields>
 
 export const useMainSettings = (shop: ShopSettings) =>
-  useShopCard(shop, mainFields, ({ name_ur, ...fields }) => ({
+  useShopSettingsForm(shop, mainFields, ({ name_ur, ...fields }) => ({
     ...fields,
     ...toRecordTexts(fields, texts),
     // If the user clears the Urdu name, Urdu documents use the normal name of the shop.
@@ -92,7 +98,7 @@ export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainField
         <SettingsCard
           title="settings.staffLogin"
           help="settings.staffLogin"
-          set={[pick(onOrOff(shop.fingerprint_staff))]}
+          set={[pick(onOffText(shop.fingerprint_staff))]}
           tone="repair"
           icon={<Fingerprint size={22} />}
         >

@@ -3,10 +3,10 @@ import { useState } from 'react'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import { useSession, useTradeLines } from '../../foundation/connection/session.ts'
 import { Alert, Button, NumberField, SegmentedChoice, Text, WithHelp } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { SetPinSheet } from '../sign-in/SetPinSheet.tsx'
-import { type ShopProps, useShopCard } from './cardForm.ts'
+import { type ShopProps, useShopSettingsForm } from './cardForm.ts'
 import { CardFields, SettingsCard, SideBySide } from './pieces.tsx'
 
 const whoMay = [
@@ -18,7 +18,7 @@ const whoMay = [
 export function PriceRulesCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()
   const { devices } = useTradeLines()
-  const form = useShopCard(
+  const form = useShopSettingsForm(
     shop,
     ({ sale_rules }) => sale_rules,
     (sale_rules) => ({ sale_rules }),
@@ -103,7 +103,7 @@ const ofAllGoods = ['top_share', 'low_units']
 export function AuditPrefsCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()
   const { devices } = useTradeLines()
-  const form = useShopCard(shop, thresholdsOf, (fields) => ({ audit_prefs: auditPrefsOf(fields) }))
+  const form = useShopSettingsForm(shop, thresholdsOf, (fields) => ({ audit_prefs: auditPrefsOf(fields) }))
   const inOrder = auditPrefsOf(form.fields).age_bands.every((band, at, bands) => band > (bands[at - 1] ?? 0))
   const shown = thresholds.filter(({ name }) => devices || ofAllGoods.includes(name))
   return (
@@ -111,7 +111,7 @@ export function AuditPrefsCard({ shop }: ShopProps) {
       title="audit.prefs.title"
       hint="audit.prefs.hint"
       help="settings.auditPrefs"
-      set={[fill(pick('dview.days'), { n: shop.audit_prefs.age_bands.join(' / ') })]}
+      set={[fillIn(pick('dview.days'), { n: shop.audit_prefs.age_bands.join(' / ') })]}
       testid="audit-thresholds"
       tone="stock"
       icon={<ClipboardCheck size={22} />}

@@ -4,7 +4,7 @@ import type { SettingsChanges } from '../../../contract/settings/changes.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import { shopKey, waitForRefresh } from '../../foundation/connection/queries.ts'
 import { refreshMe } from '../../foundation/connection/refreshMe.ts'
-import { sendRequest } from '../../foundation/connection/requests.ts'
+import { sendUntypedRequest } from '../../foundation/connection/requests.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { changedFields } from '../../foundation/mergeChanges.ts'
 
@@ -57,7 +57,7 @@ export type CardForm<Fields extends object> = ReturnType<typeof useCardForm<Fiel
  * The form of a card that edits a part of the shop's settings. `fieldsOf` reads the fields from the settings, and `bodyOf`
  * converts them into a request.
  */
-export function useShopCard<Fields extends object>(
+export function useShopSettingsForm<Fields extends object>(
   shop: ShopSettings,
   fieldsOf: (shop: ShopSettings) => Fields,
   bodyOf: (fields: Fields) => SettingsChanges,
@@ -67,9 +67,11 @@ export function useShopCard<Fields extends object>(
   const cache = useQueryClient()
   return useCardForm(fieldsOf(shop), async function saveShopCard(changes) {
     // Somebody else may have changed other settings since this page was opened, so load them again before saving.
-    const fresh = await sendRequest<ShopSettings>('GET', '/api/v1/shops/current', undefined, { shopId })
+    const fresh = await sendUntypedRequest<ShopSettings>('GET', '/api/v1/shops/current', undefined, {
+      shopId,
+    })
     const body = bodyOf({ ...fieldsOf(fresh), ...changes })
-    await sendRequest('PATCH', '/api/v1/shops/current', body, { shopId })
+    await sendUntypedRequest('PATCH', '/api/v1/shops/current', body, { shopId })
     // Cache the saved settings now, so that the page shows them even if reloading fails.
     const saved = { ...fresh, ...body } as ShopSettings
     cache.setQueryData([shopId, '/api/v1/shops/current'], saved)

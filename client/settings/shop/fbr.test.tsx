@@ -2,7 +2,7 @@ import { act, screen } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import type { FbrSettings } from '../../../contract/trade/tax-authority.ts'
 import { queryCache } from '../../foundation/connection/queryCache.ts'
-import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { mockServer, refusal } from '../../testing/server.ts'
 import { FbrSettingsCard } from './FbrSettingsCard.tsx'
 
@@ -26,7 +26,7 @@ test('what is typed survives a refresh, the rest follows it, and a saved token i
   })
   await openScreen(<FbrSettingsCard />)
   const token = screen.getByTestId<HTMLInputElement>('fbr-token')
-  type(token, ' secret ')
+  typeText(token, ' secret ')
   saved = { ...saved, env: 'production' }
   await act(() => queryCache.invalidateQueries())
   await screen.findByRole('button', { name: 'Production (live)', pressed: true })
@@ -46,7 +46,7 @@ test('a page that was left open does not switch off what was switched on elsewhe
   const requests = mockServer({ 'GET /fbr/settings': () => saved, 'PUT /fbr/settings': () => saved })
   await openScreen(<FbrSettingsCard />)
   saved = { ...saved, enabled: true, env: 'production' }
-  type(screen.getAllByLabelText('HS code')[2]!, '8504.4090')
+  typeText(screen.getAllByLabelText('HS code')[2]!, '8504.4090')
   await tap(button('Save'))
   await screen.findByRole('button', { name: 'Saved' })
   expect(requests.find(({ method }) => method === 'PUT')!.body).toEqual({

@@ -1,11 +1,11 @@
 import { BookOpen } from 'lucide-react'
 import type { ComponentProps, PropsWithChildren, ReactNode } from 'react'
 import { Link, useLocation } from 'react-router'
-import { Card, Facts, Form, SaveButton, Text, type Write } from '../../foundation/kit/index.ts'
+import { Card, Facts, Form, type MutationState, SaveButton, Text } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
-export { OnOff as SettingsToggle } from '../../foundation/kit/index.ts'
+export { OnOffField as SettingsToggle } from '../../foundation/kit/index.ts'
 
 interface SettingsCardProps extends ComponentProps<typeof Card> {
   /** Short texts that say what is set. On a phone, the collapsed card shows only these. */
@@ -29,12 +29,12 @@ export function SettingsCard({ set, testid, ...card }: SettingsCardProps) {
 }
 
 interface FormProps {
-  form: { save: () => void; write: Write; isSaved: boolean }
+  form: { save: () => void; write: MutationState; isSaved: boolean }
   disabled?: boolean
   testid?: string
 }
 
-export const onOrOff = (isOn: boolean) => (isOn ? 'settings.on' : 'settings.off')
+export const onOffText = (isOn: boolean) => (isOn ? 'settings.on' : 'settings.off')
 
 /** The fields of a card, with the card's own save button. */
 export const CardFields = ({ form, disabled, testid, children }: PropsWithChildren<FormProps>) => (

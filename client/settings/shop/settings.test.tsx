@@ -4,12 +4,12 @@ import { BarcodeSettings } from '../../../contract/settings/labels.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import { queryCache } from '../../foundation/connection/queryCache.ts'
 import { useSession } from '../../foundation/connection/session.ts'
-import { useShopsDocumentLanguage, withDocumentLanguage } from '../../foundation/documents/language.ts'
+import { useSyncDocumentLanguage, withDocumentLanguage } from '../../foundation/documents/language.ts'
 import { setCurrencySettings } from '../../foundation/format/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { fillIn } from '../../foundation/text/translator.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { shopSettings } from '../../testing/records.ts'
-import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { mockServer, refusal } from '../../testing/server.ts'
 import { SettingsPage } from './SettingsPage.tsx'
 
@@ -20,7 +20,7 @@ afterEach(() => {
 })
 
 function Shell() {
-  useShopsDocumentLanguage(true)
+  useSyncDocumentLanguage(true)
   return <SettingsPage />
 }
 
@@ -73,7 +73,7 @@ test.each([
   },
 ])('the $card card sends its own fields and no others', async ({ card, typed, sent }) => {
   const server = await openSettings()
-  for (const [label, text] of Object.entries(typed)) type(field(label), text)
+  for (const [label, text] of Object.entries(typed)) typeText(field(label), text)
   await tap(button(`save-${card}`))
   expect(server.sent).toEqual([sent])
   await within(button(`save-${card}`)).findByText('Saved')
@@ -93,15 +93,15 @@ test.each([
 
 test('saving one card keeps what is typed in the others, and undoes nothing that another device has saved', async () => {
   const server = await openSettings()
-  type(field('City'), 'Multan')
-  type(field('NTN'), '111')
+  typeText(field('City'), 'Multan')
+  typeText(field('NTN'), '111')
   server.shop = { ...server.shop, strn: '222', receipt_footer: 'Thanks' }
   await tap(button('save-tax'))
   expect(server.shop).toMatchObject({ ntn: '111', strn: '222', city: null })
   await screen.findByDisplayValue('Thanks')
   expect(field('City').value).toBe('Multan')
 
-  type(field('Invoice prefix'), '')
+  typeText(field('Invoice prefix'), '')
   await tap(within(bar()!).getByRole('button'))
   expect(server.sent[1]).toMatchObject({ city: 'Multan', receipt_footer: 'Thanks', invoice_prefix: 'INV' })
   expect(server.sent[1]).not.toHaveProperty('name_ur')
@@ -113,18 +113,18 @@ test.each([
   { typed: '', name_ur: 'Noor Mobiles' },
 ])('a renamed shop does not keep its old Urdu name: $name_ur', async ({ typed, name_ur }) => {
   const server = await openSettings({ name_ur: 'لاہوری موبائلز' })
-  type(field('Shop name'), 'Noor Mobiles')
-  type(field('Shop name (Urdu)'), typed)
+  typeText(field('Shop name'), 'Noor Mobiles')
+  typeText(field('Shop name (Urdu)'), typed)
   await tap(within(bar()!).getByRole('button'))
   expect(server.shop).toMatchObject({ name: 'Noor Mobiles', name_ur })
 })
 
 test('the bar goes when a change is taken back, and stays with its reason after a refusal', async () => {
   await openSettings({}, { 'PATCH /shops/current': refusal(403, 'forbidden') })
-  type(field('City'), 'Multan')
-  type(field('City'), '')
+  typeText(field('City'), 'Multan')
+  typeText(field('City'), '')
   expect(bar()).toBeNull()
-  type(field('City'), 'Multan')
+  typeText(field('City'), 'Multan')
   await tap(within(bar()!).getByRole('button'))
   await within(bar()!).findByRole('alert')
   expect(field('City').value).toBe('Multan')
@@ -132,7 +132,7 @@ test('the bar goes when a change is taken back, and stays with its reason after 
 
 test('an emptied age band stays empty, and keeps the card from being saved', async () => {
   await openSettings()
-  type(field('Fresh up to (days)'), '')
+  typeText(field('Fresh up to (days)'), '')
   expect([field('Fresh up to (days)').value, button('save-audit').disabled]).toEqual(['', true])
 })
 
@@ -143,7 +143,7 @@ test.each([
   { typed: '', example: 'KHBBB', maySave: true },
 ])('the code word $typed writes $example', async ({ typed, example, maySave }) => {
   await openSettings({ label_code_word: 'ABCDEFGHIJ' })
-  type(field('Code word (10 letters)'), typed)
+  typeText(field('Code word (10 letters)'), typed)
   expect(screen.getByTestId('codeword-example').textContent).toBe(`Example: 45000 = ${example}`)
   expect(button('codeword-save').disabled).toBe(!maySave)
 })
@@ -161,10 +161,10 @@ test('a price code is saved only while the server can write with it', async () =
   await tap(field('Use my own pattern'))
   expect(button('save-price-code').disabled).toBe(true)
   await screen.findByText('OTH')
-  type(field('Sign for 1'), 'Qw')
+  typeText(field('Sign for 1'), 'Qw')
   await screen.findByText(/Every digit needs its own sign/)
   expect(button('save-price-code').disabled).toBe(true)
-  type(field('Sign for 1'), 'z')
+  typeText(field('Sign for 1'), 'z')
   await screen.findByText('OTH')
   await tap(button('save-price-code'))
   expect(server.shop.price_code?.digits.join('')).toBe('PZWERTYUIO')
@@ -175,7 +175,7 @@ test('the currency reaches the amounts inside sentences, and the language the ne
   fireEvent.click(screen.getByText('PKR'))
   fireEvent.click(screen.getByText('After (500 PKR)'))
   await tap(button('save-currency'))
-  expect(fill('{{n}} at Rs. {{a}} – {{b}}', { n: 2, a: 5, b: 9 })).toBe('2 at 5 – 9 PKR')
+  expect(fillIn('{{n}} at Rs. {{a}} – {{b}}', { n: 2, a: 5, b: 9 })).toBe('2 at 5 – 9 PKR')
 
   server.shop = { ...server.shop, default_locale: 'ur' }
   await act(() => queryCache.invalidateQueries())

@@ -1,5 +1,5 @@
 import { Hash, KeyRound } from 'lucide-react'
-import { nameIn } from '../../../contract/users/browsers.ts'
+import { matchUserAgent } from '../../../contract/users/browsers.ts'
 import type { CredentialEvent } from '../../../contract/users/users.ts'
 import { formatDateTime } from '../../foundation/format/index.ts'
 import { EmptyNote, Facts } from '../../foundation/kit/index.ts'
@@ -62,4 +62,4 @@ const browsers = { 'Edg/': 'Edge', 'Chrome/': 'Chrome', 'Firefox/': 'Firefox', '
 
 /** Returns a short name for a browser's user agent: "Android · Chrome". */
 export const shortDeviceName = (agent: string | null): string =>
-  [systems, browsers].flatMap((marks) => nameIn(marks, agent ?? '') ?? []).join(' · ')
+  [systems, browsers].flatMap((marks) => matchUserAgent(marks, agent ?? '') ?? []).join(' · ')

@@ -2,10 +2,10 @@ import { screen, waitFor } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { CredentialEvent, FingerprintKey } from '../../../contract/users/users.ts'
 import { useSession } from '../../foundation/connection/session.ts'
-import { fingerprintOn } from '../../foundation/signin/fingerprint.ts'
+import { isFingerprintOn } from '../../foundation/signin/fingerprint.ts'
 import { readLastLogin } from '../../foundation/signin/lastLogin.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { type MockAnswers, type MockRequest, mockServer, refusal } from '../../testing/server.ts'
 import { MorePage } from '../more/MorePage.tsx'
 import { CredentialHistoryPage } from './CredentialHistoryPage.tsx'
@@ -50,17 +50,17 @@ test('a PIN is four to six plain digits; a wrong password loses nothing, and a s
     body.password === 'right' ? undefined : refusal(401, 'bad_credentials')
   await openScreen(<MorePage />)
   await press('Set quick PIN')
-  type(field('Your password'), 'wrong')
-  type(field('Enter your PIN'), '12a4۵')
+  typeText(field('Your password'), 'wrong')
+  typeText(field('Enter your PIN'), '12a4۵')
   expect([field('Enter your PIN').value, button('Save').disabled]).toEqual(['124', true])
-  type(field('Enter your PIN'), '1234567')
+  typeText(field('Enter your PIN'), '1234567')
   await press('Save')
   await press('Close')
   await press('Set quick PIN')
   expect(screen.getByRole('alert').textContent).toBe('English bad_credentials')
   expect([useSession.getState().accessToken, readLastLogin()]).toEqual(['access 1', null])
 
-  type(field('Your password'), 'right')
+  typeText(field('Your password'), 'right')
   await press('Save')
   expect(written()).toEqual({ password: 'right', pin: '123456' })
   expect(readLastLogin()).toMatchObject({ name: 'Bilal', hasPin: true })
@@ -72,16 +72,16 @@ test('a new password is typed twice; it ends the fingerprint on this phone, whic
   await openScreen(<MorePage />)
   await press('Turn on for this phone')
   await press('Change password')
-  type(field('Current password'), 'old')
-  type(field('New password'), 'short')
-  type(field('New password again'), 'short')
+  typeText(field('Current password'), 'old')
+  typeText(field('New password'), 'short')
+  typeText(field('New password again'), 'short')
   expect([screen.queryByText('At least 6 letters or digits') !== null, button('Save').disabled]).toEqual([
     true,
     true,
   ])
-  type(field('New password'), 'longer')
+  typeText(field('New password'), 'longer')
   expect([screen.queryByText(/not the same/) !== null, button('Save').disabled]).toEqual([true, true])
-  type(field('New password again'), 'longer')
+  typeText(field('New password again'), 'longer')
   await press('Save')
   expect(written()).toEqual({ current_password: 'old', new_password: 'longer' })
   await press('Done')
@@ -100,7 +100,7 @@ test.each(['Turn off on this phone', 'Remove: Android phone'])(
     await press('Turn on for this phone')
     await press(name)
     await screen.findByRole('button', { name: 'Turn on for this phone' })
-    expect([fingerprintOn(), keys, screen.queryByRole('alert')]).toEqual([false, [], null])
+    expect([isFingerprintOn(), keys, screen.queryByRole('alert')]).toEqual([false, [], null])
   },
 )
 

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { AttendanceDay, AttendanceSummaryRow } from '../../../contract/users/attendance.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { clockTime, formatDate } from '../../foundation/format/index.ts'
+import { formatDate, formatTime } from '../../foundation/format/index.ts'
 import {
   Badge,
   BottomSheet,
@@ -25,7 +25,7 @@ import {
   rangeQuery,
   useCurrentPeriodState,
 } from '../../foundation/periods.tsx'
-import { fill } from '../../foundation/text/translator.ts'
+import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type DayOrOffset, resolveDay, useToday } from '../../foundation/today.ts'
 import { AttendanceBadge, attendanceStatuses, PersonCard, PersonCards } from './PersonCard.tsx'
@@ -45,7 +45,7 @@ export function AttendanceTab() {
           <PersonCard
             key={row.user_id}
             person={row}
-            note={fill(pick('hazri.hours'), { h: row.hours })}
+            note={fillIn(pick('hazri.hours'), { h: row.hours })}
             badge={row.today ? <AttendanceBadge status={row.today} /> : <Badge text="hazri.notIn" />}
             figures={[
               ['hazri.st.present', row.present],
@@ -144,12 +144,12 @@ function DayList({ user, range }: { user: string; range: DateRange }) {
             in_at ? (
               <>
                 <span className="number">
-                  {out_at ? `${clockTime(in_at)} – ${clockTime(out_at)}` : clockTime(in_at)}
+                  {out_at ? `${formatTime(in_at)} – ${formatTime(out_at)}` : formatTime(in_at)}
                 </span>
                 {hours !== null && (
                   <>
                     {' · '}
-                    <bdi>{fill(pick('hazri.hours'), { h: hours })}</bdi>
+                    <bdi>{fillIn(pick('hazri.hours'), { h: hours })}</bdi>
                   </>
                 )}
               </>

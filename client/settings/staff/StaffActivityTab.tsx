@@ -1,11 +1,18 @@
 import { useState } from 'react'
 import { useSearchParams } from 'react-router'
-import { loggedName } from '../../../contract/ledger/account-names.ts'
+import { translateLoggedName } from '../../../contract/ledger/account-names.ts'
 import type { StaffActivityRow } from '../../../contract/reports/staff-activity.ts'
 import { usePaginatedList } from '../../foundation/connection/paginatedLists.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
-import { formatDateTime, formatWhole } from '../../foundation/format/index.ts'
-import { BottomSheet, CardList, EmptyNote, ListRow, LoadState, MoreRows } from '../../foundation/kit/index.ts'
+import { formatDateTime, formatUnsigned } from '../../foundation/format/index.ts'
+import {
+  BottomSheet,
+  CardList,
+  EmptyNote,
+  ListRow,
+  LoadMoreOnScroll,
+  LoadState,
+} from '../../foundation/kit/index.ts'
 import { usePeriodFromUrl } from '../../foundation/periodFromUrl.ts'
 import { PeriodPicker, rangeOfPreset, rangeQuery, useCurrentPeriodState } from '../../foundation/periods.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -43,10 +50,10 @@ export function StaffActivityTab() {
             }
             badge={row.today && <AttendanceBadge status={row.today} />}
             figures={[
-              ['activity.sales', `${row.sales_count} · ${formatWhole(row.sales_total)}`],
-              ['activity.receivedSales', formatWhole(row.received)],
-              ['activity.purchases', `${row.purchases_count} · ${formatWhole(row.purchases_total)}`],
-              ['activity.expenses', formatWhole(row.expenses_total)],
+              ['activity.sales', `${row.sales_count} · ${formatUnsigned(row.sales_total)}`],
+              ['activity.receivedSales', formatUnsigned(row.received)],
+              ['activity.purchases', `${row.purchases_count} · ${formatUnsigned(row.purchases_total)}`],
+              ['activity.expenses', formatUnsigned(row.expenses_total)],
               ['activity.repairs', row.repairs_count],
               ['activity.actions', row.actions],
             ]}
@@ -84,16 +91,16 @@ function Log({ user: { user_id }, period }: { user: StaffActivityRow; period: st
               {ref && (
                 <span className="font-normal text-muted">
                   {' · '}
-                  <bdi className="inline-block">{pick(loggedName({ action, entity }, ref))}</bdi>
+                  <bdi className="inline-block">{pick(translateLoggedName({ action, entity }, ref))}</bdi>
                 </span>
               )}
             </>
           }
           sub={<span className="number">{formatDateTime(at)}</span>}
-          right={amount !== null && <span className="number font-bold">{formatWhole(amount)}</span>}
+          right={amount !== null && <span className="number font-bold">{formatUnsigned(amount)}</span>}
         />
       ))}
-      {more && <MoreRows more={more} />}
+      {more && <LoadMoreOnScroll more={more} />}
     </CardList>
   )
 }

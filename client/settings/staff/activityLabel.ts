@@ -1,11 +1,11 @@
-import { keyOf, type TextValue, translator } from '../../foundation/text/translator.ts'
+import { buildTextKey, type TextValue, translator } from '../../foundation/text/translator.ts'
 
 /**
  * Returns the text for an action (`a`) or a kind of record (`e`) in the activity log. If a newer server sends an unknown name,
  * the name itself is shown.
  */
 export function activityLabel(kind: 'a' | 'e', name: string): TextValue {
-  const key = keyOf(`audit.${kind}.`, name)
+  const key = buildTextKey(`audit.${kind}.`, name)
   return translator.has(key) ? key : { en: name.replaceAll('_', ' ') }
 }
 

@@ -8,7 +8,7 @@ import { queryCache } from '../../foundation/connection/queryCache.ts'
 import { localDate } from '../../foundation/format/index.ts'
 import { resolveText, translator } from '../../foundation/text/translator.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { type MockRequest, mockServer, refusal } from '../../testing/server.ts'
 import { entityLabel } from './activityLabel.ts'
 import { StaffPage } from './StaffPage.tsx'
@@ -41,12 +41,12 @@ test('a new user needs a password of six; a refusal keeps what was typed', async
   const requests = mockServer({ 'GET /staff': [], 'POST /staff': refusal(409, 'staff_phone_taken') })
   await openScreen(<StaffPage />, 'owner', '/?tab=unknown')
   await tap(button('Add staff'))
-  type(field('Name'), 'Hamza')
-  type(field('Mobile number'), '3001234567')
+  typeText(field('Name'), 'Hamza')
+  typeText(field('Mobile number'), '3001234567')
   const password = screen.getByLabelText('Password', { selector: 'input' })
-  type(password, '12345')
+  typeText(password, '12345')
   expect(button('Save').disabled).toBe(true)
-  type(password, '123456')
+  typeText(password, '123456')
   await tap(button('Save'))
   expect(written(requests)).toEqual([
     { name: 'Hamza', phone: '03001234567', password: '123456', role: 'salesman' },
@@ -58,9 +58,9 @@ test('of a salesman from another branch the sheet says what he kept', async () =
   mockServer({ 'GET /staff': [], 'POST /staff': { ...hamza, kept_login: true } })
   await openScreen(<StaffPage />, 'owner')
   await tap(button('Add staff'))
-  type(field('Name'), 'Hamza')
-  type(field('Mobile number'), '3001234567')
-  type(screen.getByLabelText('Password', { selector: 'input' }), '123456')
+  typeText(field('Name'), 'Hamza')
+  typeText(field('Mobile number'), '3001234567')
+  typeText(screen.getByLabelText('Password', { selector: 'input' }), '123456')
   await tap(screen.getByText('Manager'))
   await tap(button('Save'))
   expect(screen.getByText(/keeps his password, PIN and role/)).toBeTruthy()
@@ -75,9 +75,9 @@ test('of one who is disabled in the other branches it says so, until he is enabl
   })
   await openScreen(<StaffPage />, 'owner')
   await tap(button('Add staff'))
-  type(field('Name'), 'Hamza')
-  type(field('Mobile number'), '3001234567')
-  type(screen.getByLabelText('Password', { selector: 'input' }), '123456')
+  typeText(field('Name'), 'Hamza')
+  typeText(field('Mobile number'), '3001234567')
+  typeText(screen.getByLabelText('Password', { selector: 'input' }), '123456')
   await tap(button('Save'))
   expect(screen.getByRole('alert').textContent).toMatch(/disabled in all branches/)
   await tap(button('Enable'))
@@ -114,9 +114,9 @@ test('marking a day starts from what is stored, also outside the period on scree
   const sheet = within(screen.getByRole('dialog'))
   const day = sheet.getByLabelText<HTMLInputElement>('Day', { selector: 'input' })
   expect([day.value, day.max]).toEqual([localDate(), localDate()])
-  type(day, '')
+  typeText(day, '')
   expect(button('Save').disabled).toBe(true)
-  type(day, old.day)
+  typeText(day, old.day)
   await vi.waitFor(() => expect(field('Notes').value).toBe('Wedding'))
   await tap(sheet.getByText('Half day'))
   await tap(button('Save'))

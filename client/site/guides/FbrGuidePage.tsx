@@ -1,7 +1,7 @@
 import texts from 'virtual:texts/fguide'
 import { Handshake, Headset, Landmark, Store, TriangleAlert } from 'lucide-react'
 import { addTexts } from '../../foundation/text/dictionary.ts'
-import { countList, useSay } from '../words.ts'
+import { numbersUpTo, useTextByKey } from '../words.ts'
 import {
   GuideExample,
   GuideFrame,
@@ -28,14 +28,14 @@ const whoBadges = {
 
 /** Explains how a shop connects to the tax authority (FBR), so that its bills are sent there. */
 export function FbrGuidePage() {
-  const say = useSay()
+  const say = useTextByKey()
   return (
     <GuideFrame id="fbr-guide" texts="fguide" prefix="fg" icon={Landmark}>
       <GuideOpening points={3} />
       <GuideSection no={3}>
         <p className="text-muted">{say('fguide.s3.intro')}</p>
         <ol className="space-y-2.5">
-          {countList(6).map((no) => (
+          {numbersUpTo(6).map((no) => (
             <NumberedCard
               key={no}
               no={no}
@@ -54,7 +54,7 @@ export function FbrGuidePage() {
       <GuideSection no={5}>
         <p className="text-muted">{say('fguide.s5.intro')}</p>
         <ol className="space-y-2.5">
-          {countList(8).map((no) => (
+          {numbersUpTo(8).map((no) => (
             <NumberedCard
               key={no}
               no={no}
@@ -104,13 +104,13 @@ function WhoBadge({ who }: { who: string }) {
       className={`inline-flex items-center gap-1.5 rounded-full px-2.5 py-0.5 text-[0.8125rem] font-semibold ${look}`}
     >
       <Icon size={14} />
-      {useSay()(`fguide.who.${who}`)}
+      {useTextByKey()(`fguide.who.${who}`)}
     </span>
   )
 }
 
 function NeverAsked() {
-  const say = useSay()
+  const say = useTextByKey()
   return (
     <div data-testid="fg-never" className="rounded-xl border border-payable/40 bg-payable-tint p-4">
       <p className="mb-2 flex items-center gap-2 font-bold">
@@ -118,7 +118,7 @@ function NeverAsked() {
         {say('fguide.s3.never.t')}
       </p>
       <ul className={`list-disc space-y-1.5 ps-7 ${smallText}`}>
-        {countList(2).map((no) => (
+        {numbersUpTo(2).map((no) => (
           <li key={no}>{say(`fguide.s3.never.p.${no}`)}</li>
         ))}
       </ul>

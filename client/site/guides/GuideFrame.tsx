@@ -6,7 +6,7 @@ import { usePageTitle } from '../../foundation/pageTitle.ts'
 import { LanguageSwitch } from '../../foundation/shell/LanguageSwitch.tsx'
 import { languageNames } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { countList, useReadingFontClass, useSay } from '../words.ts'
+import { numbersUpTo, useReadingFontClass, useTextByKey } from '../words.ts'
 
 interface Guide {
   id: string
@@ -26,7 +26,7 @@ export const smallText = 'text-[0.9375rem]'
 /** The frame of a guide. Anybody can read a guide without signing in, and the page needs no data from the server. */
 export function GuideFrame({ children, ...guide }: Guide & { children: ReactNode }) {
   const { id, texts, prefix, icon: Icon } = guide
-  const say = useSay()
+  const say = useTextByKey()
   const { dir } = useUiLanguage()
   const face = useReadingFontClass()
   const navigate = useNavigate()
@@ -68,7 +68,7 @@ export function GuideFrame({ children, ...guide }: Guide & { children: ReactNode
 
 export function GuideSection({ no, children }: { no: number; children: ReactNode }) {
   const { texts, prefix } = use(ThisGuide)
-  const say = useSay()
+  const say = useTextByKey()
   return (
     <section
       id={`s${no}`}
@@ -84,7 +84,7 @@ export function GuideSection({ no, children }: { no: number; children: ReactNode
 /** The first two sections of every guide: a short answer, and an explanation with an example. */
 export function GuideOpening({ points }: { points: number }) {
   const { texts } = use(ThisGuide)
-  const say = useSay()
+  const say = useTextByKey()
   return (
     <>
       <GuideSection no={1}>
@@ -105,10 +105,10 @@ interface Numbered {
 }
 
 export function GuideTickList({ group, count }: Numbered) {
-  const say = useSay()
+  const say = useTextByKey()
   return (
     <ul className="space-y-2.5">
-      {countList(count).map((no) => (
+      {numbersUpTo(count).map((no) => (
         <li key={no} className="flex gap-3">
           <Check size={20} strokeWidth={2.6} className="h-lh shrink-0 text-emerald-deep" />
           {say(`${group}.${no}`)}
@@ -122,7 +122,7 @@ export function GuideExample({ text }: { text: string }) {
   return (
     <p className="flex gap-2.5 rounded-xl bg-emerald-tint p-3.5 text-[0.875rem]">
       <Lightbulb size={16} className="h-lh shrink-0 text-emerald-deep" />
-      {useSay()(text)}
+      {useTextByKey()(text)}
     </p>
   )
 }
@@ -136,10 +136,10 @@ export const NumberCircle = ({ no, large = false }: { no: number; large?: boolea
 )
 
 export function GuideSteps({ group, count }: Numbered) {
-  const say = useSay()
+  const say = useTextByKey()
   return (
     <ol className="space-y-3">
-      {countList(count).map((no) => (
+      {numbersUpTo(count).map((no) => (
         <li key={no} className="flex gap-3">
           <NumberCircle no={no} />
           {say(`${group}.${no}`)}
@@ -150,10 +150,10 @@ export function GuideSteps({ group, count }: Numbered) {
 }
 
 export function GuideRows({ group, count }: Numbered) {
-  const say = useSay()
+  const say = useTextByKey()
   return (
     <dl className="divide-y divide-line rounded-xl border border-line">
-      {countList(count).map((no) => (
+      {numbersUpTo(count).map((no) => (
         <div key={no} className="p-4">
           <dt className="font-bold">{say(`${group}.${no}.1`)}</dt>
           <dd className={`text-muted ${smallText}`}>{say(`${group}.${no}.2`)}</dd>
@@ -166,7 +166,7 @@ export function GuideRows({ group, count }: Numbered) {
 /** A link to the settings. Only the owner sees it, because nobody else can open them. */
 export function SettingsLink() {
   const { texts, prefix, icon: Icon } = use(ThisGuide)
-  const say = useSay()
+  const say = useTextByKey()
   const isOwner = useSession(({ me }) => me?.user.role === 'owner')
   if (!useIsSignedIn() || !isOwner) return null
   return (

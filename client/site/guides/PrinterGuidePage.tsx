@@ -1,7 +1,7 @@
 import texts from 'virtual:texts/pguide'
 import { Bluetooth, Printer, Usb, Wifi } from 'lucide-react'
 import { addTexts } from '../../foundation/text/dictionary.ts'
-import { countList, useSay } from '../words.ts'
+import { numbersUpTo, useTextByKey } from '../words.ts'
 import {
   GuideExample,
   GuideFrame,
@@ -24,7 +24,7 @@ const printerConnections = [
 
 /** Explains which printer and which paper to buy, and how to connect the printer. */
 export function PrinterGuidePage() {
-  const say = useSay()
+  const say = useTextByKey()
   return (
     <GuideFrame id="printer-guide" texts="pguide" prefix="pg" icon={Printer}>
       <GuideOpening points={4} />
@@ -67,14 +67,14 @@ export function PrinterGuidePage() {
 }
 
 function StickerTable() {
-  const say = useSay()
+  const say = useTextByKey()
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll it
     <div tabIndex={0} className="overflow-x-auto rounded-xl border border-line">
       <table className={`w-full min-w-[440px] ${smallText} [&_:is(td,th)]:px-3.5 [&_:is(td,th)]:py-2.5`}>
         <thead className="bg-ground text-muted">
           <tr>
-            {countList(3).map((cell) => (
+            {numbersUpTo(3).map((cell) => (
               <th key={cell} className="text-start font-semibold">
                 {say(`pguide.s3.h.${cell}`)}
               </th>
@@ -82,7 +82,7 @@ function StickerTable() {
           </tr>
         </thead>
         <tbody>
-          {countList(5).map((row) => (
+          {numbersUpTo(5).map((row) => (
             <tr key={row} className={`border-t border-line ${row === 1 ? 'bg-emerald-tint font-bold' : ''}`}>
               <td>
                 <span dir="ltr" className="number whitespace-nowrap">

@@ -1,7 +1,7 @@
 import { memo, useCallback, useDeferredValue, useEffect, useState } from 'react'
 import { useLocation } from 'react-router'
 import { type LandingTopic, landingTopics, topicPaths } from '../../../contract/site/pages.ts'
-import { useReadingFontClass, useSay } from '../words.ts'
+import { useReadingFontClass, useTextByKey } from '../words.ts'
 import { ContactButtons, Footer, greenSectionClass, Header, Hero } from './frame.tsx'
 import { Audiences, Differences, ModuleGuide, Modules, NewFeatures, Questions, TopicBlock } from './offer.tsx'
 import { usePageHead } from './pageHead.ts'
@@ -15,7 +15,7 @@ import { Screens, TaxBills, Video } from './showcase.tsx'
 export function LandingPage() {
   const { pathname } = useLocation()
   const topic = landingTopics.find((topic) => topicPaths[topic] === pathname)
-  const say = useSay()
+  const say = useTextByKey()
   const face = useReadingFontClass()
   const [zoomed, openZoom] = useState<string | null>(null)
   const closeZoom = useCallback(() => openZoom(null), [])

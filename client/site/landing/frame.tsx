@@ -5,7 +5,7 @@ import { landingTopics, topicPaths } from '../../../contract/site/pages.ts'
 import { providerContact } from '../../foundation/format/provider.ts'
 import { LanguageSwitch } from '../../foundation/shell/LanguageSwitch.tsx'
 import { Lattice } from '../../foundation/signin/AuthLayout.tsx'
-import { countList, useSay } from '../words.ts'
+import { numbersUpTo, useTextByKey } from '../words.ts'
 import { icons } from './icons.ts'
 import { PhoneFrame, useShotLanguage } from './pictures.tsx'
 import { buttons, CallToAction, containerClass } from './pieces.tsx'
@@ -26,7 +26,7 @@ const Mark = () => (
 )
 
 export function Header() {
-  const say = useSay()
+  const say = useTextByKey()
   return (
     <header className="sticky top-0 z-30 border-b border-line bg-surface">
       <div className={`${containerClass} flex min-h-15 flex-wrap items-center gap-x-3 max-[380px]:px-2`}>
@@ -46,7 +46,7 @@ export function Header() {
 
 /** `words`: how the keys of this page's texts begin, such as `landing`. */
 export function Hero({ words }: { words: string }) {
-  const say = useSay()
+  const say = useTextByKey()
   const language = useShotLanguage()
   const chat = useProviderContact().chatLink(say('landing.waHello'))
   return (
@@ -79,7 +79,7 @@ export function Hero({ words }: { words: string }) {
             {say('landing.haveShop')}
           </Link>
           <ul className="mt-5 grid w-fit gap-x-8 gap-y-1.5 text-[0.9375rem] font-medium min-[640px]:mt-8 min-[640px]:grid-cols-2">
-            {countList(4).map((no) => (
+            {numbersUpTo(4).map((no) => (
               <li key={no}>
                 <span className="text-[#f0c869]">✓ </span>
                 {say(`landing.point${no}`)}
@@ -96,7 +96,7 @@ export function Hero({ words }: { words: string }) {
 }
 
 export function ContactButtons() {
-  const say = useSay()
+  const say = useTextByKey()
   const chat = useProviderContact().chatLink(say('landing.waHello'))
   const round =
     'grid size-13 place-items-center rounded-full shadow-lg ring-2 ring-white/80 transition hover:scale-105'
@@ -130,7 +130,7 @@ export function ContactButtons() {
 }
 
 export function Footer() {
-  const say = useSay()
+  const say = useTextByKey()
   const { company, person, phone, tel, site } = providerContact
   const link =
     'inline-block py-1.5 font-semibold text-white underline-offset-4 outline-white! hover:underline'

@@ -2,8 +2,8 @@ import { Download } from 'lucide-react'
 import { Link } from 'react-router'
 import { type LandingTopic, topicPaths } from '../../../contract/site/pages.ts'
 import { tints } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
-import { countList, useSay } from '../words.ts'
+import { fillIn } from '../../foundation/text/translator.ts'
+import { numbersUpTo, useTextByKey } from '../words.ts'
 import {
   audiences,
   basics,
@@ -39,7 +39,7 @@ import { useProviderContact } from './provider.ts'
 /* The sections that explain what the software does. */
 
 export function TopicBlock({ topic }: { topic: LandingTopic }) {
-  const say = useSay()
+  const say = useTextByKey()
   const words = `landing.topic.${topic}`
   return (
     <Band testid="landing-topic">
@@ -56,7 +56,7 @@ export function TopicBlock({ topic }: { topic: LandingTopic }) {
           </div>
         </div>
         <ul className="grid grid-cols-1 gap-3">
-          {countList(4).map((no) => (
+          {numbersUpTo(4).map((no) => (
             <Point key={no} className="card p-5">
               {say(`${words}.p${no}`)}
             </Point>
@@ -68,7 +68,7 @@ export function TopicBlock({ topic }: { topic: LandingTopic }) {
 }
 
 export function Differences() {
-  const say = useSay()
+  const say = useTextByKey()
   const otherLanguage = useShotLanguage() === 'ur' ? 'en' : 'ur'
   const { hasAndroidApp } = useProviderContact()
   return (
@@ -95,7 +95,7 @@ export function Differences() {
                 </p>
                 <p className="mt-3 text-[0.9375rem] text-[#c3cec7]">{say(`landing.unique.${key}.d`)}</p>
                 <ul className="mt-4 space-y-1.5">
-                  {countList(2).map((no) => (
+                  {numbersUpTo(2).map((no) => (
                     <Point key={no} tick="text-[#f0c869]">
                       {say(`landing.unique.${key}.p${no}`)}
                     </Point>
@@ -117,7 +117,7 @@ export function Differences() {
 }
 
 export function Audiences({ topic }: { topic?: LandingTopic }) {
-  const say = useSay()
+  const say = useTextByKey()
   return (
     <Band testid="landing-for" ground={paperSectionClass}>
       <div className={containerClass}>
@@ -158,7 +158,7 @@ interface CardsProps {
 }
 
 function FeatureCards({ features, words, tone, grid = cardGridClass }: CardsProps) {
-  const say = useSay()
+  const say = useTextByKey()
   return (
     <ul className={grid}>
       {features.map(({ key, ...card }) => {
@@ -174,7 +174,7 @@ const wordsOf =
   (key) => [`landing.${group}.${key}.t`, `landing.${group}.${key}.d`]
 
 export function NewFeatures() {
-  const say = useSay()
+  const say = useTextByKey()
   const earlier = newFeatures.slice(newFeaturesShown)
   return (
     <Band id="new">
@@ -191,7 +191,7 @@ export function NewFeatures() {
           <summary
             className={`${summaryLine} mx-auto min-h-13 w-fit rounded-full border border-edge bg-surface px-6 font-bold group-open:mb-8 hover:shade`}
           >
-            {fill(say('landing.earlier'), { n: earlier.length })}
+            {fillIn(say('landing.earlier'), { n: earlier.length })}
             <Chevron />
           </summary>
           <FeatureCards features={earlier} words={wordsOf('new')} tone={tints.ok} />
@@ -219,7 +219,7 @@ export function ModuleGuide() {
 }
 
 export function Modules() {
-  const say = useSay()
+  const say = useTextByKey()
   const group = (key: string) => (
     <p className="mt-10 mb-4 flex items-center gap-4 text-[1.125rem] font-bold after:h-px after:flex-1 after:bg-line">
       {say(key)}
@@ -250,7 +250,7 @@ export function Modules() {
 }
 
 export function Questions() {
-  const say = useSay()
+  const say = useTextByKey()
   return (
     <Band id="faq" testid="landing-faq">
       <div

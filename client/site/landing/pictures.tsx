@@ -3,7 +3,14 @@ import { createContext, type ReactNode, use, useEffect, useRef } from 'react'
 import { useTitleFromNeighbour } from '../../foundation/kit/titleFromNeighbour.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { siteBase } from './provider.ts'
-import { type PhoneShot, phoneSize, type ShotLanguage, shotPath, type WebShot, webSize } from './shots.ts'
+import {
+  type PhoneShot,
+  phoneShotSize,
+  type ShotLanguage,
+  shotPath,
+  type WebShot,
+  webShotSize,
+} from './shots.ts'
 
 /** Provides the function `openZoom`, which shows a screenshot in full size. */
 export const Zoom = createContext((_path: string) => {})
@@ -27,7 +34,7 @@ export function PhoneFrame({
     <span className={`block ${phoneBody} ${shape}`}>
       <img
         {...(eager ? { fetchPriority: 'high' } : later)}
-        {...phoneSize}
+        {...phoneShotSize}
         src={src}
         alt=""
         className="aspect-[9/19.5] w-full bg-ground object-cover object-top"
@@ -51,7 +58,7 @@ export function BrowserFrame({ src }: { src: string }) {
       </span>
       <img
         {...later}
-        {...webSize}
+        {...webShotSize}
         src={src}
         alt=""
         className="aspect-[16/10] w-full bg-ground object-cover object-top"
@@ -109,7 +116,7 @@ export function ZoomableShot({ shot, web = false, lang, banner = false }: ShotPr
     <ZoomButton src={src} testid="landing-thumb" className={`group/shot relative overflow-hidden ${frame}`}>
       <img
         {...later}
-        {...(web ? webSize : phoneSize)}
+        {...(web ? webShotSize : phoneShotSize)}
         src={src}
         alt=""
         className={`h-full origin-top object-cover object-top transition duration-300 group-hover/shot:scale-[1.03] ${picture}`}

@@ -1,7 +1,7 @@
 import { Check, ChevronDown, Cog } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
 import { tints } from '../../foundation/kit/index.ts'
-import { countList, useSay } from '../words.ts'
+import { numbersUpTo, useTextByKey } from '../words.ts'
 import { type IconRole, icons } from './icons.ts'
 import type { Feature } from './lists.ts'
 import { ZoomableShot } from './pictures.tsx'
@@ -51,7 +51,7 @@ interface HeadProps {
 }
 
 export function BandHead({ badge, title, sub, dark = false, children }: HeadProps) {
-  const say = useSay()
+  const say = useTextByKey()
   return (
     <div className="mb-8 max-w-3xl wide:mb-12">
       {badge && (
@@ -96,7 +96,7 @@ export function CallToAction({ look = buttons.main, testid }: { look?: string; t
   return (
     <Jump to="start" data-testid={testid} className={look}>
       <Check size={20} strokeWidth={2.6} />
-      {useSay()('landing.startTitle')}
+      {useTextByKey()('landing.startTitle')}
     </Jump>
   )
 }
@@ -157,9 +157,9 @@ export function FeatureCard({ icon, title, text, tone, shot }: CardProps) {
 
 /** Describes one part of the software: once in the words of a shop, and once for technical readers. */
 export function GuideCard({ name, icon, shot }: Omit<Feature, 'key'> & { name: string }) {
-  const say = useSay()
+  const say = useTextByKey()
   const text = (field: string) => say(`landing.guide.${name}.${field}`)
-  const points = countList(3)
+  const points = numbersUpTo(3)
     .map((no) => text(`x${no}`))
     .filter((point) => point && !point.startsWith('landing.'))
   const boxHead = 'mb-2 flex items-center gap-2 text-[0.875rem] font-bold'

@@ -1,7 +1,7 @@
 /* The screenshots of the website. `npm run pictures` takes them from the demo shop. */
 
-export const phoneSize = { width: 540, height: 1169 }
-export const webSize = { width: 1280, height: 800 }
+export const phoneShotSize = { width: 540, height: 1169 }
+export const webShotSize = { width: 1280, height: 800 }
 
 export type PhoneShot =
   | 'appearance'

@@ -1,6 +1,6 @@
 import { VolumeOff } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { useSay } from '../words.ts'
+import { useTextByKey } from '../words.ts'
 import { icons } from './icons.ts'
 import { fbrPoints, screenShots, videoSteps, webShots } from './lists.ts'
 import {
@@ -29,7 +29,7 @@ import { shotPath } from './shots.ts'
 const caption = 'mt-3 text-center text-[0.875rem] font-semibold'
 
 export function TaxBills() {
-  const say = useSay()
+  const say = useTextByKey()
   const badge = (
     <>
       <icons.taxBill size={16} />
@@ -67,7 +67,7 @@ export function TaxBills() {
 }
 
 export function Video() {
-  const say = useSay()
+  const say = useTextByKey()
   const language = useShotLanguage()
   return (
     <Band id="video" testid="landing-video">
@@ -121,7 +121,7 @@ export function Video() {
 }
 
 export function Screens() {
-  const say = useSay()
+  const say = useTextByKey()
   const language = useShotLanguage()
   return (
     <>

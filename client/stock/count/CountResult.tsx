@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { useNavigate } from 'react-router'
 import type { StockCountResult } from '../../../contract/stock/shelf.ts'
 import { useIsOwnerOrManager, useShowsPhones } from '../../foundation/connection/session.ts'
-import { formatNumber, formatWhole } from '../../foundation/format/index.ts'
+import { formatNumber, formatUnsigned } from '../../foundation/format/index.ts'
 import {
   Badge,
   Facts,
@@ -15,11 +15,11 @@ import {
   VirtualRows,
   WithHelp,
 } from '../../foundation/kit/index.ts'
-import { fill, withValues } from '../../foundation/text/translator.ts'
+import { fillIn, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { fittedWords } from '../units/labels.ts'
+import { fittedPiecesText } from '../units/labels.ts'
 
 type Item = StockCountResult['found_items'][number]
 
@@ -64,7 +64,7 @@ export function CountResult({ result }: { result: StockCountResult }) {
       </div>
       {hasUnits && (
         <WithHelp help="stock.countInStock">
-          <Text text={withValues('count.inStock', { n: formatWhole(in_stock) })} />
+          <Text text={withValues('count.inStock', { n: formatUnsigned(in_stock) })} />
         </WithHelp>
       )}
       <CountList title="count.missing" rows={missing} row={unitRow()}>
@@ -91,8 +91,8 @@ export function CountResult({ result }: { result: StockCountResult }) {
             title={item.name}
             sub={[
               item.sku,
-              fill(pick('count.scannedN'), { s: formatWhole(item.scanned), q: formatNumber(item.qty) }),
-              item.fitted > 0 && pick(fittedWords(item.fitted)),
+              fillIn(pick('count.scannedN'), { s: formatUnsigned(item.scanned), q: formatNumber(item.qty) }),
+              item.fitted > 0 && pick(fittedPiecesText(item.fitted)),
             ]}
             right={
               isRight(item) ? <Badge tone="ok" text="count.ok" /> : <Badge tone="gold" text="count.diff" />
@@ -111,7 +111,7 @@ export function CountResult({ result }: { result: StockCountResult }) {
 }
 
 const CountFigure = ({ n, ...figure }: { n: number; label: TextKey; tone: Tone; help: HelpTerm }) => (
-  <Figure value={formatWhole(n)} testid={figure.label} {...figure} />
+  <Figure value={formatUnsigned(n)} testid={figure.label} {...figure} />
 )
 
 interface ListProps<Row> {

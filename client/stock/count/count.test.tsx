@@ -1,7 +1,7 @@
 import { act, fireEvent, screen } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import { useSession } from '../../foundation/connection/session.ts'
-import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
+import { CurrentUrl, openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { mockServer } from '../../testing/server.ts'
 import { StockCountPage } from './StockCountPage.tsx'
 
@@ -9,7 +9,7 @@ test('a count under way waits in its shop while another one is worked in', async
   mockServer({})
   await openScreen(<StockCountPage />)
   for (const code of ['VQ1', ' ', 'VQ1']) {
-    type(screen.getByRole('textbox'), code)
+    typeText(screen.getByRole('textbox'), code)
     fireEvent.submit(screen.getByRole('textbox'))
   }
   const own = useSession.getState().activeShopId
@@ -52,7 +52,7 @@ test('a count goes on where it was left: in every tab, after a power cut, and on
     JSON.parse(localStorage.getItem(listOf())!).scans.map(([code]: string[]) => code)
   const shown = () => screen.getByTestId('count-scanned').textContent
   const scan = (code: string) => {
-    type(screen.getByRole('textbox'), code)
+    typeText(screen.getByRole('textbox'), code)
     fireEvent.submit(screen.getByRole('textbox'))
   }
   // Another tab has scanned on meanwhile.
@@ -98,7 +98,7 @@ test('every scan of the same code counts, also after the clock was set back', as
   const scans = [later + 1, later].map((at) => ['SAME', at])
   localStorage.setItem(listOf(), JSON.stringify({ begun: 0, scans }))
   await openScreen(<StockCountPage />)
-  type(screen.getByRole('textbox'), 'SAME')
+  typeText(screen.getByRole('textbox'), 'SAME')
   fireEvent.submit(screen.getByRole('textbox'))
   expect(screen.getByTestId('count-scanned').textContent).toBe('3')
 })
@@ -115,7 +115,7 @@ test('what differs stands first and leads to its item; parts of repaired phones 
   const { unmount } = await openScreen(
     <>
       <StockCountPage />
-      <Address />
+      <CurrentUrl />
     </>,
   )
   await tap(screen.getByRole('button', { name: 'Check against stock' }))

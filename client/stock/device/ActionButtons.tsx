@@ -2,7 +2,7 @@ import { ChevronDown } from 'lucide-react'
 import { useState } from 'react'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
-import { BottomBar, Button, ChipButton, FittingNumber, Text } from '../../foundation/kit/index.ts'
+import { BottomBar, Button, ChipButton, ShrinkToFitNumber, Text } from '../../foundation/kit/index.ts'
 import { type DeviceAction, isDeleting } from './actions.ts'
 import { useUnitMoneyQuery } from './money/unitMoney.ts'
 
@@ -34,7 +34,7 @@ export function MainActionBar({ d, act: { label, run } }: { d: Device; act: Devi
       {price != null && (
         <div className="flex-1 wide:w-64 wide:flex-none">
           <Text text={isSold ? 'unit.soldFor' : 'stock.asking'} size="sm" tone="muted" />
-          <FittingNumber className="text-2xl">{formatMoney(price)}</FittingNumber>
+          <ShrinkToFitNumber className="text-2xl">{formatMoney(price)}</ShrinkToFitNumber>
         </div>
       )}
       <Button type="button" className="flex-1 wide:max-w-sm" text={label} onClick={run} />

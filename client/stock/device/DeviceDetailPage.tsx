@@ -5,12 +5,12 @@ import { isOnShelf, takesImei } from '../../../contract/stock/values.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useDeviceQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
-import { Alert, ErrorNote, LoadPage, LoadState, PageHeader } from '../../foundation/kit/index.ts'
+import { Alert, ErrorNote, LoadState, LoadStatePage, PageHeader } from '../../foundation/kit/index.ts'
 import { useVisibilityFilter } from '../../foundation/visibility.ts'
 import { useAddDeviceEvent } from '../reads.ts'
 import { DeviceReservationPanel } from '../reservations/ReservationPanels.tsx'
 import { StickerPreview } from '../stickers/StickerPreview.tsx'
-import { openingStockEntry, purchaseEntry, purchasePrice } from '../units/history.ts'
+import { findOpeningStockEvent, findPurchaseEvent, purchasePrice } from '../units/history.ts'
 import { deviceTitle } from '../units/labels.ts'
 import { ActionGrid, MainActionBar } from './ActionButtons.tsx'
 import {
@@ -34,7 +34,7 @@ export function DeviceDetailPage() {
   const { data: d, error, refetch } = useDeviceQuery(id)
   // Request the history together with the unit, and not after it.
   useShopQuery(`/api/v1/devices/${id}/history`)
-  if (!d) return <LoadPage title="stock.title" error={error} retry={refetch} />
+  if (!d) return <LoadStatePage title="stock.title" error={error} retry={refetch} />
   // The `key` closes all sheets when a scanned sticker leads from one unit to another.
   return <DevicePage key={d.id} d={d} />
 }
@@ -68,7 +68,8 @@ function DevicePage({ d }: { d: Device }) {
   const wantsDelete = useRef(query.get('delete') === '1')
   const [cannotDelete, setCannotDelete] = useState(false)
   const past = history.data ?? []
-  const isOldStock = mayManage && isOnShelf(d.status) && !purchaseEntry(past) && openingStockEntry(past)
+  const isOldStock =
+    mayManage && isOnShelf(d.status) && !findPurchaseEvent(past) && findOpeningStockEvent(past)
   useEffect(() => {
     if (!wantsDelete.current || !history.data || history.isFetching) return
     wantsDelete.current = false

@@ -2,7 +2,7 @@
 
 import type { LucideIcon } from 'lucide-react'
 import { type ReactNode, useId } from 'react'
-import { ChipButton, HelpButton, RowName, Text } from '../../foundation/kit/index.ts'
+import { ChipButton, HelpButton, LabelledByContext, Text } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
@@ -43,13 +43,13 @@ export function DeviceInfoRow({ icon: Icon, label, value, action, help, strong =
         className="col-start-3 row-span-2 row-start-1 flex items-center gap-1.5 @lg/table:col-start-4 @lg/table:row-span-1"
       >
         {action && (
-          <RowName value={name}>
+          <LabelledByContext value={name}>
             <ChipButton
               text={action.label}
               tone="min-h-10! max-w-22 @lg/table:max-w-none border-transparent bg-surface px-1.5! text-end text-emerald-deep"
               onClick={action.run}
             />
-          </RowName>
+          </LabelledByContext>
         )}
         {help ? <HelpButton term={help} size="sm" /> : <span className="size-6" />}
       </div>

@@ -25,12 +25,12 @@ import {
   Truck,
   User,
 } from 'lucide-react'
-import type { Device, DeviceAccessory } from '../../../contract/stock/devices.ts'
+import type { BoxItem, Device } from '../../../contract/stock/devices.ts'
 import { daysInStock } from '../../../contract/stock/lists.ts'
 import { isImei, takesImei } from '../../../contract/stock/values.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { Badge } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { joinFacts } from '../list/specLine.ts'
@@ -238,7 +238,11 @@ export function DetailRows({ d, acts, onPta }: Props & { onPta: (() => void) | u
         help="device.warrantyMonths"
       />
       <Row icon={MapPin} label="stock.shelf" value={d.location} action={edit} help="stock.shelf" />
-      <Row icon={CalendarDays} label="dview.since" value={fill(pick('dview.days'), { n: daysInStock(d) })} />
+      <Row
+        icon={CalendarDays}
+        label="dview.since"
+        value={fillIn(pick('dview.days'), { n: daysInStock(d) })}
+      />
     </>
   )
 }
@@ -338,11 +342,7 @@ export function PeopleRows({ d, acts }: Props) {
   )
 }
 
-function stateOf({
-  given_at_sale,
-  pending_from,
-  came_with,
-}: DeviceAccessory): [text: TextKey, colour: string] {
+function stateOf({ given_at_sale, pending_from, came_with }: BoxItem): [text: TextKey, colour: string] {
   if (given_at_sale) return ['stock.accGiven', '']
   if (pending_from === 'vendor') return ['stock.accPendingVendor', 'text-gold']
   if (pending_from === 'shop') return ['stock.accPendingShop', 'text-payable']

@@ -1,7 +1,7 @@
 import { Printer } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import type { FilePath } from '../../../contract/paths.ts'
-import { readRecord, writeRecord } from '../../foundation/connection/localStorage.ts'
+import { readFromLocalStorage, writeToLocalStorage } from '../../foundation/connection/localStorage.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { SharePdfPanel, usePagePreview, usePrinting } from '../../foundation/documents/index.ts'
 import {
@@ -13,7 +13,7 @@ import {
   SaveButton,
   Text,
 } from '../../foundation/kit/index.ts'
-import { keyOf } from '../../foundation/text/translator.ts'
+import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 type Format = 'thermal' | 'a4'
@@ -33,7 +33,7 @@ interface Props {
 const placeOf = (format: Format) => `veltora.deviceSheet.${format}`
 
 function readDeviceSheetFields(format: Format): string[] | null {
-  const stored = readRecord<unknown>(placeOf(format))
+  const stored = readFromLocalStorage<unknown>(placeOf(format))
   return Array.isArray(stored) ? stored.filter((field) => typeof field === 'string') : null
 }
 
@@ -54,7 +54,7 @@ export function DeviceSheet({ deviceId, format, name, version, children }: Props
       ? lines.filter((field) => field !== tapped)
       : offered.filter((field) => field === tapped || lines.includes(field))
     setChosen(next)
-    writeRecord(placeOf(format), next)
+    writeToLocalStorage(placeOf(format), next)
   }
 
   const title = `dsheet.${format}` as const
@@ -74,7 +74,7 @@ export function DeviceSheet({ deviceId, format, name, version, children }: Props
           <ChoiceChips
             label="dsheet.fields"
             help="dsheet.fields"
-            options={offered.map((field) => ({ value: field, text: keyOf('dsheet.f.', field) }))}
+            options={offered.map((field) => ({ value: field, text: buildTextKey('dsheet.f.', field) }))}
             value={lines}
             onChange={toggle}
           />

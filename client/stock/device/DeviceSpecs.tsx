@@ -1,7 +1,7 @@
 import type { Device } from '../../../contract/stock/devices.ts'
 import { lockCheckItems } from '../../../contract/stock/values.ts'
 import { HelpButton, KeyValueRow, Section, Text } from '../../foundation/kit/index.ts'
-import { keyOf, translator } from '../../foundation/text/translator.ts'
+import { buildTextKey, translator } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { specRows } from '../units/specs.ts'
 
@@ -29,7 +29,7 @@ export function DeviceSpecs({ d }: { d: Device }) {
                 key={item}
                 className={`font-semibold ${cls('sm')} ${state === 'not_cleared' ? 'text-payable' : 'text-ink'}`}
               >
-                {pick(keyOf('devx.lock.', item))}: {pick(`devx.lock.${state}`)}
+                {pick(buildTextKey('devx.lock.', item))}: {pick(`devx.lock.${state}`)}
               </p>
             ))}
           </div>

@@ -1,4 +1,7 @@
-import { readText, writeText } from '../../foundation/connection/localStorage.ts'
+import {
+  readTextFromLocalStorage,
+  writeTextToLocalStorage,
+} from '../../foundation/connection/localStorage.ts'
 import { SegmentedChoice } from '../../foundation/kit/index.ts'
 
 const styles = ['classic', 'thermal', 'a4'] as const
@@ -7,7 +10,7 @@ export type DeviceStyle = (typeof styles)[number]
 const place = 'device.style'
 
 export const readDeviceStyle = (): DeviceStyle =>
-  styles.find((style) => style === readText(place)) ?? 'classic'
+  styles.find((style) => style === readTextFromLocalStorage(place)) ?? 'classic'
 
 /** Switches between the details of a unit and its printed sheets. The choice applies to all units. */
 export const DeviceStyleSwitch = ({
@@ -24,7 +27,7 @@ export const DeviceStyleSwitch = ({
       options={styles.map((style) => ({ value: style, text: `dl.styles.${style}` as const }))}
       value={value}
       onChange={(style) => {
-        writeText(place, style)
+        writeTextToLocalStorage(place, style)
         onChange(style)
       }}
     />

@@ -5,7 +5,7 @@ import { Badge, ChipButton, Column, Columns, HelpButton } from '../../foundation
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { SpecLine } from '../list/DeviceRow.tsx'
 import { deviceSpecLine } from '../list/specLine.ts'
-import { deviceTitle, statusLabel } from '../units/labels.ts'
+import { deviceStatusLabel, deviceTitle } from '../units/labels.ts'
 import { ActionGrid, MoreActions } from './ActionButtons.tsx'
 import { type DeviceAction, findAction } from './actions.ts'
 import { BoxRows, DetailRows, IdentityRows, keysInRows, MoneyRows, PeopleRows } from './DeviceRows.tsx'
@@ -74,7 +74,7 @@ function Head({ d, edit }: { d: Device; edit: DeviceAction | undefined }) {
           <SpecLine text={deviceSpecLine(d, pick) || '—'} />
         </p>
         <div className="flex items-center gap-1">
-          <Badge text={statusLabel(d)} tone={tone} />
+          <Badge text={deviceStatusLabel(d)} tone={tone} />
           <HelpButton term="device.status" size="sm" />
         </div>
       </div>

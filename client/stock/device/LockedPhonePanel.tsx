@@ -15,7 +15,7 @@ import {
   toggleValue,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import type { SheetProps } from './actions.ts'
+import type { DeviceSheetProps } from './actions.ts'
 
 const lockedParts = [
   'camera',
@@ -83,7 +83,7 @@ export function LockedPhonePanel({ d, canManage }: { d: Device; canManage: boole
   )
 }
 
-function PartsSheet({ d, onClose }: SheetProps) {
+function PartsSheet({ d, onClose }: DeviceSheetProps) {
   const { pick } = useUiLanguage()
   const [parts, setParts] = useState<(typeof lockedParts)[number][]>([])
   const [note, setNote] = useState('')
@@ -109,7 +109,7 @@ function PartsSheet({ d, onClose }: SheetProps) {
   )
 }
 
-function LockRemovedSheet({ d, onClose }: SheetProps) {
+function LockRemovedSheet({ d, onClose }: DeviceSheetProps) {
   const free = useShopMutation('PATCH', () => `/api/v1/devices/${d.id}`)
   return (
     <BottomSheet open onClose={onClose} title="locked.opened">

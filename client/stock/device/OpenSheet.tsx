@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { Party } from '../../../contract/parties.ts'
-import { retypeTargets } from '../../../contract/stock/lists.ts'
+import { reclassifyTargets } from '../../../contract/stock/lists.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
 import { localDate } from '../../foundation/format/index.ts'
@@ -10,10 +10,10 @@ import { createStillHereCheck } from '../../foundation/scan/index.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { useAddDeviceEvent } from '../reads.ts'
 import { StickerDialog } from '../stickers/StickerDialog.tsx'
+import { ChangeCategorySheet } from '../units/ChangeCategorySheet.tsx'
 import { FaultSheet } from '../units/Faults.tsx'
 import { PtaCheckSheet } from '../units/PtaCheck.tsx'
-import { RetypeSheet } from '../units/RetypeSheet.tsx'
-import type { DeviceSheetName, SheetProps } from './actions.ts'
+import type { DeviceSheetName, DeviceSheetProps } from './actions.ts'
 import { AskingPriceSheet } from './corrections/AskingPriceSheet.tsx'
 import { EditSheet } from './corrections/EditSheet.tsx'
 import { ImeiSheet } from './corrections/ImeiSheet.tsx'
@@ -24,7 +24,7 @@ export function OpenSheet({
   name,
   purchasePrice,
   ...sheet
-}: SheetProps & { name: DeviceSheetName; purchasePrice: number | null }) {
+}: DeviceSheetProps & { name: DeviceSheetName; purchasePrice: number | null }) {
   const { d, onClose } = sheet
   const sheets = {
     loan: <LoanSheet {...sheet} />,
@@ -45,7 +45,7 @@ export function OpenSheet({
   return sheets[name]
 }
 
-function NoteSheet({ d, onClose }: SheetProps) {
+function NoteSheet({ d, onClose }: DeviceSheetProps) {
   const [note, setNote] = useState('')
   const add = useAddDeviceEvent()
   return (
@@ -65,7 +65,7 @@ function NoteSheet({ d, onClose }: SheetProps) {
   )
 }
 
-function LoanSheet({ d, onClose }: SheetProps) {
+function LoanSheet({ d, onClose }: DeviceSheetProps) {
   const [party, setParty] = useState<Party | null>(null)
   const [back, setBack] = useState('')
   const [notes, setNotes] = useState('')
@@ -101,13 +101,21 @@ function LoanSheet({ d, onClose }: SheetProps) {
   )
 }
 
-function OwnRetypeSheet({ d, onClose }: SheetProps) {
-  const [targets] = useState(() => retypeTargets.filter((category) => category !== d.category))
+function OwnRetypeSheet({ d, onClose }: DeviceSheetProps) {
+  const [targets] = useState(() => reclassifyTargets.filter((category) => category !== d.category))
   const [target, setTarget] = useState(targets[0]!)
-  return <RetypeSheet ids={[d.id]} targets={targets} target={target} onTarget={setTarget} onClose={onClose} />
+  return (
+    <ChangeCategorySheet
+      ids={[d.id]}
+      targets={targets}
+      target={target}
+      onTarget={setTarget}
+      onClose={onClose}
+    />
+  )
 }
 
-function RemoveOldStock({ d, onClose }: SheetProps) {
+function RemoveOldStock({ d, onClose }: DeviceSheetProps) {
   const navigate = useNavigate()
   const remove = useShopMutation('POST', () => `/api/v1/devices/${d.id}/cancel-opening`)
   const confirm = async (reason: string) => {
@@ -129,7 +137,7 @@ function RemoveOldStock({ d, onClose }: SheetProps) {
   )
 }
 
-function WriteOffSheet({ d, onClose }: SheetProps) {
+function WriteOffSheet({ d, onClose }: DeviceSheetProps) {
   const writeOff = useShopMutation('POST', () => `/api/v1/devices/${d.id}/use-for-parts`)
   return (
     <ConfirmDelete
@@ -144,7 +152,7 @@ function WriteOffSheet({ d, onClose }: SheetProps) {
   )
 }
 
-function TurnedUpSheet({ d, onClose }: SheetProps) {
+function TurnedUpSheet({ d, onClose }: DeviceSheetProps) {
   const takeBack = useShopMutation('POST', () => `/api/v1/devices/${d.id}/turned-up`)
   return (
     <BottomSheet open onClose={onClose} title="stock.turnedUp">

@@ -1,12 +1,12 @@
 import type { Device, DeviceHistoryEntry } from '../../../contract/stock/devices.ts'
-import { isOnHand, isOnShelf, isWrittenOff, takesImei } from '../../../contract/stock/values.ts'
+import { isOnShelf, isOwnedByShop, isWrittenOff, takesImei } from '../../../contract/stock/values.ts'
 import type { TextKey } from '../../texts/index.ts'
 import {
+  findPurchaseEvent,
+  findSaleEvent,
   isSoldSincePurchase,
   isUntouchedOpeningStock,
-  purchaseEntry,
   purchasePrice,
-  saleEntry,
 } from '../units/history.ts'
 
 /** The sheets of the page. Each is opened by the action with the same name. */
@@ -26,7 +26,7 @@ export type DeviceSheetName =
   | 'turnedUp'
   | 'pta'
 
-export interface SheetProps {
+export interface DeviceSheetProps {
   d: Device
   onClose: () => void
 }
@@ -68,9 +68,9 @@ function allActions(d: Device, { history, mayManage, hasBranches, go, open, post
   const inStock = status === 'in_stock'
   const onShelf = isOnShelf(status)
   const isUsed = d.condition !== 'box_pack'
-  const purchase = mayManage && purchaseEntry(history)?.document_id
+  const purchase = mayManage && findPurchaseEvent(history)?.document_id
   const unsoldPurchase = !isSoldSincePurchase(history) && purchase
-  const sale = mayManage && status === 'sold' && saleEntry(history)?.document_id
+  const sale = mayManage && status === 'sold' && findSaleEvent(history)?.document_id
   const hasPrice = purchasePrice(history) !== null
 
   // `verify` stays available after the check, because the police may ask for its papers.
@@ -93,7 +93,7 @@ function allActions(d: Device, { history, mayManage, hasBranches, go, open, post
     changeSeller: action('purchase.fix.partyButton', purchase, page(`/purchases/${purchase}?change=1`)),
     changePaid: action('purchase.paidFix.button', purchase, page(`/purchases/${purchase}?paid=1`)),
     returnSeller: action('pret.button', purchase && onShelf, page(`/purchases/${purchase}?return=${id}`)),
-    fixCost: action('purchase.costFix.button', unsoldPurchase && hasPrice && isOnHand(status), sheet('fixCost')),
+    fixCost: action('purchase.costFix.button', unsoldPurchase && hasPrice && isOwnedByShop(status), sheet('fixCost')),
     changeBuyer: action('sale.fix.button', sale, page(`/sales/${sale}?change=1`)),
     balances: action('bal.short', mayManage, page(`/balances?q=${encodeURIComponent(d.imei1)}`)),
     fixImei: action('stock.fixImei.button', mayManage && takesImei(d), sheet('fixImei')),

@@ -8,7 +8,7 @@ import { setOnline } from '../../foundation/connection/online.ts'
 import { queryCache } from '../../foundation/connection/queryCache.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
-import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
+import { CurrentUrl, openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { type MockAnswers, mockServer, refusal } from '../../testing/server.ts'
 import { listDeviceActions } from './actions.ts'
 import { DeviceDetailPage } from './DeviceDetailPage.tsx'
@@ -61,7 +61,7 @@ async function openPage({ unit, past = ['bought'], money, role = 'owner', query 
   await openScreen(
     <Routes>
       <Route path="/stock/:id" element={<DeviceDetailPage />} />
-      <Route path="*" element={<Address />} />
+      <Route path="*" element={<CurrentUrl />} />
     </Routes>,
     role,
     `/stock/u${query}`,
@@ -206,7 +206,7 @@ test('a phone is kept for its customer, not for its seller, until it is released
 
 test('old stock is removed with a reason, and the stock page follows', async () => {
   const sent = await openPage({ past: ['old'], query: '?delete=1' })
-  type(await screen.findByRole('textbox'), 'Twice ')
+  typeText(await screen.findByRole('textbox'), 'Twice ')
   await tap(button('Remove old-stock entry'))
   expect([sent(), screen.getByTestId('address').textContent]).toEqual([[{ reason: 'Twice' }], '/stock'])
 })
@@ -224,7 +224,7 @@ test.each<Partial<Device>>([
   { category: 'tablet', cellular: false, imei1: 'DMPX1234', serial: 'DMPX1234' },
 ])('details of a unit without IMEI can be saved, and nothing else goes with them: %j', async (unit) => {
   const sent = await openPage({ unit, query: '?edit=1' })
-  type(field('Shelf / place'), 'Rack 2')
+  typeText(field('Shelf / place'), 'Rack 2')
   await tap(button('Save'))
   expect(sent()).toEqual([{ location: 'Rack 2' }])
 })
@@ -233,7 +233,7 @@ test('an owner cannot ask less than the cost', async () => {
   await openPage()
   await tap(inRow('Asking price', 'Change'))
   const isOff = ['39999', '40000', ''].map((price) => {
-    type(field('Asking price'), price)
+    typeText(field('Asking price'), price)
     return button('Save').disabled
   })
   expect(isOff).toEqual([true, false, false])
@@ -250,12 +250,12 @@ test('a salesman is asked for the owner’s PIN until it is right', async () => 
     },
   })
   await tap(inRow('Asking price', 'Change'))
-  type(field('Asking price'), '44000')
+  typeText(field('Asking price'), '44000')
   await tap(button('Save'))
-  type(field('Owner PIN'), '11x11')
+  typeText(field('Owner PIN'), '11x11')
   await tap(button('Save'))
   screen.getByText('Wrong PIN. Try again.')
-  type(field('Owner PIN'), '4821')
+  typeText(field('Owner PIN'), '4821')
   await tap(button('Save'))
   expect(sent()).toEqual(
     [undefined, '1111', '4821'].map((approval_pin) => ({ asking_price: 44_000, approval_pin })),
@@ -266,13 +266,13 @@ test('a salesman is asked for the owner’s PIN until it is right', async () => 
 test('a new purchase price says what it will do, with the rupees named once', async () => {
   const sent = await openPage()
   await tap(inRow('Cost', 'Correct'))
-  type(field('Correct purchase price'), '40500')
+  typeText(field('Correct purchase price'), '40500')
   await tap(button(/The price really changed/))
   screen.getByText("Hamza's khata: Rs. 500 more to give")
   await tap(button(/Typing mistake/))
   screen.getByText(/^Rs\. 500 more goes out of the galla/)
   expect(button('Save').disabled).toBe(true)
-  type(field('Reason'), 'Typo')
+  typeText(field('Reason'), 'Typo')
   await tap(button('Save'))
   expect(sent()).toEqual([{ device_id: 'u', cost: 40_500, mode: 'paid', reason: 'Typo' }])
 })
@@ -284,7 +284,7 @@ test('removing the second IMEI sends neither number, and a refusal stays in the 
   })
   await tap(button(/^Correct IMEI/))
   await tap(screen.getByRole('checkbox', { name: /no IMEI 2/ }))
-  type(field('Reason'), 'No')
+  typeText(field('Reason'), 'No')
   await tap(button('Save'))
   expect(sent()).toEqual([{ clear_imei2: true, reason: 'No' }])
   within(screen.getByRole('dialog')).getByRole('alert')

@@ -2,7 +2,7 @@ import type { UseQueryResult } from '@tanstack/react-query'
 import { Pencil } from 'lucide-react'
 import { type ReactNode, useRef, useState } from 'react'
 import type { CatalogueRow } from '../../../contract/catalogue.ts'
-import { goodsText, searchGoods, sortFullMatchesFirst } from '../../../contract/search.ts'
+import { normalizeGoodsText, searchGoods, sortFullMatchesFirst } from '../../../contract/search.ts'
 import {
   catalogueEdits,
   useBrandsQuery,
@@ -162,7 +162,7 @@ function useModels({ brand_id, brand_name, category }: LineProps['line'], search
   const settled = useDebouncedText(search)
   const all = useModelsQuery(brand_id, '', category)
   const { data: found, isPlaceholderData } = useModelsQuery(brand_id, settled, category)
-  const shown = ({ name }: CatalogueRow) => ({ words: goodsText(`${brand_name} ${name}`) })
+  const shown = ({ name }: CatalogueRow) => ({ words: normalizeGoodsText(`${brand_name} ${name}`) })
   const known = searchGoods(all.data ?? [], search, shown, (model) => model)
   const models = found && !isPlaceholderData && settled === search ? found : known
   const ofBrand = models.filter((model) => model.brand_id === brand_id)

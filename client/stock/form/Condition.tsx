@@ -5,7 +5,7 @@ import {
   FieldLabel,
   Notice,
   NumberField,
-  OnOff,
+  OnOffField,
   SegmentedChoice,
   Text,
   TextField,
@@ -174,7 +174,7 @@ export function LockCheckBlock({ line, change, owned }: LockCheckProps) {
         onChange={(lock_checks) => change({ lock_checks })}
       />
       <div data-part="devx.lock.button">
-        <OnOff
+        <OnOffField
           text="devx.lock.confirm"
           value={line.lock_checked}
           onChange={(lock_checked) => change({ lock_checked })}

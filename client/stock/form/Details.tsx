@@ -1,7 +1,7 @@
 import { ChevronDown, ChevronUp } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
-import type { NewDeviceAccessory } from '../../../contract/stock/devices.ts'
-import { type AccessoryKind, defaultGrades, warrantyGivers } from '../../../contract/stock/values.ts'
+import type { BoxItemRequest } from '../../../contract/stock/devices.ts'
+import { type BoxItemKind, defaultGrades, warrantyGivers } from '../../../contract/stock/values.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import {
   AmountField,
@@ -9,12 +9,12 @@ import {
   Button,
   ErrorNote,
   focusInvalidField,
+  type MutationState,
   NumberField,
   Section,
   SegmentedChoice,
   Text,
   TextField,
-  type Write,
 } from '../../foundation/kit/index.ts'
 import { nonPhoneText } from '../../foundation/text/otherGoods.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -166,16 +166,15 @@ export function BoxItems({ line, change }: LineProps) {
   // choice by mistake.
   const [last, setLast] = useState<AccessoryChoices>({})
   const choices: AccessoryChoices = {}
-  for (const [kind, choice] of Object.entries(last))
-    choices[kind as AccessoryKind] = { ...choice, state: 'no' }
+  for (const [kind, choice] of Object.entries(last)) choices[kind as BoxItemKind] = { ...choice, state: 'no' }
   for (const { kind, came_with, expected_at } of line.accessories) {
     choices[kind] = { state: came_with ? 'now' : 'later', date: expected_at ?? last[kind]?.date ?? '' }
   }
 
   function choose(chosen: AccessoryChoices) {
     setLast(chosen)
-    const asked = Object.entries(chosen).flatMap(([name, { state, date }]): NewDeviceAccessory[] => {
-      const kind = name as AccessoryKind
+    const asked = Object.entries(chosen).flatMap(([name, { state, date }]): BoxItemRequest[] => {
+      const kind = name as BoxItemKind
       if (state === 'no' || kind === 'other') return []
       if (state === 'now') return [{ kind, came_with: true, pending_from: 'none' }]
       return [{ kind, came_with: false, pending_from: 'vendor', expected_at: date || null }]
@@ -193,7 +192,7 @@ export function SaveBar({
 }: {
   obstacles: TextKey[]
   again: boolean
-  write?: Write
+  write?: MutationState
 }) {
   return (
     <BottomBar>

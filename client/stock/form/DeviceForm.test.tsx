@@ -6,11 +6,11 @@ import type { DeviceStatus } from '../../../contract/stock/values.ts'
 import { installScanListener } from '../../foundation/scan/scanner.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { scan } from '../../testing/scan.ts'
-import { isDisabled, openScreen, tap, type } from '../../testing/screen.tsx'
+import { isDisabled, openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { type MockAnswers, mockServer } from '../../testing/server.ts'
 import { DeviceForm } from './DeviceForm.tsx'
 import { LockedPhoneForm } from './LockedPhoneForm.tsx'
-import { blankDeviceLine, type DeviceFormLine } from './line.ts'
+import { type DeviceFormLine, newDeviceLine } from './line.ts'
 
 const [imei, second] = ['356938035643809', '490154203237518']
 const named = (name: string) => ({ id: name, name, is_global: true })
@@ -24,7 +24,7 @@ const catalogue: MockAnswers = {
   'GET /catalogue/colours': [{ ...named('Black'), name_ur: null }],
 }
 const aLine = (more: Partial<DeviceFormLine> = {}): DeviceFormLine => ({
-  ...blankDeviceLine(imei, 'walk_in'),
+  ...newDeviceLine(imei, 'walk_in'),
   brand_id: 'Samsung',
   model_id: 'A15',
   model_name: 'A15',
@@ -73,11 +73,11 @@ test.each([
 test('only a unit that the shop took in without an IMEI is saved without one, and never with half of one', async () => {
   const { saved } = await openForm({ unit_id: 'unit', imei1: '' }, {}, { again: true })
   expect(await saved()).toMatchObject({ imei1: '' })
-  type(field('IMEI'), imei.slice(1))
+  typeText(field('IMEI'), imei.slice(1))
   expect(isDisabled(submit())).toBe(true)
   cleanup()
   await openForm({ unit_id: 'other' }, {}, { again: true })
-  type(field('IMEI'), '')
+  typeText(field('IMEI'), '')
   expect(isDisabled(submit())).toBe(true)
 })
 
@@ -119,7 +119,7 @@ test('another model takes back what the library filled in, but not what the user
 test('a colour that was typed and not added yet is not left behind', async () => {
   const { saved } = await openForm({}, { 'POST /catalogue/colours': named('Gold') })
   await tap(button('New colour'))
-  type(field('New colour'), 'Gold')
+  typeText(field('New colour'), 'Gold')
   expect(await saved()).toBeUndefined()
   await tap(button('Save'))
   expect(await saved()).toMatchObject({ colour_id: 'Gold' })
@@ -135,7 +135,7 @@ test('further pieces wait while one is doubled, half typed or the shop’s alrea
   )
   await tap(screen.getByRole('switch'))
   const add = async (number: string) => {
-    type(field('Next IMEI'), number)
+    typeText(field('Next IMEI'), number)
     await tap(within(field('Next IMEI').parentElement!.parentElement!).getByRole('button'))
   }
   await add(imei)
@@ -157,10 +157,10 @@ test('a number that is on the list already is told, not dropped', async () => {
   await openForm({ imei1: '356938035643817' }, {}, { many: true, others })
   screen.getByText('This number is already in the list')
   expect(isDisabled(submit())).toBe(true)
-  type(field('IMEI'), imei)
+  typeText(field('IMEI'), imei)
   expect(isDisabled(submit())).toBe(false)
   await tap(screen.getByRole('switch'))
-  type(field('Next IMEI'), second)
+  typeText(field('Next IMEI'), second)
   await tap(within(field('Next IMEI').parentElement!.parentElement!).getByRole('button'))
   screen.getByText('This number is already in the list')
 })
@@ -190,7 +190,7 @@ test.each<{ cursor: string; code: string; line: Partial<DeviceFormLine>; becomes
   const { saved } = await openForm(line, {}, { many: true })
   const input = field(cursor)
   input.focus()
-  await scan(code, input, (key) => type(input, input.value + key))
+  await scan(code, input, (key) => typeText(input, input.value + key))
   expect(await saved()).toMatchObject(becomes)
 })
 
@@ -231,7 +231,7 @@ test('a blocked IMEI warns and keeps its status; another answer sets it', async 
 test('the day promised for a charger outlasts a slipped tap', async () => {
   const { saved } = await openForm({})
   await tap(screen.getByLabelText('Charger: Later'))
-  type(field('When will they give it?'), '2099-01-05')
+  typeText(field('When will they give it?'), '2099-01-05')
   for (const choice of ['Charger: Got it', 'Charger: Later', 'Box: Got it'])
     await tap(screen.getByLabelText(choice))
   expect((await saved()).accessories).toEqual([
@@ -243,14 +243,14 @@ test('the day promised for a charger outlasts a slipped tap', async () => {
 test('a locked phone needs no number, and has no warranty or PTA status', async () => {
   mockServer(catalogue)
   const onSave = vi.fn()
-  await openScreen(<LockedPhoneForm initial={blankDeviceLine()} onSave={onSave} />)
+  await openScreen(<LockedPhoneForm initial={newDeviceLine()} onSave={onSave} />)
   expect(screen.getAllByText(/^(Apple|Samsung)$/).map((chip) => chip.textContent)).toEqual([
     'Apple',
     'Samsung',
   ])
   await tap(button('Samsung'))
   await tap(button('A25'))
-  type(field('Cost price'), '9000')
+  typeText(field('Cost price'), '9000')
   await tap(submit())
   expect(onSave.mock.lastCall![0]).toMatchObject({
     lock_type: 'icloud',

@@ -3,7 +3,7 @@ import { takesImei, tradedCategories } from '../../../contract/stock/values.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import { useClearDrafts, useDraftState } from '../../foundation/drafts.ts'
 import { digitsOnly } from '../../foundation/format/index.ts'
-import { Form, MarkSheetTouched, type Write } from '../../foundation/kit/index.ts'
+import { Form, MarkSheetTouched, type MutationState } from '../../foundation/kit/index.ts'
 import { changedFields } from '../../foundation/mergeChanges.ts'
 import { useDeviceOptionsQuery } from '../reads.ts'
 import { PriceHintCard } from '../units/PriceHintCard.tsx'
@@ -43,7 +43,7 @@ interface Props {
   /** The shop already has the unit, so don't show warnings about buying it. */
   owned?: boolean
   /** Only if the caller sends the unit to the server as soon as it gets it: the state of that request. */
-  write?: Write
+  write?: MutationState
 }
 
 /**

@@ -8,12 +8,12 @@ import {
   Badge,
   ChoiceCards,
   ImeiField,
-  LinkButton,
+  InlineButton,
   SegmentedChoice,
   TextField,
 } from '../../foundation/kit/index.ts'
 import { nonPhoneText } from '../../foundation/text/otherGoods.ts'
-import { fill, withValues } from '../../foundation/text/translator.ts'
+import { fillIn, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useImeiLookupQuery, useSerialLookupQuery } from '../reads.ts'
@@ -181,7 +181,7 @@ function LookupBadges({ lookup, hasImei }: { lookup: ImeiLookup; hasImei: boolea
   const navigate = useNavigate()
   const { device } = lookup
   const say = (key: TextKey) => pick(hasImei ? key : nonPhoneText(key))
-  const seen = `${say('stock.seenBefore')} · ${fill(pick('stock.timesBought'), { n: lookup.times_bought })}`
+  const seen = `${say('stock.seenBefore')} · ${fillIn(pick('stock.timesBought'), { n: lookup.times_bought })}`
   return (
     <div role="status" className="-mt-1 flex flex-wrap items-center gap-x-2 gap-y-1 *:max-w-full">
       {lookup.luhn_ok === false && <Badge tone="gold" text="stock.luhnBad" />}
@@ -192,7 +192,7 @@ function LookupBadges({ lookup, hasImei }: { lookup: ImeiLookup; hasImei: boolea
         isNewNumber(lookup) && <Badge tone="ok" text={{ en: say('stock.notSeen') }} />
       )}
       {device && isNumberTaken(lookup) && <Badge tone="bad" text={`stock.status.${device.status}`} />}
-      {device && <LinkButton text="devx.openHistory" onClick={() => navigate(`/stock/${device.id}`)} />}
+      {device && <InlineButton text="devx.openHistory" onClick={() => navigate(`/stock/${device.id}`)} />}
     </div>
   )
 }

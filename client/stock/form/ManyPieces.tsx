@@ -4,7 +4,15 @@ import type { ImeiLookup } from '../../../contract/stock/devices.ts'
 import { isImei, isSerial, serialKey, takesImei } from '../../../contract/stock/values.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { cleanImeiInput, formatNumber, withCurrency } from '../../foundation/format/index.ts'
-import { Badge, Button, IconButton, OnOff, onEnter, Text, TextField } from '../../foundation/kit/index.ts'
+import {
+  Badge,
+  Button,
+  IconButton,
+  OnOffField,
+  onEnter,
+  Text,
+  TextField,
+} from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { InBranchBadge, isNumberTaken, typedSerial } from './Identity.tsx'
@@ -84,7 +92,7 @@ export function ManyPieces({ line, pieces }: { line: LineProps['line']; pieces: 
   const total = withCurrency(formatNumber(Number(line.cost) * n))
   return (
     <div className="space-y-3">
-      <OnOff text="many.toggle" help="many.pieces" value={pieces.on} onChange={pieces.setSwitched} />
+      <OnOffField text="many.toggle" help="many.pieces" value={pieces.on} onChange={pieces.setSwitched} />
       {pieces.on && (
         <div className="space-y-3 rounded-control bg-ground p-3">
           <Text text={line.category === 'phone' ? 'many.hintPhone' : 'many.hint'} size="sm" tone="muted" />

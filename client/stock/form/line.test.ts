@@ -2,18 +2,18 @@ import { expect, test } from 'vitest'
 import { Device } from '../../../contract/stock/devices.ts'
 import { aRecord } from '../../testing/blank.ts'
 import {
-  blankDeviceLine,
   type DeviceFormLine,
-  deviceLineOf,
+  deviceLineFromUnit,
   deviceLinePayload,
+  newDeviceLine,
   splitManyPieces,
-  withSavedLine,
+  upsertDeviceLine,
 } from './line.ts'
 import { listInvalidFields, listInvalidLockedFields } from './rules.ts'
 
 const [imei, second, third] = ['356938035643809', '490154203237518', '356938035643817']
 const aLine = (more: Partial<DeviceFormLine> = {}): DeviceFormLine => ({
-  ...blankDeviceLine(imei, 'walk_in'),
+  ...newDeviceLine(imei, 'walk_in'),
   brand_id: 'samsung',
   model_id: 'a15',
   cost: '40000',
@@ -133,19 +133,19 @@ test('further pieces share all but the numbers of the first', () => {
 
 test('a list takes each number once, and any number of units without one', () => {
   const first = aLine()
-  const list = withSavedLine([first], aLine({ imei1: second, extra_ids: [imei, third] }))
+  const list = upsertDeviceLine([first], aLine({ imei1: second, extra_ids: [imei, third] }))
   expect(list.map((line) => line.imei1)).toEqual([imei, second, third])
-  expect(withSavedLine(list, { ...first, cost: '1' }).map((line) => line.cost)).toEqual([
+  expect(upsertDeviceLine(list, { ...first, cost: '1' }).map((line) => line.cost)).toEqual([
     '1',
     '40000',
     '40000',
   ])
-  expect(withSavedLine([aLine({ imei1: '' })], aLine({ imei1: '' }))).toHaveLength(2)
+  expect(upsertDeviceLine([aLine({ imei1: '' })], aLine({ imei1: '' }))).toHaveLength(2)
 })
 
 test('the label of a locked phone is not sent back as its IMEI', () => {
   const unit = aRecord(Device, { imei1: 'VQ000012', barcode: 'VQ000012', lock_type: 'google' })
-  expect(deviceLinePayload(deviceLineOf(unit, 5000))).toMatchObject({
+  expect(deviceLinePayload(deviceLineFromUnit(unit, 5000))).toMatchObject({
     cost: 5000,
     device: { imei1: null, barcode: 'VQ000012', lock_type: 'google' },
   })

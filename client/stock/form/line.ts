@@ -1,5 +1,5 @@
 import type { ModelSpecs } from '../../../contract/stock/checks.ts'
-import type { Device, DeviceLine, NewDeviceAccessory } from '../../../contract/stock/devices.ts'
+import type { BoxItemRequest, Device, DeviceLine } from '../../../contract/stock/devices.ts'
 import {
   type DeviceCategory,
   type DeviceCondition,
@@ -64,7 +64,7 @@ export interface DeviceFormLine {
   location: string
   warranty_months: string
   warranty_by: NonNullable<Device['warranty_by']> | ''
-  accessories: NewDeviceAccessory[]
+  accessories: BoxItemRequest[]
   /** The IMEIs or serial numbers of further pieces with the same details. */
   extra_ids?: string[]
 }
@@ -78,7 +78,7 @@ export interface LineProps {
  * Creates an empty line. Its defaults depend on the source: suppliers bring new phones with a year of warranty, everybody else
  * brings used ones.
  */
-export const blankDeviceLine = (imei = '', source = 'supplier'): DeviceFormLine => ({
+export const newDeviceLine = (imei = '', source = 'supplier'): DeviceFormLine => ({
   key: newUuid(),
   category: 'phone',
   cellular: false,
@@ -118,7 +118,7 @@ export const blankDeviceLine = (imei = '', source = 'supplier'): DeviceFormLine 
 })
 
 /** Converts a saved unit into a line, so that it can be edited. When editing a bill, pass the price on the bill as `cost`. */
-export function deviceLineOf(unit: Device, cost = unit.cost_price): DeviceFormLine {
+export function deviceLineFromUnit(unit: Device, cost = unit.cost_price): DeviceFormLine {
   const typed = (value: string | number | null | undefined) => String(value ?? '')
   return {
     key: unit.id,
@@ -172,8 +172,8 @@ export function deviceLineOf(unit: Device, cost = unit.cost_price): DeviceFormLi
 }
 
 /** Creates the line for a unit of which only a scanned code is known: its IMEI, or the manufacturer's code on its box. */
-export const lineOfCode = (code: string, source: string) =>
-  isImei(code) ? blankDeviceLine(code, source) : { ...blankDeviceLine('', source), manufacturer_code: code }
+export const deviceLineFromCode = (code: string, source: string) =>
+  isImei(code) ? newDeviceLine(code, source) : { ...newDeviceLine('', source), manufacturer_code: code }
 
 const only = <Value>(map: Record<string, Value>, keys: readonly string[]) =>
   Object.fromEntries(Object.entries(map).filter(([key]) => keys.includes(key)))
@@ -182,7 +182,8 @@ const only = <Value>(map: Record<string, Value>, keys: readonly string[]) =>
  * Returns the answers of the lock check that apply to the unit's category. The user may have changed the category after he
  * answered.
  */
-export const lockChecksOf = (line: DeviceFormLine) => only(line.lock_checks, lockCheckItems[line.category])
+export const applicableLockChecks = (line: DeviceFormLine) =>
+  only(line.lock_checks, lockCheckItems[line.category])
 
 /** Converts the line into the form that the server accepts. Values of fields that are hidden now are left out. */
 export function deviceLinePayload(line: DeviceFormLine) {
@@ -228,7 +229,7 @@ export function deviceLinePayload(line: DeviceFormLine) {
       faults: line.faults,
       lock_type: line.lock_type ?? null,
       specs: filled(only(line.specs, specKeys)),
-      lock_checks: isOpened ? filled(lockChecksOf({ ...line, category })) : null,
+      lock_checks: isOpened ? filled(applicableLockChecks({ ...line, category })) : null,
       lock_checked: isOpened && line.lock_checked,
     },
     cost: Number(line.cost),
@@ -260,7 +261,7 @@ export const hasNumber = (lines: DeviceFormLine[], number: string) =>
  * Adds the saved line to the list, or replaces its old version. New pieces whose IMEI or serial number is already in the list are
  * left out.
  */
-export function withSavedLine(lines: DeviceFormLine[], saved: DeviceFormLine): DeviceFormLine[] {
+export function upsertDeviceLine(lines: DeviceFormLine[], saved: DeviceFormLine): DeviceFormLine[] {
   const [first = saved, ...further] = splitManyPieces(saved)
   const isKnown = lines.some(({ key }) => key === saved.key)
   const list = lines.map((line) => (line.key === saved.key ? first : line))

@@ -1,7 +1,7 @@
 import { type DeviceCategory, isApple, isImei, isSerial, takesImei } from '../../../contract/stock/values.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { lockCheckState } from '../units/LockCheckFields.tsx'
-import { type DeviceFormLine, lockChecksOf } from './line.ts'
+import { applicableLockChecks, type DeviceFormLine } from './line.ts'
 
 type Line = DeviceFormLine
 
@@ -50,7 +50,7 @@ export const needsLockCheck = ({ condition, category }: Line, always = false) =>
 
 /** Returns why the lock check prevents saving the unit, or `undefined` if it doesn't. */
 export function lockCheckError(line: Line) {
-  const state = lockCheckState(lockChecksOf(line))
+  const state = lockCheckState(applicableLockChecks(line))
   if (state === 'bad') return 'devx.lock.blocked'
   if (state === 'none' && !line.lock_checked) return 'devx.lock.required'
 }

@@ -6,7 +6,7 @@ import { isOnShelf, takesImei } from '../../../contract/stock/values.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { IconAction } from '../../foundation/corrections/index.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
-import { Badge, Checkbox, ChipButton, RowName, tints } from '../../foundation/kit/index.ts'
+import { Badge, Checkbox, ChipButton, LabelledByContext, tints } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { FaultChip } from '../units/Faults.tsx'
@@ -92,7 +92,7 @@ export function DeviceCard({ d, fields, actions, onOpen, onSell, selected = fals
             <Badge tone="gold" text={{ en: `${pick('reserve.chip')} ${d.reserved_party_name}` }} />
           )}
         </div>
-        <RowName value={shows('imei') ? `${name}title ${name}imei` : `${name}title`}>
+        <LabelledByContext value={shows('imei') ? `${name}title ${name}imei` : `${name}title`}>
           {actions && <DeviceRowActions d={d} />}
           {onSell && isOnShelf(d.status) && !isFlagged && (
             <ChipButton
@@ -101,7 +101,7 @@ export function DeviceCard({ d, fields, actions, onOpen, onSell, selected = fals
               onClick={onSell}
             />
           )}
-        </RowName>
+        </LabelledByContext>
       </div>
     </article>
   )

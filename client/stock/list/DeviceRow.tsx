@@ -4,7 +4,7 @@ import { Badge, Facts, ListRow, MoneyAmount, Text, tints } from '../../foundatio
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { FaultChip } from '../units/Faults.tsx'
-import { deviceTitle, statusLabel } from '../units/labels.ts'
+import { deviceStatusLabel, deviceTitle } from '../units/labels.ts'
 import { deviceSpecLine, joinFacts } from './specLine.ts'
 
 /** A unit in a list or picker. Put it into a `CardList` or `VirtualRows`. */
@@ -33,7 +33,7 @@ export function DeviceRow({ d, onClick }: { d: Device; onClick?: (() => void) | 
       right={
         <span className="flex flex-col items-end">
           {d.asking_price != null && <MoneyAmount value={d.asking_price} tone="ink" />}
-          <Text text={statusLabel(d)} size="sm" tone="muted" align="end" className="max-w-24" />
+          <Text text={deviceStatusLabel(d)} size="sm" tone="muted" align="end" className="max-w-24" />
         </span>
       }
     />
@@ -68,7 +68,7 @@ export const LockBadge = ({ type }: { type: Device['lock_type'] }) =>
 /** Shows where a unit is, unless it is in stock. */
 export const NotInStockBadge = ({ unit }: { unit: Device }) =>
   unit.status !== 'in_stock' && (
-    <Badge tone={unit.status === 'faulty' ? 'bad' : 'muted'} text={statusLabel(unit)} />
+    <Badge tone={unit.status === 'faulty' ? 'bad' : 'muted'} text={deviceStatusLabel(unit)} />
   )
 
 export const BrandMark = ({ name }: { name: string }) => (

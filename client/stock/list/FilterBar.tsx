@@ -3,8 +3,8 @@ import { type ReactNode, useState } from 'react'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useBrandsQuery } from '../../foundation/connection/reads.ts'
-import { ChipButton, FilterChip, LinkButton, Text, toggleValue } from '../../foundation/kit/index.ts'
-import { fill, keyOf } from '../../foundation/text/translator.ts'
+import { ChipButton, FilterChip, InlineButton, Text, toggleValue } from '../../foundation/kit/index.ts'
+import { buildTextKey, fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { gradeLabel } from '../units/labels.ts'
 import {
@@ -153,7 +153,7 @@ function ActiveFilterChips({
   isPart,
 }: ChipsProps) {
   const { pick } = useUiLanguage()
-  const under = (prefix: string) => (value: string) => pick(keyOf(prefix, value))
+  const under = (prefix: string) => (value: string) => pick(buildTextKey(prefix, value))
   const ticks = (list: keyof StockSelection, nameOf: (value: string) => string) =>
     sel[list].map((value) => ({
       key: `${list} ${value}`,
@@ -173,7 +173,7 @@ function ActiveFilterChips({
     ...more('max', `${pick('devx.priceMax')} ${fx.max}`),
     ...more('grade', gradeLabel(fx.grade)),
     ...more('ram', `RAM ${fx.ram} GB`),
-    ...more('age', fill(pick('stock.fx.olderThan'), { n: fx.age })),
+    ...more('age', fillIn(pick('stock.fx.olderThan'), { n: fx.age })),
     ...more('supplier', supplierName ?? pick('stock.fx.supplier')),
     ...more('shelf', `${pick('stock.shelf')}: ${fx.shelf}`),
     ...more('costMin', `${pick('stock.fx.costMin')} ${fx.costMin}`),
@@ -193,7 +193,7 @@ function ActiveFilterChips({
         <FilterChip key={key} text={{ en: label }} onRemove={remove} />
       ))}
       <span className="ms-1.5">
-        <LinkButton text="sfx.clearAll" onClick={onClearAll} />
+        <InlineButton text="sfx.clearAll" onClick={onClearAll} />
       </span>
     </div>
   )

@@ -4,7 +4,7 @@ import { holdsItsNumber } from '../../../contract/stock/values.ts'
 import { cleanImeiInput } from '../../foundation/format/index.ts'
 import { Badge, Button, CardList, ImeiField, LoadState, Notice } from '../../foundation/kit/index.ts'
 import { useBarcodeScan } from '../../foundation/scan/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { InBranchBadge, isNewNumber } from '../form/Identity.tsx'
 import { useImeiLookupQuery } from '../reads.ts'
@@ -58,7 +58,7 @@ function Finding({
       {d ? (
         <>
           <Notice tone="receivable" title="stock.seenBefore" help="stock.seenBefore">
-            {fill(pick('stock.timesBought'), { n: lookup.times_bought })}
+            {fillIn(pick('stock.timesBought'), { n: lookup.times_bought })}
           </Notice>
           <CardList>
             <DeviceRow d={d} onClick={() => onOpenDevice(d.id)} />

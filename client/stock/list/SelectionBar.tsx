@@ -1,10 +1,10 @@
 import { useState } from 'react'
-import { type RetypeTarget, retypeTargets } from '../../../contract/stock/lists.ts'
+import { type ReclassifyTarget, reclassifyTargets } from '../../../contract/stock/lists.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { BottomBar, Button } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import { StickerDialog } from '../stickers/StickerDialog.tsx'
-import { RetypeSheet } from '../units/RetypeSheet.tsx'
+import { ChangeCategorySheet } from '../units/ChangeCategorySheet.tsx'
 
 interface Props {
   /** `undefined`: the user isn't selecting units. */
@@ -16,7 +16,7 @@ interface Props {
 export function SelectionBar({ picked, onSelectAll, onRetyped }: Props) {
   const mayRetype = useIsOwnerOrManager()
   const [sheet, setSheet] = useState<'stickers' | 'retype'>()
-  const [target, setTarget] = useState<RetypeTarget>('tablet')
+  const [target, setTarget] = useState<ReclassifyTarget>('tablet')
   if (!picked) return null
   const close = () => setSheet(undefined)
   const button = { size: 'md', className: 'flex-1 px-2!' } as const
@@ -40,10 +40,10 @@ export function SelectionBar({ picked, onSelectAll, onRetyped }: Props) {
       )}
       <StickerDialog kind="devices" ids={picked} open={sheet === 'stickers'} onClose={close} />
       {sheet === 'retype' && (
-        <RetypeSheet
+        <ChangeCategorySheet
           named
           ids={picked}
-          targets={retypeTargets}
+          targets={reclassifyTargets}
           target={target}
           onTarget={setTarget}
           onClose={close}

@@ -1,7 +1,7 @@
 import type { CatalogueBrand } from '../../../contract/catalogue.ts'
 import { defaultGrades, deviceConditions, ptaAnswers } from '../../../contract/stock/values.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
-import { formatWhole } from '../../foundation/format/index.ts'
+import { formatUnsigned } from '../../foundation/format/index.ts'
 import {
   AmountField,
   BottomBar,
@@ -10,13 +10,13 @@ import {
   Checkbox,
   Form,
   LabelledSelect,
-  OnOff,
+  OnOffField,
   Section,
   Text,
   TextField,
   toggleValue,
 } from '../../foundation/kit/index.ts'
-import { fill, keyOf, nameOf, type TextValue } from '../../foundation/text/translator.ts'
+import { buildTextKey, fillIn, nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import { useDeviceOptionsQuery } from '../reads.ts'
@@ -47,7 +47,7 @@ interface Tick {
   count?: number
 }
 const ticksOf = (prefix: string, values: readonly string[]) =>
-  values.map((value): Tick => ({ value, label: keyOf(prefix, value) }))
+  values.map((value): Tick => ({ value, label: buildTextKey(prefix, value) }))
 
 /** Chooses the filters. Every change applies immediately, so the button only closes the sheet. */
 export function StockFilterSheet({ open, onClose, sel, onSel, brands, shown, ...more }: Props) {
@@ -107,7 +107,7 @@ export function StockFilterSheet({ open, onClose, sel, onSel, brands, shown, ...
           />
           <Button
             full
-            text={{ en: fill(pick('sfx.showN'), { n: shown === undefined ? '…' : formatWhole(shown) }) }}
+            text={{ en: fillIn(pick('sfx.showN'), { n: shown === undefined ? '…' : formatUnsigned(shown) }) }}
           />
         </BottomBar>
       </Form>
@@ -161,7 +161,7 @@ function MoreFilters({ fx, onFx, canCost, suppliers }: Pick<Props, 'fx' | 'onFx'
           none="common.all"
           options={[30, 60, 90].map((n) => ({
             value: String(n),
-            text: { en: fill(pick('stock.fx.olderThan'), { n }) },
+            text: { en: fillIn(pick('stock.fx.olderThan'), { n }) },
           }))}
           {...field('age')}
         />
@@ -177,7 +177,7 @@ function MoreFilters({ fx, onFx, canCost, suppliers }: Pick<Props, 'fx' | 'onFx'
         {canCost && <AmountField label="stock.fx.costMin" {...amount} {...field('costMin')} />}
         {canCost && <AmountField label="stock.fx.costMax" {...amount} {...field('costMax')} />}
         <div className="col-span-2">
-          <OnOff box text="devx.lockUnchecked" {...field('lock')} />
+          <OnOffField box text="devx.lockUnchecked" {...field('lock')} />
         </div>
       </div>
     </Section>

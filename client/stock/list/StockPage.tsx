@@ -6,13 +6,13 @@ import { shopKey } from '../../foundation/connection/queries.ts'
 import { useDevicesQuery, useStockStatusQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager, useSession, useTradeLines } from '../../foundation/connection/session.ts'
 import { useDebouncedText } from '../../foundation/debouncedText.ts'
-import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
+import { formatMoney, formatUnsigned } from '../../foundation/format/index.ts'
 import { useHistoryState } from '../../foundation/historyState.ts'
 import {
   BottomSheet,
   EmptyNote,
   HelpButton,
-  LinkButton,
+  InlineButton,
   LoadState,
   Notice,
   PageHeader,
@@ -23,13 +23,12 @@ import {
 } from '../../foundation/kit/index.ts'
 import { useIsWideScreen } from '../../foundation/look/wideScreen.ts'
 import { useOnlyMatch } from '../../foundation/onlyMatch.ts'
-import { useBarcodeScan, useOpenScanned } from '../../foundation/scan/index.ts'
-import { emptyListAction } from '../../foundation/shell/jobs.ts'
-import { fill, useLanguage } from '../../foundation/text/translator.ts'
+import { useBarcodeScan, useOpenScannedCode } from '../../foundation/scan/index.ts'
+import { emptyListAction } from '../../foundation/shell/mainScreens.ts'
+import { fillIn, useLanguage } from '../../foundation/text/translator.ts'
 import { pickFrom, useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type ColumnSort, inColumnOrder, totalOf } from './columns.ts'
 import { FilterBar } from './FilterBar.tsx'
-import { FoundElsewhere, FoundPeople, useNamedPeople } from './FoundElsewhere.tsx'
 import {
   countFilters,
   deviceListFilter,
@@ -39,6 +38,7 @@ import {
   useStockFilters,
 } from './filters.ts'
 import { ImeiLookupSheet } from './ImeiLookupSheet.tsx'
+import { MatchingPeople, OtherMatches, useNamedPeople } from './OtherMatches.tsx'
 import { ReportsSheet } from './ReportsSheet.tsx'
 import { SelectionBar } from './SelectionBar.tsx'
 import { type DeviceKind, StockKindChips } from './StockKindChips.tsx'
@@ -84,7 +84,7 @@ function Stock({ route }: { route: URLSearchParams }) {
     onSell: useCallback((id: string) => void navigate(`/sale/new?device=${id}`), [navigate]),
     onPick: useCallback((id: string) => setPicked((ids = []) => toggleValue(ids, id)), []),
   }
-  useBarcodeScan(useOpenScanned(({ code }) => setSearch(code)))
+  useBarcodeScan(useOpenScannedCode(({ code }) => setSearch(code)))
 
   const people = useNamedPeople(q)
   const takeOnly = useOnlyMatch({
@@ -130,7 +130,7 @@ function Stock({ route }: { route: URLSearchParams }) {
   function list() {
     if (!rows || isPlacing) return <LoadState error={error} retry={refetch} />
     if (!rows.length) {
-      if (q) return <FoundElsewhere q={q} not="units" />
+      if (q) return <OtherMatches q={q} not="units" />
       const isNarrowed = kind || modelId || mode || countFilters(filters) > 0
       return isNarrowed ? (
         <EmptyNote text="common.nothingFound" />
@@ -141,7 +141,7 @@ function Stock({ route }: { route: URLSearchParams }) {
     return (
       <>
         <StockUnits view={view} rows={rows} by={by} onSort={setBy} {...controls} />
-        {q && !picked && <FoundElsewhere q={q} not="units" isAfterList />}
+        {q && !picked && <OtherMatches q={q} not="units" isAfterList />}
       </>
     )
   }
@@ -205,7 +205,7 @@ function Stock({ route }: { route: URLSearchParams }) {
           </>
         )}
       </div>
-      <FoundPeople q={q} />
+      <MatchingPeople q={q} />
       {units && units.length >= maxListed && <CutNote />}
       {list()}
       {!kind && !picked && <ItemsStockCard />}
@@ -237,7 +237,7 @@ function ModelChip({ name, onClear }: { name: string; onClear: () => void }) {
       <span>
         {pick('stock.modelOnly')}: <bdi>{name}</bdi>
       </span>
-      <LinkButton text="stock.modelClear" tone="shrink-0" onClick={onClear} />
+      <InlineButton text="stock.modelClear" tone="shrink-0" onClick={onClear} />
     </div>
   )
 }
@@ -255,7 +255,9 @@ function Summary({ rows, kind, canCost }: { rows: Device[]; kind: DeviceKind; ca
       data-testid="stock-summary"
       className={`flex flex-1 items-center gap-x-3 whitespace-nowrap text-muted wide:flex-wrap wide:justify-end ${cls('sm')}`}
     >
-      <b className="text-ink">{fill(pick(`stock.countBy.${counted}`), { n: formatWhole(rows.length) })}</b>
+      <b className="text-ink">
+        {fillIn(pick(`stock.countBy.${counted}`), { n: formatUnsigned(rows.length) })}
+      </b>
       <span className="wide:order-last">
         <HelpButton term="stock.card" size="sm" />
       </span>
@@ -267,5 +269,5 @@ function Summary({ rows, kind, canCost }: { rows: Device[]; kind: DeviceKind; ca
 
 function CutNote() {
   const { pick } = useUiLanguage()
-  return <Notice testid="list-cut">{fill(pick('stock.listCut'), { n: maxListed })}</Notice>
+  return <Notice testid="list-cut">{fillIn(pick('stock.listCut'), { n: maxListed })}</Notice>
 }

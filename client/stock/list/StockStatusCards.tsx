@@ -2,9 +2,9 @@ import { Headphones } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import { useHasGoods, useStockStatusQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
-import { formatNumber, formatWhole } from '../../foundation/format/index.ts'
+import { formatNumber, formatUnsigned } from '../../foundation/format/index.ts'
 import { CardList, Figure, HelpButton, ListRow, Text, tints } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import type { StockMode } from './filters.ts'
@@ -30,27 +30,29 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
     <Figure
       flat
       label={label}
-      value={formatWhole(count)}
+      value={formatUnsigned(count)}
       note={note}
       testid={`card-${opens}`}
       pressed={mode === opens}
       onClick={() => onMode(mode === opens ? '' : opens)}
     />
   )
-  const onAmanat = `${pick('stock.status.on_loan')} ${formatWhole(units.on_loan)}`
+  const onAmanat = `${pick('stock.status.on_loan')} ${formatUnsigned(units.on_loan)}`
   return (
     <div data-testid="status-cards" className="sideways flex gap-2 wide:flex-wrap">
       {card(
         'sellable',
         'stock.card.available',
         units.available,
-        `${pick('stock.card.onHand')} ${formatWhole(units.on_hand)}`,
+        `${pick('stock.card.onHand')} ${formatUnsigned(units.on_hand)}`,
       )}
       {card(
         'reserved',
         'stock.card.reserved',
         units.reserved,
-        !kind && items.reserved > 0 && fill(pick('stock.card.itemsHeld'), { n: formatWhole(items.reserved) }),
+        !kind &&
+          items.reserved > 0 &&
+          fillIn(pick('stock.card.itemsHeld'), { n: formatUnsigned(items.reserved) }),
       )}
       {card(
         'with_customer_for_approval',
@@ -66,7 +68,7 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
         <Figure
           flat
           label="stock.card.low"
-          value={formatWhole(items.low)}
+          value={formatUnsigned(items.low)}
           onClick={() => navigate('/accessories?tab=low')}
         />
       )}
@@ -74,7 +76,7 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
         <Figure
           flat
           label="stock.card.out"
-          value={formatWhole(items.out)}
+          value={formatUnsigned(items.out)}
           onClick={() => navigate('/accessories?out=1')}
         />
       )}
@@ -83,7 +85,7 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
           flat
           label="stock.card.value"
           tone="stock"
-          value={formatWhole(kind ? status.units_value_cost : status.value_cost)}
+          value={formatUnsigned(kind ? status.units_value_cost : status.value_cost)}
           // Phones on amanat are part of the total value, but not of the value of a single category.
           note={
             !kind && hasItems
@@ -112,7 +114,7 @@ export function ItemsStockCard() {
         icon={<Headphones size={20} />}
         iconTone={tints.stock}
         title={pick('stock.itemsCard.t')}
-        sub={fill(pick('stock.itemsCard.sub'), {
+        sub={fillIn(pick('stock.itemsCard.sub'), {
           n: formatNumber(items.on_hand),
           low: items.low,
           out: items.out,

@@ -7,14 +7,14 @@ import {
   Checkbox,
   DataTable,
   Facts,
+  LabelledByContext,
   ListRow,
   MoneyAmount,
-  RowName,
   type TableColumn,
   VirtualRows,
   VirtualTiles,
 } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { deviceTitle } from '../units/labels.ts'
 import {
@@ -122,9 +122,9 @@ const UnitTile = memo(({ d, isPicked, fields, onOpen, onPick }: UnitProps) => {
         {fields.includes('status') && <NotInStockBadge unit={d} />}
       </button>
       <span className={`absolute end-1.5 top-2.5 ${isPicking ? 'pointer-events-none p-2' : ''}`}>
-        <RowName value={`${name}title ${name}facts`}>
+        <LabelledByContext value={`${name}title ${name}facts`}>
           {isPicking ? <PickMark on={isPicked} /> : <DeviceRowActions d={d} small />}
-        </RowName>
+        </LabelledByContext>
       </span>
     </div>
   )
@@ -184,7 +184,7 @@ function StockTableView({ rows, fields, by, onSort, onOpen, picked, onPick }: Ta
       key: 'name',
       head: 'stock.col.device',
       sortable: true,
-      total: fill(pick('stock.col.total'), { n: rows.length }),
+      total: fillIn(pick('stock.col.total'), { n: rows.length }),
       // Put the checkbox into the first column, which stays visible when a phone scrolls sideways.
       cell: (d, index) => (
         <span className="flex items-center gap-2">

@@ -8,7 +8,7 @@ import {
 } from '../../../contract/stock/lists.ts'
 import { takesImei } from '../../../contract/stock/values.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { deviceTitle, gradeLabel, simLockLabel, simTypeLabel, statusLabel } from '../units/labels.ts'
+import { deviceStatusLabel, deviceTitle, gradeLabel, simLockLabel, simTypeLabel } from '../units/labels.ts'
 import type { TextLookup } from './specLine.ts'
 
 type Value = string | number | null | undefined
@@ -59,7 +59,7 @@ const columns: Record<StockColumnKey, Omit<StockColumn, 'key'>> = {
   reserved: { label: 'stock.card.reserved', value: (d) => d.reserved_party_name },
   cost: { label: 'stock.col.cost', value: (d) => d.cost_price, numeric: true, money: true },
   asking: { label: 'stock.col.asking', value: (d) => d.asking_price, numeric: true, money: true },
-  status: { label: 'stock.col.status', value: (d, pick) => pick(statusLabel(d)) },
+  status: { label: 'stock.col.status', value: (d, pick) => pick(deviceStatusLabel(d)) },
   verification: {
     label: 'stock.col.verification',
     value: ({ verification_status: check }, pick) =>

@@ -6,9 +6,9 @@ import { priceSortKey, type StockColumnKey, sortRowsBy } from '../../../contract
 import {
   deviceCategories,
   deviceConditions,
-  heldStatuses,
   ptaStatuses,
   shelfStatuses,
+  stockPageStatuses,
   verificationStatuses,
 } from '../../../contract/stock/values.ts'
 import { activeShopKey, queryString } from '../../foundation/connection/queries.ts'
@@ -139,7 +139,7 @@ export function deviceListFilter({ q, modelId, canCost, sel, kind, mode, fx }: S
     q,
     status: mode === 'locked' ? 'in_stock' : statusModes.find((status) => status === mode),
     // If no status is selected, list all units of the shop except those on amanat.
-    statuses: mode ? '' : (sel.status.length ? sel.status : heldStatuses).join(),
+    statuses: mode ? '' : (sel.status.length ? sel.status : stockPageStatuses).join(),
     with_faulty: isOn('locked'),
     model_id: modelId,
     category: kind,

@@ -5,7 +5,7 @@ import { Party } from '../../../contract/parties.ts'
 import { Device } from '../../../contract/stock/devices.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { Address, openScreen, tap } from '../../testing/screen.tsx'
+import { CurrentUrl, openScreen, tap } from '../../testing/screen.tsx'
 import { mockServer, refusal } from '../../testing/server.ts'
 import { readLabelPrefs } from '../stickers/labelPrefs.ts'
 import { StickerFields } from '../stickers/StickerFields.tsx'
@@ -193,7 +193,7 @@ test.each([
   await openScreen(
     <Routes>
       <Route path="/" element={<StockPage />} />
-      <Route path="*" element={<Address />} />
+      <Route path="*" element={<CurrentUrl />} />
     </Routes>,
     'owner',
     '/?q=rana',

@@ -1,5 +1,5 @@
 import type { Device } from '../../../contract/stock/devices.ts'
-import { fill, type TextValue } from '../../foundation/text/translator.ts'
+import { fillIn, type TextValue } from '../../foundation/text/translator.ts'
 import { simTypeLabel } from '../units/labels.ts'
 
 /** The type of `pick` from `useUiLanguage`. */
@@ -18,8 +18,8 @@ export function deviceSpecLine(d: Device, pick: TextLookup, withColour = true): 
     withColour && d.colour_name,
     d.region_code,
     d.sim_type && simTypeLabel(d.sim_type),
-    d.battery_health && fill(pick('devx.bh'), { n: d.battery_health }),
-    d.battery_cycles != null && fill(pick('devx.cyclesShort'), { n: d.battery_cycles }),
+    d.battery_health && fillIn(pick('devx.bh'), { n: d.battery_health }),
+    d.battery_cycles != null && fillIn(pick('devx.cyclesShort'), { n: d.battery_cycles }),
     d.location && `${pick('stock.shelf')}: ${d.location}`,
   ])
 }

@@ -1,7 +1,12 @@
 import { Columns3 } from 'lucide-react'
 import { useState } from 'react'
 import { defaultStockFields, type StockColumnKey, stockColumnKeys } from '../../../contract/stock/lists.ts'
-import { readRecord, readText, writeRecord, writeText } from '../../foundation/connection/localStorage.ts'
+import {
+  readFromLocalStorage,
+  readTextFromLocalStorage,
+  writeTextToLocalStorage,
+  writeToLocalStorage,
+} from '../../foundation/connection/localStorage.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import {
   BottomBar,
@@ -19,10 +24,10 @@ import { stockColumns } from './columns.ts'
 const stockViews = ['cards', 'table', 'grid', 'list'] as const
 export type StockView = (typeof stockViews)[number]
 
-const readView = () => stockViews.find((view) => view === readText('stock.view')) ?? 'cards'
+const readView = () => stockViews.find((view) => view === readTextFromLocalStorage('stock.view')) ?? 'cards'
 
 function readFields(): StockColumnKey[] {
-  const kept = readRecord<StockColumnKey[]>('stock.fields')
+  const kept = readFromLocalStorage<StockColumnKey[]>('stock.fields')
   return Array.isArray(kept) && kept.every((key) => stockColumnKeys.includes(key)) ? kept : defaultStockFields
 }
 
@@ -35,11 +40,11 @@ export function useViewChoices() {
     fields,
     chooseView(view: StockView) {
       setView(view)
-      writeText('stock.view', view)
+      writeTextToLocalStorage('stock.view', view)
     },
     chooseFields(fields: StockColumnKey[]) {
       setFields(fields)
-      writeRecord('stock.fields', fields)
+      writeToLocalStorage('stock.fields', fields)
     },
   }
 }

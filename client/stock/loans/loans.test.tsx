@@ -5,7 +5,7 @@ import { Loan } from '../../../contract/stock/loans.ts'
 import { localDate } from '../../foundation/format/index.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
-import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { mockServer } from '../../testing/server.ts'
 import { LoansPage } from './LoansPage.tsx'
 
@@ -24,10 +24,10 @@ test('the holder keeps the phone: no more is paid than it costs, and the rest is
   expect(screen.queryByTestId('row-delete')).toBeNull()
 
   await tap(screen.getAllByRole('button', { name: /They kept it/ })[1]!)
-  type(screen.getByLabelText('Agreed price'), '20000')
-  type(screen.getByLabelText('Paid now'), '25000')
+  typeText(screen.getByLabelText('Agreed price'), '20000')
+  typeText(screen.getByLabelText('Paid now'), '25000')
   expect(button('Confirm')).toHaveProperty('disabled', true)
-  type(screen.getByLabelText('Paid now'), '')
+  typeText(screen.getByLabelText('Paid now'), '')
   await tap(button('Confirm'))
   expect(requests.find(({ method }) => method === 'POST')).toMatchObject({
     params: { id: 'loan' },
@@ -41,7 +41,7 @@ test('a phone whose ID check is pending sells from here too: checked first, or w
   const requests = mockServer({ 'GET /loans': [waiting], 'POST /loans/:id/sell': loan })
   await openScreen(<LoansPage />, 'salesman')
   await tap(button(/They kept it/))
-  type(screen.getByLabelText('Agreed price'), '20000')
+  typeText(screen.getByLabelText('Agreed price'), '20000')
   await tap(button('Confirm'))
   expect(requests.some(({ method }) => method === 'POST')).toBe(false)
   await tap(button(/Skip and sell/))

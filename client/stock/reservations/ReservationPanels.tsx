@@ -16,7 +16,7 @@ import {
   Notice,
   WithHelp,
 } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { ReserveDialog } from './ReserveDialog.tsx'
 
@@ -77,7 +77,9 @@ export function ItemReservationsPanel({ itemId, qty }: { itemId: string; qty: nu
               onRelease={() => release.mutate(id)}
             />
           ))}
-          <p className={`font-semibold text-muted ${cls('sm')}`}>{fill(pick('reserve.free'), { n: free })}</p>
+          <p className={`font-semibold text-muted ${cls('sm')}`}>
+            {fillIn(pick('reserve.free'), { n: free })}
+          </p>
         </Card>
       )}
       <ErrorNote error={release.error} />

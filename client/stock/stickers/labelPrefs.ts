@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { FilePath } from '../../../contract/paths.ts'
 import type { LabelPrefs } from '../../../contract/settings/settings.ts'
-import { readRecord, writeRecord } from '../../foundation/connection/localStorage.ts'
+import { readFromLocalStorage, writeToLocalStorage } from '../../foundation/connection/localStorage.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 
 export type StickerKind = 'devices' | 'items'
@@ -51,7 +51,11 @@ const place = 'veltora.labelPrefs'
 
 /** Returns the choices for stickers: those saved on this device, or else those that the owner has saved for the shop. */
 export function readLabelPrefs(ofShop?: Partial<LabelPrefs> | null): LabelPrefs {
-  const prefs = { ...defaults, ...upgradeLabelPrefs(ofShop), ...upgradeLabelPrefs(readRecord(place)) }
+  const prefs = {
+    ...defaults,
+    ...upgradeLabelPrefs(ofShop),
+    ...upgradeLabelPrefs(readFromLocalStorage(place)),
+  }
   const fields = Array.isArray(prefs.fields) ? prefs.fields : defaults.fields
   return {
     ...prefs,
@@ -93,7 +97,7 @@ export const canPrint = ({ fields, size, w, h }: LabelPrefs) =>
 const followers = new Set<(prefs: LabelPrefs) => void>()
 
 export function writeLabelPrefs(prefs: LabelPrefs) {
-  writeRecord(place, prefs)
+  writeToLocalStorage(place, prefs)
   // Update the preview on the unit's page, which is visible behind the dialog.
   for (const follow of followers) follow(prefs)
 }

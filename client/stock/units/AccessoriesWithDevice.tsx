@@ -1,11 +1,11 @@
 import { useId, useState } from 'react'
-import type { AccessoryKind, DeviceCategory } from '../../../contract/stock/values.ts'
+import type { BoxItemKind, DeviceCategory } from '../../../contract/stock/values.ts'
 import { localDate } from '../../foundation/format/index.ts'
 import { DateField, SegmentedChoice, Text } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { FormBlock } from './FormBlock.tsx'
 
-export const accessoryKindsByCategory: Record<DeviceCategory, AccessoryKind[]> = {
+export const accessoryKindsByCategory: Record<DeviceCategory, BoxItemKind[]> = {
   phone: ['box', 'charger', 'cable', 'earphones', 'airpods'],
   tablet: ['box', 'charger', 'cable', 'stylus', 'keyboard'],
   watch: ['box', 'charger', 'strap'],
@@ -18,7 +18,7 @@ interface Choice {
   date: string
 }
 /** For each kind of accessory, whether it is handed over now, later or not at all. A missing kind counts as `no`. */
-export type AccessoryChoices = Partial<Record<AccessoryKind, Choice>>
+export type AccessoryChoices = Partial<Record<BoxItemKind, Choice>>
 
 interface Props {
   mode: 'buy' | 'sell'

@@ -5,9 +5,9 @@ import {
   lockCheckItems,
 } from '../../../contract/stock/values.ts'
 import { SegmentedChoice } from '../../foundation/kit/index.ts'
-import type { HelpUnder } from '../../help/terms.ts'
+import type { HelpTermSuffix } from '../../help/terms.ts'
 
-export const lockCheckHelp = (item: HelpUnder<'device.lockItem.'>) => `device.lockItem.${item}` as const
+export const lockCheckHelp = (item: HelpTermSuffix<'device.lockItem.'>) => `device.lockItem.${item}` as const
 
 /** Summarizes the answers of a lock check. The label of each result has the key `devx.lock.<state>`. */
 export function lockCheckState(checks?: LockCheck | null): 'none' | 'bad' | 'ok' {

@@ -16,7 +16,7 @@ import {
 /** The PTA's website, which shows whether an IMEI is registered. It can be changed when the client is built. */
 const regulatorCheckSite: string = import.meta.env.VITE_REGULATOR_CHECK_SITE || 'https://dirbs.pta.gov.pk/'
 /** Returns a link that opens an SMS to the PTA. The PTA answers whether the IMEI is registered. */
-export const registrationSms = (imei: string) => `sms:8484?body=${encodeURIComponent(imei)}`
+export const registrationSmsLink = (imei: string) => `sms:8484?body=${encodeURIComponent(imei)}`
 
 export const PtaCheckButton = ({ onClick, size = 'md' }: { onClick: () => void; size?: 'md' | 'sm' }) => (
   <ChipButton
@@ -95,7 +95,7 @@ function Steps({ imei, deviceId, onClose, onSaved, onResult }: Omit<Props, 'open
             variant="secondary"
             icon={<MessageSquare className="shrink-0" />}
             text="ptachk.sms"
-            href={registrationSms(imei)}
+            href={registrationSmsLink(imei)}
             onClick={() => setVia('sms')}
           />
         </div>

@@ -2,7 +2,7 @@ import { useId, useState } from 'react'
 import type { DeviceCategory } from '../../../contract/stock/values.ts'
 import { foldDigits } from '../../foundation/format/index.ts'
 import { ChoiceChips, NumberField, TextField, toggleValue } from '../../foundation/kit/index.ts'
-import { keyOf } from '../../foundation/text/translator.ts'
+import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import {
   hasValue,
@@ -96,7 +96,7 @@ function Field({ field: { key, kind, options = [], optionKey, numeric }, value, 
 
   const chips = options.map((option) => ({
     value: option,
-    text: optionKey ? keyOf(`${optionKey}.`, option) : { en: option },
+    text: optionKey ? buildTextKey(`${optionKey}.`, option) : { en: option },
   }))
   if (kind === 'multi') {
     const chosen = Array.isArray(value) ? value : []

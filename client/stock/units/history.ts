@@ -6,21 +6,21 @@ import { toNumber } from '../../foundation/format/index.ts'
 type History = readonly DeviceHistoryEntry[]
 
 /** Returns the purchase of the unit. Its `document_id` is the purchase bill. */
-export const purchaseEntry = (history: History) =>
+export const findPurchaseEvent = (history: History) =>
   history.findLast((entry) => entry.type === 'purchased' && entry.document_type === 'purchase')
 
 /** Returns the sale of the unit. Its `document_id` is the sale bill. */
-export const saleEntry = (history: History) =>
+export const findSaleEvent = (history: History) =>
   history.findLast((entry) => entry.type === 'sold' && entry.document_type === 'invoice')
 
 function sincePurchase(history: History) {
-  const purchase = purchaseEntry(history)
+  const purchase = findPurchaseEvent(history)
   return purchase ? history.filter(({ seq }) => seq > purchase.seq) : []
 }
 
 /** Returns the purchase price, as last corrected. `null`: there is no purchase bill, or the user may not see the price. */
 export function purchasePrice(history: History): number | null {
-  const bought = purchaseEntry(history)?.amount ?? null
+  const bought = findPurchaseEvent(history)?.amount ?? null
   const corrected = sincePurchase(history).findLast(
     ({ type, data }) => type === 'corrected' && data.field === 'cost',
   )
@@ -32,12 +32,12 @@ export const isSoldSincePurchase = (history: History) =>
   sincePurchase(history).some(({ type }) => type === 'sold')
 
 /** Returns the event with which the unit was entered as old stock. */
-export const openingStockEntry = (history: History) =>
+export const findOpeningStockEvent = (history: History) =>
   history.findLast((entry) => entry.type === 'purchased' && entry.document_type === 'opening_stock')
 
 /** Whether the unit was entered as old stock and can still be removed. */
 export function isUntouchedOpeningStock(history: History) {
-  const opening = openingStockEntry(history)
+  const opening = findOpeningStockEvent(history)
   return Boolean(opening && history.every((entry) => entry.seq <= opening.seq || changesNothing(entry)))
 }
 

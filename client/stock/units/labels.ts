@@ -18,7 +18,7 @@ export const faultLabel = labelAmong(defaultFaults, 'fault.')
 export const gradeLabel = labelAmong(defaultGrades, 'devx.grades.')
 export const simTypeLabel = labelAmong(appleSimTypes, 'devx.simType.')
 
-export const faultList = (faults: readonly string[]) => faults.map(faultLabel).join(', ')
+export const formatFaults = (faults: readonly string[]) => faults.map(faultLabel).join(', ')
 
 /** Returns the SIM lock, such as "SIM locked · Verizon". Empty: it is unknown. */
 export const simLockLabel = (unit: { sim_lock: string | null; sim_lock_carrier: string | null }) =>
@@ -29,8 +29,8 @@ export const simLockLabel = (unit: { sim_lock: string | null; sim_lock_carrier: 
 export const deviceTitle = (unit: { brand_name: string; model_name: string }) =>
   `${unit.brand_name} ${unit.model_name}`
 
-export const statusLabel = (unit: Pick<Device, 'status' | 'lock_type'>) =>
+export const deviceStatusLabel = (unit: Pick<Device, 'status' | 'lock_type'>) =>
   `stock.status.${isWrittenOff(unit) ? 'written_off' : unit.status}` as const
 
 /** Says how many pieces are built into repaired phones that the customers haven't collected yet. */
-export const fittedWords = (pieces: number) => withValues('items.fitted', { n: pieces })
+export const fittedPiecesText = (pieces: number) => withValues('items.fitted', { n: pieces })

@@ -1,14 +1,14 @@
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { DeviceCategory } from '../../../contract/stock/values.ts'
-import { keyOf } from '../../foundation/text/translator.ts'
-import type { HelpUnder } from '../../help/terms.ts'
+import { buildTextKey } from '../../foundation/text/translator.ts'
+import type { HelpTermSuffix } from '../../help/terms.ts'
 
 /** The technical details of a unit. A detail without a value has no key. */
 export type Specs = NonNullable<Device['specs']>
 export type SpecValue = Specs[string]
 
 export interface SpecField {
-  key: HelpUnder<'device.spec.'>
+  key: HelpTermSuffix<'device.spec.'>
   /** `pick`: one of the options or a typed word. `select`: one of the options. `multi`: several options. */
   kind: 'pick' | 'select' | 'text' | 'number' | 'bool' | 'multi'
   categories: DeviceCategory[]
@@ -93,7 +93,7 @@ export const specFieldsFor = (category: DeviceCategory, part?: SpecPart) =>
       categories.includes(category) && (!part || common === (part === 'common')),
   )
 
-export const specLabel = (key: string) => keyOf('devx.spec.', key)
+export const specLabel = (key: string) => buildTextKey('devx.spec.', key)
 export const specHelp = (key: SpecField['key']) => `device.spec.${key}` as const
 
 export const hasValue = (value: SpecValue | undefined): value is SpecValue =>

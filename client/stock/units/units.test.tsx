@@ -5,7 +5,7 @@ import { PriceHint } from '../../../contract/stock/checks.ts'
 import { DeviceHistoryEntry, DeviceOptions } from '../../../contract/stock/devices.ts'
 import { translator } from '../../foundation/text/translator.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { mockServer, refusal } from '../../testing/server.ts'
 import { FaultSheet } from './Faults.tsx'
 import { isSoldSincePurchase, isUntouchedOpeningStock, purchasePrice } from './history.ts'
@@ -79,11 +79,11 @@ test('a size is typed past a chip and its decimal point, and a second tap clears
   mockServer()
   await openScreen(<Editor />)
   const size = screen.getByLabelText<HTMLInputElement>('Display size (inches): other…')
-  for (const key of '14.5') type(size, size.value + key)
+  for (const key of '14.5') typeText(size, size.value + key)
   await tap(screen.getByText('Yes'))
   expect(specs()).toEqual({ display_in: 14.5, gaming: true })
   await tap(screen.getByText('Yes'))
-  type(size, '15.6 inch')
+  typeText(size, '15.6 inch')
   expect(specs()).toEqual({ display_in: '15.6 inch' })
 })
 
@@ -123,7 +123,7 @@ test('a unit is marked with built-in faults by their keys, and with own ones cut
   expect(screen.getByText('Save').closest('button')!.disabled).toBe(true)
   await tap(screen.getByText('Camera'))
   const own = screen.getByLabelText('Another fault')
-  type(own, 'x'.repeat(50))
+  typeText(own, 'x'.repeat(50))
   fireEvent.keyDown(own, { key: 'Enter' })
   await tap(screen.getByText('Save'))
   expect(requests.find(({ method }) => method === 'POST')!.body).toEqual({

@@ -10,9 +10,9 @@ import {
   Card,
   ErrorNote,
   HelpButton,
+  LabelledByContext,
   LoadState,
   Notice,
-  RowName,
   Section,
   Text,
 } from '../../foundation/kit/index.ts'
@@ -89,9 +89,9 @@ function OwnerPart({ access: { requests }, actions: { decide } }: PartProps) {
           <HelpButton term="tally.staff" size="sm" />
         </div>
         <Text text="tally.staffCopyHint" size="sm" tone="muted" />
-        <RowName value={copy}>
+        <LabelledByContext value={copy}>
           <TallyPrintButtons staff testid="tally-print-staff" />
-        </RowName>
+        </LabelledByContext>
       </div>
       {requests.length > 0 && (
         <Section title="tally.requests">
@@ -108,7 +108,7 @@ function OwnerPart({ access: { requests }, actions: { decide } }: PartProps) {
                   </span>
                 </div>
               </div>
-              <RowName value={id}>
+              <LabelledByContext value={id}>
                 {status === 'pending' ? (
                   <div className="flex gap-2">
                     <Button size="md" text="tally.approve" {...decide(id, 'approve')} />
@@ -117,7 +117,7 @@ function OwnerPart({ access: { requests }, actions: { decide } }: PartProps) {
                 ) : (
                   <Button size="md" variant="secondary" text="tally.revoke" {...decide(id, 'revoke')} />
                 )}
-              </RowName>
+              </LabelledByContext>
             </div>
           ))}
         </Section>

@@ -17,8 +17,8 @@ import {
   type Tone,
   tints,
 } from '../../foundation/kit/index.ts'
-import { PublicLink } from '../../foundation/PublicLink.tsx'
-import { fill, keyOf, withValues } from '../../foundation/text/translator.ts'
+import { PublicLinkPage } from '../../foundation/PublicLinkPage.tsx'
+import { buildTextKey, fillIn, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 const stateTones: Record<PublicBill['state'], Tone> = {
@@ -33,9 +33,9 @@ const read = (token: string) => apiRequest('GET', `/api/v1/public/bill/${token}`
 
 /** The public page behind a bill's QR code. */
 export const BillCheckPage = () => (
-  <PublicLink read={read} title="billcheck.title" gone="billcheck.gone">
+  <PublicLinkPage read={read} title="billcheck.title" gone="billcheck.gone">
     {(bill) => <CheckedBill bill={bill} />}
-  </PublicLink>
+  </PublicLinkPage>
 )
 
 const Written = ({ children, large = false }: { children: ReactNode; large?: boolean }) => (
@@ -76,7 +76,7 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
         )}
         <Text
           className="mt-3"
-          text={keyOf('billcheck.state.', state)}
+          text={buildTextKey('billcheck.state.', state)}
           size="xl"
           tone="inherit"
           align="center"
@@ -101,9 +101,9 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
                   </span>
                   {line.warranty_until && (
                     <span dir="auto" className="block">
-                      {fill(pick('billcheck.warranty'), { n: line.warranty_days! })}
+                      {fillIn(pick('billcheck.warranty'), { n: line.warranty_days! })}
                       {' · '}
-                      {fill(pick('billcheck.until'), { day: formatDate(line.warranty_until) })}
+                      {fillIn(pick('billcheck.until'), { day: formatDate(line.warranty_until) })}
                     </span>
                   )}
                   {line.returned && <b className="block">{pick('billcheck.state.returned')}</b>}

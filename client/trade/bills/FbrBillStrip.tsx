@@ -5,8 +5,8 @@ import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import { Button, ErrorNote, Facts, Notice } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { DoneInIris } from './DoneInIris.tsx'
 import { FbrOutcome, fbrTimeout } from './FbrOutcome.tsx'
+import { MarkCorrectedInIris } from './MarkCorrectedInIris.tsx'
 
 /** Shows whether the tax authority has accepted a bill. Bills that aren't sent there show nothing. */
 export function FbrBillStrip({ saleId, isVoid }: { saleId: string; isVoid: boolean }) {
@@ -51,7 +51,7 @@ function Standing({ submission, isVoid, send }: StandingProps) {
           </p>
         )}
         {to_correct && <p>{pick(isVoid ? 'fbr.stillFiled' : 'fbr.stillAsItWas')}</p>}
-        <DoneInIris submission={submission} />
+        <MarkCorrectedInIris submission={submission} />
       </Notice>
     )
   const isRejected = status === 'rejected'
@@ -74,7 +74,7 @@ function Standing({ submission, isVoid, send }: StandingProps) {
           loading={send.isPending}
           onClick={() => send.mutate({})}
         />
-        <DoneInIris submission={submission} />
+        <MarkCorrectedInIris submission={submission} />
       </div>
       <ErrorNote error={send.error} />
     </Notice>

@@ -1,7 +1,7 @@
 import { translateAuthorityReason } from '../../../contract/trade/authority-reasons.ts'
 import type { FbrSubmission } from '../../../contract/trade/tax-authority.ts'
 import { Alert } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 /** How many milliseconds the screen waits after "Send again". The server itself waits up to a minute for the tax authority. */
@@ -12,7 +12,7 @@ export function FbrOutcome({ submission }: { submission: FbrSubmission | undefin
   const { pick } = useUiLanguage()
   if (!submission) return null
   const { status, invoice_no, last_error } = submission
-  const text = fill(pick(`fbr.outcome.${status}`), {
+  const text = fillIn(pick(`fbr.outcome.${status}`), {
     no: invoice_no,
     why: pick(translateAuthorityReason(last_error)),
   })

@@ -29,7 +29,7 @@ import {
 import { useOnlyMatch } from '../../foundation/onlyMatch.ts'
 import { usePeriodFromUrl } from '../../foundation/periodFromUrl.ts'
 import { PeriodPicker, rangeOfPreset, useCurrentPeriodState } from '../../foundation/periods.tsx'
-import { keyOf } from '../../foundation/text/translator.ts'
+import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 
@@ -67,7 +67,8 @@ const invoiceStateTones: Record<InvoiceRow['state'], BadgeTone> = {
   void: 'muted',
 }
 
-const stateText = (state: string) => (state === 'void' ? 'sale.status.void' : keyOf('inv.state.', state))
+const stateText = (state: string) =>
+  state === 'void' ? 'sale.status.void' : buildTextKey('inv.state.', state)
 const chips = (values: string[], textOf: (value: string) => TextKey) => [
   { value: '', text: 'common.all' as const },
   ...values.map((value) => ({ value, text: textOf(value) })),
@@ -138,7 +139,7 @@ export function InvoicesPage() {
                 help="invoices.kind"
                 options={chips(
                   invoiceGroups.filter((one) => seesPurchases || one !== 'purchase'),
-                  (one) => keyOf('inv.kinds.', one),
+                  (one) => buildTextKey('inv.kinds.', one),
                 )}
                 value={kind}
                 onChange={setKind}

@@ -4,14 +4,14 @@ import { Link, useNavigate, useParams, useSearchParams } from 'react-router'
 import type { Sale } from '../../../contract/trade/sales.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
-import { DeleteBillSheet } from '../../foundation/corrections/index.ts'
+import { DeleteDocumentSheet } from '../../foundation/corrections/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import {
   Button,
   Column,
   Columns,
   KeyValueRow,
-  LoadPage,
+  LoadStatePage,
   PageHeader,
   WithHelp,
 } from '../../foundation/kit/index.ts'
@@ -30,7 +30,7 @@ type Sheet = 'customer' | 'return' | 'delete'
 
 export function SaleDetailPage() {
   const { data: sale, error, refetch } = useShopQuery(`/api/v1/sales/${useParams().id}`)
-  if (!sale) return <LoadPage title="more.sales" error={error} retry={refetch} />
+  if (!sale) return <LoadStatePage title="more.sales" error={error} retry={refetch} />
   return <SaleBill key={sale.id} sale={sale} />
 }
 
@@ -109,7 +109,7 @@ function SaleBill({ sale }: { sale: Sale }) {
       </Columns>
       {sheet === 'customer' && <ChangeCustomerSheet sale={sale} onClose={close} />}
       {sheet === 'return' && <QuickReturnSheet sale={sale} onClose={close} />}
-      {sheet === 'delete' && <DeleteBillSheet onItsPage kind="sale" id={id} no={no} onClose={close} />}
+      {sheet === 'delete' && <DeleteDocumentSheet onItsPage kind="sale" id={id} no={no} onClose={close} />}
     </div>
   )
 }

@@ -4,15 +4,15 @@ import { isTaxOnTop } from '../../../contract/trade/sale-totals.ts'
 import type { Sale, SaleLine } from '../../../contract/trade/sales.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { Badge, KeyValueRow, ListRow, MoneyAmount } from '../../foundation/kit/index.ts'
-import { keyOf, translator, withValues } from '../../foundation/text/translator.ts'
+import { buildTextKey, translator, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { HeldMoney } from '../../parties/payments/HeldMoney.tsx'
+import { CoveredAmountNotice } from '../../parties/payments/CoveredAmountNotice.tsx'
 import { LotRows } from '../LotRows.tsx'
 
 export const lineName = (line: SaleLine) => line.device_label ?? line.description ?? ''
 
 const inUrdu = (kinds: string[]) =>
-  kinds.map((kind) => translator.lookup(keyOf('stock.acc.', kind), 'ur')).join('، ')
+  kinds.map((kind) => translator.lookup(buildTextKey('stock.acc.', kind), 'ur')).join('، ')
 
 const likeness = (line: SaleLine, at: number) =>
   line.device_id
@@ -111,7 +111,7 @@ export function SaleSums({ sale }: { sale: Sale }) {
           help="common.remaining"
           v={<MoneyAmount value={sale.balance_due} size={sale.balance_due ? 'lg' : 'md'} />}
         />
-        <HeldMoney direction="in" due={sale.balance_due} held={sale.held} />
+        <CoveredAmountNotice direction="in" due={sale.balance_due} held={sale.held} />
         {/* If all goods were returned, the sale has earned nothing. */}
         {profit !== null && sale.status !== 'returned' && (
           <KeyValueRow k="dashboard.profit" help="sale.billProfit" v={amount(profit)} />

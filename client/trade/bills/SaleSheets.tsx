@@ -1,10 +1,10 @@
 import { useState } from 'react'
 import type { Party } from '../../../contract/parties.ts'
-import { minFixReasonLength } from '../../../contract/reasons.ts'
+import { minCorrectionReasonLength } from '../../../contract/reasons.ts'
 import type { ReturnSettlement } from '../../../contract/trade/returns.ts'
 import type { Sale } from '../../../contract/trade/sales.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { RefusalBlockers, useFreshAnswer } from '../../foundation/corrections/index.ts'
+import { RefusalBlockers, useUncachedQuery } from '../../foundation/corrections/index.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
   BottomSheet,
@@ -24,10 +24,10 @@ import {
 } from '../../foundation/kit/index.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { BalanceAfter } from '../BalanceAfter.tsx'
-import { LinesBox } from '../LinesBox.tsx'
 import { customerReturnMoney } from '../returns/money.ts'
-import { MoneyBack } from '../returns/pieces.tsx'
-import { addTick, MissedLine, TickAll, useLineScans } from '../returns/scannedLines.tsx'
+import { RefundAmounts } from '../returns/pieces.tsx'
+import { addToSelection, MissedScanNote, SelectAllLines, useLineScans } from '../returns/scannedLines.tsx'
+import { ScrollableLines } from '../ScrollableLines.tsx'
 import { lineName } from './SaleLines.tsx'
 
 interface Props {
@@ -37,7 +37,7 @@ interface Props {
 
 export function ChangeCustomerSheet({ sale, onClose }: Props) {
   const [party, setParty] = useState<Party | null>(null)
-  const { reason, isMissing, field } = useReason(minFixReasonLength)
+  const { reason, isMissing, field } = useReason(minCorrectionReasonLength)
   const change = useShopMutation('POST', () => `/api/v1/sales/${sale.id}/customer`)
   const hasUnits = sale.lines.some((line) => line.device_id)
   return (
@@ -69,7 +69,7 @@ const settlements = [
 
 /** A short form to take back goods. It loads the bill again, because the customer may have paid since. */
 export function QuickReturnSheet({ sale, onClose }: Props) {
-  const now = useFreshAnswer({ url: `/api/v1/sales/${sale.id}` })
+  const now = useUncachedQuery({ url: `/api/v1/sales/${sale.id}` })
   return (
     <BottomSheet open onClose={onClose} title="sale.return">
       {now.data ? (
@@ -108,16 +108,20 @@ function QuickReturn({ sale, onClose }: Props) {
       preview_token: null,
     })
   const made = takeBack.data
-  const { missed, isLooking } = useLineScans(stillOut, (id) => setChosen((last) => addTick(last, id)), {
-    isLocked: takeBack.isPending || Boolean(made),
-  })
+  const { missed, isLooking } = useLineScans(
+    stillOut,
+    (id) => setChosen((last) => addToSelection(last, id)),
+    {
+      isLocked: takeBack.isPending || Boolean(made),
+    },
+  )
   if (made)
     return (
       <DonePanel
         title="counter.returnDone"
         note={
           <>
-            <MoneyBack refund={made.refund_amount} kept={made.kept_amount} />
+            <RefundAmounts refund={made.refund_amount} kept={made.kept_amount} />
             <span className="number block">{made.no}</span>
           </>
         }
@@ -130,10 +134,10 @@ function QuickReturn({ sale, onClose }: Props) {
       <div>
         <div className="flex flex-wrap items-center justify-between gap-2">
           <Text text="sale.selectLines" tone="muted" bold />
-          <TickAll lines={stillOut} ticked={ticked} onChange={setChosen} />
+          <SelectAllLines lines={stillOut} ticked={ticked} onChange={setChosen} />
         </div>
-        <MissedLine missed={missed} />
-        <LinesBox>
+        <MissedScanNote missed={missed} />
+        <ScrollableLines>
           {stillOut.map((line) => (
             <div key={line.id} className="flex items-center justify-between gap-3">
               <Checkbox
@@ -145,7 +149,7 @@ function QuickReturn({ sale, onClose }: Props) {
               <MoneyAmount value={line.net_total} tone="ink" size="sm" />
             </div>
           ))}
-        </LinesBox>
+        </ScrollableLines>
       </div>
       <SegmentedChoice
         label="sale.settlement"

@@ -1,6 +1,6 @@
 import type { SaleStatus } from '../../../contract/trade/values.ts'
 import { Badge, type BadgeTone } from '../../foundation/kit/index.ts'
-import { keyOf } from '../../foundation/text/translator.ts'
+import { buildTextKey } from '../../foundation/text/translator.ts'
 
 const saleStatusTones: Record<SaleStatus, BadgeTone> = {
   open: 'bad',
@@ -11,5 +11,5 @@ const saleStatusTones: Record<SaleStatus, BadgeTone> = {
 }
 
 export const SaleStatusBadge = ({ status }: { status: SaleStatus }) => (
-  <Badge text={keyOf('sale.status.', status)} tone={saleStatusTones[status]} />
+  <Badge text={buildTextKey('sale.status.', status)} tone={saleStatusTones[status]} />
 )

@@ -9,7 +9,7 @@ import { FbrSubmission } from '../../../contract/trade/tax-authority.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
-import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
+import { CurrentUrl, openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { dropConnection, mockServer } from '../../testing/server.ts'
 import { PurchaseDetailPage } from '../purchase/bills/PurchaseDetailPage.tsx'
 import { BillCheckPage } from './BillCheckPage.tsx'
@@ -141,7 +141,7 @@ test('a sale is told with who sold it and who edited it, and moves to the custom
   await open('/sales/1?change=1')
   expect(document.body.textContent).toMatch(/Sold bySalman.*Edited byBilal/)
   await tap(button(/^Sana/))
-  type(screen.getByLabelText('Reason'), 'Her phone')
+  typeText(screen.getByLabelText('Reason'), 'Her phone')
   await tap(button('Save'))
   expect(requests.filter(({ method }) => method === 'POST')).toMatchObject([{ body: { party_id: 'sana' } }])
 })
@@ -220,7 +220,7 @@ test('all bills opened for returns ask for those, and a return opens its bill', 
   await openScreen(
     <>
       <InvoicesPage />
-      <Address />
+      <CurrentUrl />
     </>,
     'salesman',
     '/invoices?kind=return&from=2025-01-01&to=2025-01-31',

@@ -19,10 +19,10 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useRestartOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import type { DeviceFormLine } from '../../stock/form/line.ts'
-import { isReservedForOther } from '../../stock/reservations/ReservedNotice.tsx'
+import { isUnavailableTo } from '../../stock/reservations/UnavailableNotice.tsx'
 import { BalanceAfter } from '../BalanceAfter.tsx'
 import { PrintBill } from '../bills/PrintBill.tsx'
-import { useReloadedCustomer, withoutUsedMoney } from '../customer.ts'
+import { useReloadCustomer, withoutUsedMoney } from '../customer.ts'
 import { useSaleRules } from '../saleRules.ts'
 import { isUnchecked, isUnderAsking, isUnderCost, NewPhoneStep, OldPhoneStep } from './PhoneSteps.tsx'
 import { newSettlement, SettleStep } from './SettleStep.tsx'
@@ -51,7 +51,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
   const entry = useDraftedEntry('exchange.')
   const set = (changes: Partial<typeof draft>) => setDraft((before) => ({ ...before, ...changes }))
   const { step, party, old, money } = draft
-  useReloadedCustomer(party, entry, (party) =>
+  useReloadCustomer(party, entry, (party) =>
     setDraft((before) => (before.party?.id === party.id ? { ...before, party } : before)),
   )
   const rules = useSaleRules()
@@ -71,7 +71,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
     !(old && toNumber(old.cost) > 0) && 'old-phone',
     !phone
       ? 'new-phone'
-      : isReservedForOther(phone, party?.id)
+      : isUnavailableTo(phone, party?.id)
         ? 'kept'
         : isUnchecked(phone)
           ? 'check'

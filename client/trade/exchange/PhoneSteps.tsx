@@ -19,10 +19,10 @@ import {
   WithHelp,
 } from '../../foundation/kit/index.ts'
 import { DeviceForm } from '../../stock/form/DeviceForm.tsx'
-import { blankDeviceLine, type DeviceFormLine } from '../../stock/form/line.ts'
+import { type DeviceFormLine, newDeviceLine } from '../../stock/form/line.ts'
 import { DeviceRow } from '../../stock/list/DeviceRow.tsx'
 import { InStockSearch } from '../../stock/list/InStockSearch.tsx'
-import { isReservedForOther, ReservedNotice } from '../../stock/reservations/ReservedNotice.tsx'
+import { isUnavailableTo, UnavailableNotice } from '../../stock/reservations/UnavailableNotice.tsx'
 import { deviceTitle } from '../../stock/units/labels.ts'
 import { useSaleRules } from '../saleRules.ts'
 
@@ -50,7 +50,7 @@ export function OldPhoneStep({
         {...(line
           ? { variant: 'secondary', size: 'md', text: 'exchange.changeOld' }
           : { icon: <Plus size={20} />, text: 'exchange.addOld' })}
-        onClick={() => setEditing(line ?? blankDeviceLine('', 'trade_in'))}
+        onClick={() => setEditing(line ?? newDeviceLine('', 'trade_in'))}
       />
       {editing && (
         <BottomSheet open onClose={() => setEditing(undefined)} title="exchange.oldDevice">
@@ -112,7 +112,7 @@ export function NewPhoneStep({ party, phone, onPick, price, onPrice }: NewProps)
           <CardList>
             <DeviceRow d={phone} onClick={() => setPicking(true)} />
           </CardList>
-          {isReservedForOther(phone, party?.id) && <ReservedNotice unit={phone} />}
+          {isUnavailableTo(phone, party?.id) && <UnavailableNotice unit={phone} />}
           {isUnchecked(phone) && (
             <div data-part="check">
               <Notice

@@ -1,4 +1,4 @@
-import { rupeesToGive, toPaisa, toRupees } from '../../../contract/money.ts'
+import { roundDownRupees, toPaisa, toRupees } from '../../../contract/money.ts'
 import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { SavedExchange } from '../../../contract/trade/exchanges.ts'
@@ -19,15 +19,15 @@ import {
   SaveButton,
   Text,
 } from '../../foundation/kit/index.ts'
-import { fill, withValues } from '../../foundation/text/translator.ts'
+import { fillIn, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { NamedParty } from '../../parties/partyFacts.tsx'
-import { HeldMoney } from '../../parties/payments/HeldMoney.tsx'
+import { PartyNameWithDetails } from '../../parties/partyFacts.tsx'
+import { CoveredAmountNotice } from '../../parties/payments/CoveredAmountNotice.tsx'
 import { PaymentMethodPicker } from '../../parties/payments/PaymentMethodPicker.tsx'
 import {
+  isPaymentDraftComplete,
   newPaymentDraft,
-  paymentDetailsOf,
-  paymentDraftComplete,
+  paymentDetailsFromDraft,
 } from '../../parties/payments/paymentDraft.ts'
 import { type DeviceFormLine, deviceLinePayload } from '../../stock/form/line.ts'
 import { DeviceRow } from '../../stock/list/DeviceRow.tsx'
@@ -51,7 +51,7 @@ export function exchangeMoney(
   const refund = typed.refund === null ? owed : Math.min(owed, paisaOf(typed.refund))
   const before = toPaisa(khata.balance)
   const balance = before + difference - paid + refund
-  const held = toPaisa(rupeesToGive(-khata.bills_balance))
+  const held = toPaisa(roundDownRupees(-khata.bills_balance))
   return {
     difference: toRupees(difference),
     paid: toRupees(paid),
@@ -88,7 +88,7 @@ export function SettleStep({ party, old, phone, price, money, onMoney, entry, on
   )
   const moves = paid + refund > 0
   const isTooMuch = paid > Math.max(0, difference)
-  const isUnclear = moves && !paymentDraftComplete(money.payment)
+  const isUnclear = moves && !isPaymentDraftComplete(money.payment)
   const save = () =>
     write.mutate(
       {
@@ -97,7 +97,7 @@ export function SettleStep({ party, old, phone, price, money, onMoney, entry, on
         devices: [{ device_id: phone.id, price }],
         paid,
         refund,
-        ...(moves && { payment: paymentDetailsOf(money.payment) }),
+        ...(moves && { payment: paymentDetailsFromDraft(money.payment) }),
       },
       { onSuccess: onSaved },
     )
@@ -114,7 +114,7 @@ export function SettleStep({ party, old, phone, price, money, onMoney, entry, on
           <DeviceRow d={{ ...phone, asking_price: price }} />
         </CardList>
         <div className="card px-4 py-2">
-          <KeyValueRow k="party.one" v={<NamedParty party={party} />} />
+          <KeyValueRow k="party.one" v={<PartyNameWithDetails party={party} />} />
           <KeyValueRow
             k="exchange.newDevice"
             help="exchange.newPrice"
@@ -149,13 +149,15 @@ export function SettleStep({ party, old, phone, price, money, onMoney, entry, on
           value={size}
           {...(toTake > 0 && {
             note: held
-              ? fill(pick('exchange.restPaid'), { held: formatMoney(held), n: formatMoney(toTake) })
+              ? fillIn(pick('exchange.restPaid'), { held: formatMoney(held), n: formatMoney(toTake) })
               : pick('exchange.allPaid'),
             pressed: paid === toTake,
             onClick: () => onMoney({ ...money, paid: paid === toTake ? '' : String(toTake) }),
           })}
         />
-        {difference > 0 && toTake === 0 && <HeldMoney direction="in" due={difference} held={difference} />}
+        {difference > 0 && toTake === 0 && (
+          <CoveredAmountNotice direction="in" due={difference} held={difference} />
+        )}
         <Form onSubmit={save}>
           {difference > 0 && (
             <AmountField

@@ -12,18 +12,18 @@ import {
   Facts,
   FieldLabel,
   HelpButton,
+  InlineButton,
   KeyValueRow,
-  LinkButton,
   SegmentedChoice,
   Text,
   TextArea,
   TextField,
 } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { CnicPhotoReader } from '../../parties/cnic/CnicPhotoReader.tsx'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
-import { registrationSms } from '../../stock/units/PtaCheck.tsx'
+import { registrationSmsLink } from '../../stock/units/PtaCheck.tsx'
 import { usePrintDeclaration } from './declaration.ts'
 import { PhotoTile } from './PhotoTile.tsx'
 import { SignaturePad, type SignatureProps } from './SignaturePad.tsx'
@@ -109,7 +109,7 @@ export function SellerElsewhere({ seller, bought_in }: SoldTo) {
         <Facts>
           {seller && <bdi>{seller.name}</bdi>}
           {seller?.phone && <span className="number">{seller.phone}</span>}
-          {bought_in && fill(pick('verify.soldItTo'), { shop: bought_in })}
+          {bought_in && fillIn(pick('verify.soldItTo'), { shop: bought_in })}
         </Facts>
       }
     />
@@ -155,7 +155,7 @@ const ptaChoices = ptaAnswers.map((value) => ({
 export const PtaCard = ({ unit, check, set }: Props) => (
   <Card title="verify.pta" help="stock.verify.pta" icon={<Signal size={22} />}>
     <ButtonLink
-      href={registrationSms(unit.imei1)}
+      href={registrationSmsLink(unit.imei1)}
       text={{ en: 'SMS 8484' }}
       icon={<MessageSquare size={18} />}
       variant="ghost"
@@ -189,7 +189,7 @@ export function DeclarationCard({
       title="verify.declaration"
       help="stock.verify.declaration"
       icon={<FileSignature size={22} />}
-      right={<LinkButton text="common.print" onClick={declaration.print} />}
+      right={<InlineButton text="common.print" onClick={declaration.print} />}
     >
       <ErrorNote error={declaration.error} />
       <Checkbox

@@ -2,10 +2,10 @@ import { Check, Hourglass, Printer, TriangleAlert } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { VerificationResult } from '../../../contract/stock/id-check.ts'
-import { isHeldByLock, isOnShelf } from '../../../contract/stock/values.ts'
+import { isOnShelf, isSaleBlockedByLock } from '../../../contract/stock/values.ts'
 import { DocLanguageToggle } from '../../foundation/documents/index.ts'
 import { Button, DonePanel, ErrorNote, Facts, Text } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { usePrintDeclaration } from './declaration.ts'
 import { missingText, verdictOf } from './verdict.ts'
@@ -29,7 +29,7 @@ export function CheckOutcome({ unit, answer, onEdit }: Props) {
   const declaration = usePrintDeclaration(unit.id)
   const verdict = verdictOf(answer)
   const { tone, icon, text } = verdicts[verdict]
-  const maySell = isOnShelf(unit.status) && !isHeldByLock(unit)
+  const maySell = isOnShelf(unit.status) && !isSaleBlockedByLock(unit)
   const isLetPass = verdict === 'clear' && answer.result === 'pending'
   const note = (
     <>
@@ -39,7 +39,7 @@ export function CheckOutcome({ unit, answer, onEdit }: Props) {
        */}
       {(verdict !== 'clear' || maySell) && (
         <Text
-          text={{ en: fill(pick(isLetPass ? 'verify.letPass' : text), { missing: missingText(answer) }) }}
+          text={{ en: fillIn(pick(isLetPass ? 'verify.letPass' : text), { missing: missingText(answer) }) }}
           align="center"
           className="mb-2"
           bold

@@ -2,7 +2,7 @@ import { Camera, Check } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { ApiError } from '../../foundation/connection/requests.ts'
 import { useStoredPicture } from '../../foundation/connection/storedPicture.ts'
-import { BottomSheet, Button, ErrorNote, LinkButton, Text } from '../../foundation/kit/index.ts'
+import { BottomSheet, Button, ErrorNote, InlineButton, Text } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import type { PhotoUpload } from './storedPictures.ts'
@@ -69,7 +69,7 @@ export function PhotoTile({ label, path, upload }: Props) {
       )}
       <ErrorNote error={failed} />
       {failed instanceof ApiError && failed.code !== 'unreadable_photo' && (
-        <LinkButton text="offline.retry" onClick={() => upload!.mutate(upload!.variables!)} />
+        <InlineButton text="offline.retry" onClick={() => upload!.mutate(upload!.variables!)} />
       )}
       <BottomSheet open={isOpen} onClose={() => setOpen(false)} title={label}>
         <div className="space-y-4">

@@ -4,7 +4,7 @@ import type { Device } from '../../../contract/stock/devices.ts'
 import { uploadFile } from '../../foundation/connection/files.ts'
 import { useStoredPicture } from '../../foundation/connection/storedPicture.ts'
 import { useDraftState } from '../../foundation/drafts.ts'
-import { Badge, Button, ErrorNote, FieldLabel, LinkButton } from '../../foundation/kit/index.ts'
+import { Badge, Button, ErrorNote, FieldLabel, InlineButton } from '../../foundation/kit/index.ts'
 import { uploadsOf } from './storedPictures.ts'
 
 export interface SignatureProps {
@@ -51,7 +51,7 @@ export function SignaturePad({ unit, path, onSigned, drawn, draft }: SignaturePr
       </div>
       <div className="flex items-center justify-between gap-3">
         <Badge text="verify.signed" tone="ok" />
-        <LinkButton text="verify.signAgain" onClick={() => setSigningAgain(true)} />
+        <InlineButton text="verify.signAgain" onClick={() => setSigningAgain(true)} />
       </div>
     </div>
   )

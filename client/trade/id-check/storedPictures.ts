@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent } from 'react'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { Verification } from '../../../contract/stock/id-check.ts'
 import { shrinkPhoto, type UploadPurpose, uploadFile } from '../../foundation/connection/files.ts'
-import { readFromDisk, writeToDisk } from '../../foundation/connection/indexedDb.ts'
+import { readFromIndexedDb, writeToIndexedDb } from '../../foundation/connection/indexedDb.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 
 /*
@@ -37,14 +37,14 @@ const chosen = new Map<string, object>()
 
 function keep(one: Taken) {
   taken.set(one.id, one)
-  writeToDisk(place, [[one.id, one]])
+  writeToIndexedDb(place, [[one.id, one]])
 }
 
 function forget(isOver: (one: Taken) => unknown) {
   const over = [...taken.values()].filter(isOver)
   for (const { id } of over) taken.delete(id)
   if (over.length)
-    writeToDisk(
+    writeToIndexedDb(
       place,
       over.map(({ id }) => [id, null]),
     )
@@ -55,7 +55,7 @@ function forgetOthers() {
   const { me } = useSession.getState()
   forget(({ id, at }) => at < Date.now() - longestRest || (me && !id.startsWith(me.user.id)))
 }
-const joined = readFromDisk<Taken>(place).then((kept) => {
+const joined = readFromIndexedDb<Taken>(place).then((kept) => {
   for (const one of kept) if (!taken.has(one.id)) taken.set(one.id, one)
   forgetOthers()
 })

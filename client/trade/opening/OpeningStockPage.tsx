@@ -2,7 +2,7 @@ import { useIsMutating, useMutation } from '@tanstack/react-query'
 import { Archive, Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
-import { activeShopKey, refreshShop } from '../../foundation/connection/queries.ts'
+import { activeShopKey, refreshShopData } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { useDraftState, useFormKey } from '../../foundation/drafts.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
@@ -25,10 +25,10 @@ import {
 } from '../../foundation/kit/index.ts'
 import { DeviceForm } from '../../stock/form/DeviceForm.tsx'
 import {
-  blankDeviceLine,
   type DeviceFormLine,
   deviceLinePayload,
-  withSavedLine,
+  newDeviceLine,
+  upsertDeviceLine,
 } from '../../stock/form/line.ts'
 import { deviceTitle } from '../../stock/units/labels.ts'
 
@@ -49,10 +49,10 @@ function OpeningStock() {
 
   function addLine() {
     setJustAdded(false)
-    setEditing(blankDeviceLine('', 'walk_in'))
+    setEditing(newDeviceLine('', 'walk_in'))
   }
   function takeLine(line: DeviceFormLine) {
-    setLines(withSavedLine(lines, line))
+    setLines(upsertDeviceLine(lines, line))
     setEditing(null)
     setJustAdded(true)
   }
@@ -169,7 +169,7 @@ function useSendUnits(onSent: (line: DeviceFormLine) => void) {
         setSent((count) => count + 1)
       }
     },
-    onSettled: () => refreshShop(),
+    onSettled: () => refreshShopData(),
   })
   return { save, isSaving, sent }
 }

@@ -16,21 +16,21 @@ import {
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { DeviceForm } from '../../stock/form/DeviceForm.tsx'
 import { LockedPhoneForm } from '../../stock/form/LockedPhoneForm.tsx'
-import { blankDeviceLine, type DeviceFormLine, withSavedLine } from '../../stock/form/line.ts'
+import { type DeviceFormLine, newDeviceLine, upsertDeviceLine } from '../../stock/form/line.ts'
 import { deviceTitle } from '../../stock/units/labels.ts'
 import { GroupPrices } from '../GroupPrices.tsx'
-import { LinesBox } from '../LinesBox.tsx'
+import { ScrollableLines } from '../ScrollableLines.tsx'
 import type { DraftProps } from './draft.ts'
 
 /** The units of a purchase, and the sheet in which one of them is described. */
-export function DeviceLines({ draft, set }: DraftProps) {
+export function DeviceLines({ draft, changeDraft }: DraftProps) {
   const trades = useTradeLines()
   const storages = useStoragesQuery().data
   const { devices, kind } = draft
-  const addLocked = () =>
-    set({
+  const addLockedPhone = () =>
+    changeDraft({
       editing: {
-        ...blankDeviceLine('', kind),
+        ...newDeviceLine('', kind),
         lock_type: 'icloud',
         condition: 'used',
         pta_status: 'unknown',
@@ -45,23 +45,25 @@ export function DeviceLines({ draft, set }: DraftProps) {
           ...line,
           storage_name: storages?.find(({ id }) => id === line.storage_id)?.name,
         })}
-        onSet={(alike, cost) =>
-          set({ devices: devices.map((line) => (alike.includes(line) ? { ...line, cost } : line)) })
+        onSet={(groupLines, cost) =>
+          changeDraft({
+            devices: devices.map((line) => (groupLines.includes(line) ? { ...line, cost } : line)),
+          })
         }
       />
       {devices.length > 0 && (
-        <LinesBox>
+        <ScrollableLines>
           <CardList>
             {devices.map((line) => (
-              <Line
+              <DeviceLine
                 key={line.key}
                 line={line}
-                onEdit={() => set({ editing: line })}
-                onRemove={() => set({ devices: devices.filter((other) => other !== line) })}
+                onEdit={() => changeDraft({ editing: line })}
+                onRemove={() => changeDraft({ devices: devices.filter((other) => other !== line) })}
               />
             ))}
           </CardList>
-        </LinesBox>
+        </ScrollableLines>
       )}
       {!devices.length && !draft.misc.length && (
         <EmptyNote text="purchase.noDevices" {...(trades.devices && { icon: <DeviceIcon /> })} />
@@ -73,21 +75,28 @@ export function DeviceLines({ draft, set }: DraftProps) {
             variant={devices.length ? 'ghost' : 'primary'}
             icon={<Plus size={20} />}
             text="purchase.addDevice"
-            onClick={() => set({ editing: blankDeviceLine('', kind) })}
+            onClick={() => changeDraft({ editing: newDeviceLine('', kind) })}
           />
         </WithHelp>
       )}
       {trades.mobiles && (
         <WithHelp help="locked.lock">
-          <Button full variant="secondary" size="md" text="locked.add" onClick={addLocked} />
+          <Button full variant="secondary" size="md" text="locked.add" onClick={addLockedPhone} />
         </WithHelp>
       )}
-      {draft.editing && <LineSheet key={draft.editing.key} line={draft.editing} draft={draft} set={set} />}
+      {draft.editing && (
+        <DeviceLineSheet
+          key={draft.editing.key}
+          line={draft.editing}
+          draft={draft}
+          changeDraft={changeDraft}
+        />
+      )}
     </>
   )
 }
 
-function Line({
+function DeviceLine({
   line,
   onEdit,
   onRemove,
@@ -127,21 +136,22 @@ function Line({
   )
 }
 
-function LineSheet({ line, draft, set }: DraftProps & { line: DeviceFormLine }) {
-  const again = draft.devices.some(({ key }) => key === line.key)
-  const form = {
+function DeviceLineSheet({ line, draft, changeDraft }: DraftProps & { line: DeviceFormLine }) {
+  const isExistingLine = draft.devices.some(({ key }) => key === line.key)
+  const formProps = {
     initial: line,
-    again,
+    again: isExistingLine,
     others: draft.devices.filter(({ key }) => key !== line.key),
-    onSave: (saved: DeviceFormLine) => set({ devices: withSavedLine(draft.devices, saved), editing: null }),
+    onSave: (savedLine: DeviceFormLine) =>
+      changeDraft({ devices: upsertDeviceLine(draft.devices, savedLine), editing: null }),
   }
-  const title = again ? 'purchase.editDevice' : line.lock_type ? 'locked.add' : 'purchase.addDevice'
+  const title = isExistingLine ? 'purchase.editDevice' : line.lock_type ? 'locked.add' : 'purchase.addDevice'
   return (
-    <BottomSheet open onClose={() => set({ editing: null })} title={title}>
+    <BottomSheet open onClose={() => changeDraft({ editing: null })} title={title}>
       {line.lock_type ? (
-        <LockedPhoneForm {...form} />
+        <LockedPhoneForm {...formProps} />
       ) : (
-        <DeviceForm {...form} draftKey="purchase-line" many />
+        <DeviceForm {...formProps} draftKey="purchase-line" many />
       )}
     </BottomSheet>
   )

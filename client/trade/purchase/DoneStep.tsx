@@ -3,7 +3,7 @@ import { Check, IdCard, Printer, ShieldAlert, Tag } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
-import { refreshShop, useShopQuery } from '../../foundation/connection/queries.ts'
+import { refreshShopData, useShopQuery } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
@@ -15,34 +15,34 @@ import {
   Notice,
   Text,
 } from '../../foundation/kit/index.ts'
-import { currentTranslator } from '../../foundation/text/translator.ts'
+import { createPlainTranslator } from '../../foundation/text/translator.ts'
 import { StickerDialog } from '../../stock/stickers/StickerDialog.tsx'
 import { usePrintDeclaration } from '../id-check/declaration.ts'
 import type { DraftProps } from './draft.ts'
 
 /** The saved purchase, with what should be done while its seller is still in the shop. */
-export function DoneStep({ purchase: saved, ...form }: DraftProps & { purchase: Purchase }) {
+export function DoneStep({ purchase: savedPurchase, ...draftProps }: DraftProps & { purchase: Purchase }) {
   // Load the purchase again, because an ID check may have been completed since.
-  const purchase = useShopQuery(`/api/v1/purchases/${saved.id}`).data ?? saved
+  const purchase = useShopQuery(`/api/v1/purchases/${savedPurchase.id}`).data ?? savedPurchase
   const navigate = useNavigate()
-  const [printing, setPrinting] = useState<'devices' | 'items'>()
+  const [stickerKind, setStickerKind] = useState<'devices' | 'items'>()
   // Leave out goods that were returned to the seller. An edited bill can still contain them.
   const lines = purchase.lines.filter((line) => !line.returned_at)
   const units = lines.filter((line) => line.device_id)
-  const maySkip = ({ device_id, verification_status: check }: PurchaseLine) =>
-    check === 'pending' && !form.draft.skipped[device_id!]
-  const ids = {
+  const needsIdCheck = ({ device_id, verification_status: idCheckStatus }: PurchaseLine) =>
+    idCheckStatus === 'pending' && !draftProps.draft.skipped[device_id!]
+  const idsToPrint = {
     devices: units.map((line) => line.device_id!),
     items: [...new Set(lines.flatMap((line) => line.accessory_id ?? []))],
   }
-  const button = { full: true, variant: 'secondary', size: 'md' } as const
+  const buttonProps = { full: true, variant: 'secondary', size: 'md' } as const
   return (
     <DonePanel
       title="purchase.created"
       figure={formatMoney(purchase.total - (purchase.returned_total ?? 0))}
       note={<span className="number">{purchase.no}</span>}
     >
-      {purchase.kind !== 'supplier' && units.some(maySkip) && (
+      {purchase.kind !== 'supplier' && units.some(needsIdCheck) && (
         <Notice title="purchase.verifyTitle" help="idcheck" icon={<ShieldAlert size={20} />}>
           <Text text="purchase.verifyHint" size="sm" tone="inherit" />
         </Notice>
@@ -55,39 +55,44 @@ export function DoneStep({ purchase: saved, ...form }: DraftProps & { purchase: 
               <span className="number">{line.imei1}</span>
             </p>
           </div>
-          {line.verification_status !== 'not_required' && <UnitCheck line={line} {...form} />}
+          {line.verification_status !== 'not_required' && <IdCheckActions line={line} {...draftProps} />}
         </div>
       ))}
       <BottomBar>
         {units.length > 0 && (
           <Button
-            {...button}
+            {...buttonProps}
             icon={<Tag size={20} />}
             text="label.forThese"
-            onClick={() => setPrinting('devices')}
+            onClick={() => setStickerKind('devices')}
           />
         )}
-        {ids.items.length > 0 && (
+        {idsToPrint.items.length > 0 && (
           <Button
-            {...button}
+            {...buttonProps}
             icon={<Tag size={20} />}
             text="purchase.itemLabels"
-            onClick={() => setPrinting('items')}
+            onClick={() => setStickerKind('items')}
           />
         )}
-        <Button {...button} text="nav.stock" onClick={() => navigate('/stock')} />
+        <Button {...buttonProps} text="nav.stock" onClick={() => navigate('/stock')} />
       </BottomBar>
-      {printing && (
-        <StickerDialog open kind={printing} ids={ids[printing]} onClose={() => setPrinting(undefined)} />
+      {stickerKind && (
+        <StickerDialog
+          open
+          kind={stickerKind}
+          ids={idsToPrint[stickerKind]}
+          onClose={() => setStickerKind(undefined)}
+        />
       )}
     </DonePanel>
   )
 }
 
-function UnitCheck({ line, draft, set }: DraftProps & { line: PurchaseLine }) {
+function IdCheckActions({ line, draft, changeDraft }: DraftProps & { line: PurchaseLine }) {
   const id = line.device_id!
   const navigate = useNavigate()
-  const skip = useSkipChecks(set)
+  const skipChecks = useSkipChecks(changeDraft)
   const declaration = usePrintDeclaration(id)
   if (draft.skipped[id]) return <Notice tone="ok" icon={<Check size={18} />} title="purchase.skipped" />
   // After an edit of the bill, a unit may have passed its ID check already.
@@ -109,27 +114,27 @@ function UnitCheck({ line, draft, set }: DraftProps & { line: PurchaseLine }) {
       <div className="grid grid-cols-[1fr_auto] gap-2">
         <ChipButton
           text="purchase.skipKnown"
-          disabled={skip.isPending || isFlagged}
-          onClick={() => skip.mutate([line])}
+          disabled={skipChecks.isPending || isFlagged}
+          onClick={() => skipChecks.mutate([line])}
         />
         <ChipButton icon={<Printer size={18} />} text="common.print" onClick={declaration.print} />
       </div>
-      <ErrorNote error={skip.error ?? declaration.error} />
+      <ErrorNote error={skipChecks.error ?? declaration.error} />
     </>
   )
 }
 
 /** Skips the ID checks for the units of a known seller, one by one, and stops at the first error. */
-export function useSkipChecks(set: DraftProps['set']) {
+export function useSkipChecks(changeDraft: DraftProps['changeDraft']) {
   return useMutation({
     async mutationFn(lines: PurchaseLine[]) {
-      const reason = currentTranslator()('purchase.skipReason')
-      for (const [i, { device_id }] of lines.entries()) {
-        const skipRefresh = i < lines.length - 1
+      const reason = createPlainTranslator()('purchase.skipReason')
+      for (const [index, { device_id }] of lines.entries()) {
+        const skipRefresh = index < lines.length - 1
         await apiPost(`/api/v1/devices/${device_id}/verification/override`, { reason }, { skipRefresh })
-        set(({ skipped }) => ({ skipped: { ...skipped, [device_id!]: true } }))
+        changeDraft(({ skipped }) => ({ skipped: { ...skipped, [device_id!]: true } }))
       }
     },
-    onError: () => void refreshShop(),
+    onError: () => void refreshShopData(),
   })
 }

@@ -25,15 +25,15 @@ import {
 } from '../../foundation/kit/index.ts'
 import { beep, lookupBarcode, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { lineOfCode } from '../../stock/form/line.ts'
+import { deviceLineFromCode } from '../../stock/form/line.ts'
 import { findCachedItem } from '../sale/cart/cachedStock.ts'
-import { counterRequest } from '../sale/cart/useCart.ts'
+import { shortTimeout } from '../sale/cart/useCart.ts'
 import type { DraftProps, MiscLine, PurchaseDraft } from './draft.ts'
 import { packSize, qtyOf } from './request.ts'
 
 interface Props extends DraftProps {
   /** The scanned barcode with which the purchase was started. */
-  opensWith: string
+  initialCode: string
   /** The review sheet is open. Scanned goods are still added to the bill. */
   isReviewing: boolean
   /** True while the bill is being saved. Scans are then refused, because the goods would be missing on the saved bill. */
@@ -41,50 +41,53 @@ interface Props extends DraftProps {
 }
 
 /** The goods of a purchase that aren't units: the shop's items, and other typed goods. */
-export function ItemLines({ draft, set, opensWith, isReviewing, isLocked }: Props) {
+export function ItemLines({ draft, changeDraft, initialCode, isReviewing, isLocked }: Props) {
   const trades = useTradeLines()
-  const isFirst = !draft.devices.length && !draft.misc.length
+  const isBillEmpty = !draft.devices.length && !draft.misc.length
   // Set while the sheet that adds an item is open. `code`: a scanned code that no item of the shop has yet.
-  const [picking, setPicking] = useState<{ code?: string } | undefined>(
-    opensWith && isFirst && !trades.devices ? { code: opensWith } : undefined,
+  const [itemPicker, setItemPicker] = useState<{ code?: string } | undefined>(
+    initialCode && isBillEmpty && !trades.devices ? { code: initialCode } : undefined,
   )
-  const add = (line: Omit<MiscLine, 'key'>) => set(({ misc }) => ({ misc: [...misc, withKey(line)] }))
+  const addLine = (line: Omit<MiscLine, 'key'>) =>
+    changeDraft(({ misc }) => ({ misc: [...misc, withKey(line)] }))
   const changeLine = ({ key }: MiscLine, changes: Partial<MiscLine>) =>
-    set(({ misc }) => ({ misc: misc.map((line) => (line.key === key ? { ...line, ...changes } : line)) }))
-  const addItem: ComponentProps<typeof ItemPicker>['onPick'] = (item, bought) => {
-    add(lineOfItem(item, bought))
-    setPicking(undefined)
+    changeDraft(({ misc }) => ({
+      misc: misc.map((line) => (line.key === key ? { ...line, ...changes } : line)),
+    }))
+  const addItem: ComponentProps<typeof ItemPicker>['onPick'] = (item, typedPurchase) => {
+    addLine(lineFromItem(item, typedPurchase))
+    setItemPicker(undefined)
   }
 
   // Scanned codes are added to the bill one by one, and not while a form is open.
   useBarcodeScan(
-    (code) => (isLocked() ? beep('error') : set(({ scanned }) => ({ scanned: [...scanned, code] }))),
+    (code) => (isLocked() ? beep('error') : changeDraft(({ scanned }) => ({ scanned: [...scanned, code] }))),
     { untyped: true, underSheet: isReviewing },
   )
   const [isLookingUp, setLookingUp] = useState(false)
-  const isFree = !isLookingUp && !draft.editing && !picking
+  const canTakeScan = !isLookingUp && !draft.editing && !itemPicker
   const { scanned } = draft
-  const takeNext = useEffectEvent(async (code: string) => {
+  const addNextScan = useEffectEvent(async (code: string) => {
     setLookingUp(true)
-    const found = await lookUp(code)
-    const isNew = !found.item && !found.isPaper
-    beep(found.item || found.unit || isImei(code) ? 'ok' : 'error')
+    const scanResult = await lookUp(code)
+    const needsForm = !scanResult.item && !scanResult.isPaper
+    beep(scanResult.item || scanResult.unit || isImei(code) ? 'ok' : 'error')
     // If the user leaves this step and comes back, the same code may be looked up twice. Add it only once.
-    set((now) =>
-      now.scanned[0] === code
+    changeDraft((latestDraft) =>
+      latestDraft.scanned[0] === code
         ? {
-            scanned: now.scanned.slice(1),
-            ...(found.item && { misc: withPiece(now.misc, found.item) }),
-            ...(isNew && trades.devices && { editing: lineToEdit(now, found.unit ?? code) }),
+            scanned: latestDraft.scanned.slice(1),
+            ...(scanResult.item && { misc: addPiece(latestDraft.misc, scanResult.item) }),
+            ...(needsForm && trades.devices && { editing: lineToEdit(latestDraft, scanResult.unit ?? code) }),
           }
         : {},
     )
-    if (isNew && !trades.devices) setPicking({ code })
+    if (needsForm && !trades.devices) setItemPicker({ code })
     setLookingUp(false)
   })
   useEffect(() => {
-    if (scanned[0] && isFree) void takeNext(scanned[0])
-  }, [scanned, isFree])
+    if (scanned[0] && canTakeScan) void addNextScan(scanned[0])
+  }, [scanned, canTakeScan])
 
   return (
     <>
@@ -96,16 +99,16 @@ export function ItemLines({ draft, set, opensWith, isReviewing, isLocked }: Prop
             size={trades.devices ? 'md' : 'lg'}
             icon={<Cable size={20} />}
             text="items.buyButton"
-            onClick={() => setPicking({})}
+            onClick={() => setItemPicker({})}
           />
         </WithHelp>
       )}
       {draft.misc.map((line) => (
-        <Line
+        <ItemLine
           key={line.key}
           line={line}
-          change={(changes) => changeLine(line, changes)}
-          onRemove={() => set({ misc: draft.misc.filter((other) => other !== line) })}
+          changeLine={(changes) => changeLine(line, changes)}
+          onRemove={() => changeDraft({ misc: draft.misc.filter((other) => other !== line) })}
         />
       ))}
       {draft.kind === 'supplier' && (
@@ -118,19 +121,23 @@ export function ItemLines({ draft, set, opensWith, isReviewing, isLocked }: Prop
           />
           <ChipButton
             text="counter.otherItem"
-            onClick={() => add({ description: '', qty: '1', unit_cost: '' })}
+            onClick={() => addLine({ description: '', qty: '1', unit_cost: '' })}
           />
         </div>
       )}
-      <BottomSheet open={picking !== undefined} onClose={() => setPicking(undefined)} title="items.buyTitle">
-        <ItemPicker mode="buy" code={picking?.code} onPick={addItem} />
+      <BottomSheet
+        open={itemPicker !== undefined}
+        onClose={() => setItemPicker(undefined)}
+        title="items.buyTitle"
+      >
+        <ItemPicker mode="buy" code={itemPicker?.code} onPick={addItem} />
       </BottomSheet>
     </>
   )
 }
 
-interface Found {
-  item?: Picked[0] | undefined
+interface ScanResult {
+  item?: PickArguments[0] | undefined
   /** The number of a phone that the shop knows. */
   unit?: string | undefined
   /** The code of a receipt or a repair slip, which aren't goods. */
@@ -138,39 +145,39 @@ interface Found {
 }
 
 /** Looks up a scanned code. Without a connection, or if it is too slow, uses the items cached on this device. */
-async function lookUp(code: string): Promise<Found> {
-  const fromDevice = () => ({ item: findCachedItem(matchesCode(code)) })
-  if (!isOnline()) return fromDevice()
+async function lookUp(code: string): Promise<ScanResult> {
+  const searchCache = () => ({ item: findCachedItem(matchesCode(code)) })
+  if (!isOnline()) return searchCache()
   try {
-    const { item, device, matched, sale, repair } = await lookupBarcode(code, counterRequest)
+    const { item, device, matched, sale, repair } = await lookupBarcode(code, shortTimeout)
     if (item)
-      return { item: await apiRequest('GET', `/api/v1/accessories/${item.id}`, undefined, counterRequest) }
+      return { item: await apiRequest('GET', `/api/v1/accessories/${item.id}`, undefined, shortTimeout) }
     // All boxes of a model have the same maker's barcode, so the server may have found another phone. Use the scanned code
     // instead.
     const unit = matched === "Maker's barcode" ? code : device ? (device.imei1 ?? code) : undefined
     return { unit, isPaper: Boolean(sale || repair) }
   } catch {
-    return fromDevice()
+    return searchCache()
   }
 }
 
 const withKey = (line: Omit<MiscLine, 'key'>): MiscLine => ({ key: newUuid(), ...line })
 
-function withPiece(lines: MiscLine[], item: Picked[0]): MiscLine[] {
-  const there = lines.find(({ accessory_id, unit }) => accessory_id === item.id && unit === 'piece')
-  if (!there) return [...lines, withKey(lineOfItem(item))]
-  return lines.map((line) => (line === there ? { ...line, qty: String(qtyOf(line) + 1) } : line))
+function addPiece(lines: MiscLine[], item: PickArguments[0]): MiscLine[] {
+  const existingLine = lines.find(({ accessory_id, unit }) => accessory_id === item.id && unit === 'piece')
+  if (!existingLine) return [...lines, withKey(lineFromItem(item))]
+  return lines.map((line) => (line === existingLine ? { ...line, qty: String(qtyOf(line) + 1) } : line))
 }
 
 const lineToEdit = ({ devices, kind }: PurchaseDraft, number: string) =>
-  devices.find(({ imei1, serial }) => [imei1, serial].includes(number)) ?? lineOfCode(number, kind)
+  devices.find(({ imei1, serial }) => [imei1, serial].includes(number)) ?? deviceLineFromCode(number, kind)
 
-type Picked = Parameters<ComponentProps<typeof ItemPicker>['onPick']>
+type PickArguments = Parameters<ComponentProps<typeof ItemPicker>['onPick']>
 
-const lineOfItem = (item: Picked[0], bought?: Picked[1]): Omit<MiscLine, 'key'> => ({
+const lineFromItem = (item: PickArguments[0], typedPurchase?: PickArguments[1]): Omit<MiscLine, 'key'> => ({
   description: [item.name, item.variant].filter(Boolean).join(' · '),
-  qty: bought?.qty || '1',
-  unit_cost: bought?.cost || (item.avg_cost ? String(item.avg_cost) : ''),
+  qty: typedPurchase?.qty || '1',
+  unit_cost: typedPurchase?.cost || (item.avg_cost ? String(item.avg_cost) : ''),
   accessory_id: item.id,
   unit: 'piece',
   sizes: item.units,
@@ -178,10 +185,10 @@ const lineOfItem = (item: Picked[0], bought?: Picked[1]): Omit<MiscLine, 'key'> 
 
 interface LineProps {
   line: MiscLine
-  change: (changes: Partial<MiscLine>) => void
+  changeLine: (changes: Partial<MiscLine>) => void
 }
 
-function Line({ line, change, onRemove }: LineProps & { onRemove: () => void }) {
+function ItemLine({ line, changeLine, onRemove }: LineProps & { onRemove: () => void }) {
   const { cls } = useUiLanguage()
   // Field names repeat in every line, so each line needs its own prefix.
   const id = useId()
@@ -198,13 +205,13 @@ function Line({ line, change, onRemove }: LineProps & { onRemove: () => void }) 
               help="purchase.miscItem"
               maxLength={300}
               value={line.description}
-              onChange={(description) => change({ description })}
+              onChange={(description) => changeLine({ description })}
             />
           )}
         </div>
         <IconButton icon={<Trash2 size={18} />} label="purchase.remove" onClick={onRemove} />
       </div>
-      {line.accessory_id && <Packs line={line} change={change} />}
+      {line.accessory_id && <PackChoice line={line} changeLine={changeLine} />}
       <div className="grid grid-cols-[2fr_3fr] gap-2">
         <NumberField
           id={`${id}qty`}
@@ -214,7 +221,7 @@ function Line({ line, change, onRemove }: LineProps & { onRemove: () => void }) 
           placeholder="1"
           error={qtyOf(line) < 1 ? 'items.atLeastOne' : undefined}
           value={line.qty}
-          onChange={(qty) => change({ qty })}
+          onChange={(qty) => changeLine({ qty })}
         />
         <AmountField
           compact
@@ -222,7 +229,7 @@ function Line({ line, change, onRemove }: LineProps & { onRemove: () => void }) 
           label="purchase.unitCost"
           help="purchase.unitCost"
           value={line.unit_cost}
-          onChange={(unit_cost) => change({ unit_cost })}
+          onChange={(unit_cost) => changeLine({ unit_cost })}
         />
       </div>
     </div>
@@ -230,9 +237,9 @@ function Line({ line, change, onRemove }: LineProps & { onRemove: () => void }) 
 }
 
 /** Chooses pieces or packs, and shows how many pieces the packs contain, because stock is counted in pieces. */
-function Packs({ line, change }: LineProps) {
+function PackChoice({ line, changeLine }: LineProps) {
   const { pick, cls } = useUiLanguage()
-  const size = packSize(line)
+  const piecesPerPack = packSize(line)
   const cost = Number(line.unit_cost)
   const options = packUnits
     .filter((unit) => unit === 'piece' || line.sizes?.[unit])
@@ -246,15 +253,17 @@ function Packs({ line, change }: LineProps) {
         help="purchase.packUnit"
         options={options}
         value={line.unit ?? 'piece'}
-        onChange={(unit) => change({ unit })}
+        onChange={(unit) => changeLine({ unit })}
       />
-      {size > 1 && (
+      {piecesPerPack > 1 && (
         <p className={`font-semibold text-emerald-deep ${cls('sm')}`}>
           <Facts>
-            {`= ${formatNumber(qtyOf(line) * size)} ${pick('purchase.pieces', qtyOf(line) * size)}`}
+            {`= ${formatNumber(qtyOf(line) * piecesPerPack)} ${pick('purchase.pieces', qtyOf(line) * piecesPerPack)}`}
             {cost > 0 && (
               <>
-                <bdi className="number">{formatMoney(toRupees(Math.round(toPaisa(cost) / size)))}</bdi>{' '}
+                <bdi className="number">
+                  {formatMoney(toRupees(Math.round(toPaisa(cost) / piecesPerPack)))}
+                </bdi>{' '}
                 {pick('purchase.perPiece')}
               </>
             )}

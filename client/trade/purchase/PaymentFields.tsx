@@ -16,18 +16,18 @@ import {
 import { PartPaymentPicker } from '../../parties/payments/PartPaymentPicker.tsx'
 import { PaymentMethodPicker } from '../../parties/payments/PaymentMethodPicker.tsx'
 import { type DraftProps, nowLocalDateTime } from './draft.ts'
-import { isInFuture, isOverpaid, totalsOf } from './request.ts'
+import { calculateTotals, isInFuture, isOverpaid } from './request.ts'
 
 /** How and when the seller was paid, and the total. */
-export function PaymentFields({ draft, set }: DraftProps) {
-  const { total, paid, stillToGive } = totalsOf(draft)
+export function PaymentFields({ draft, changeDraft }: DraftProps) {
+  const { total, paid, stillToGive } = calculateTotals(draft)
   const isUdhaar = draft.payment.method === 'udhaar'
   const isOnline = useOnline()
   return (
     <>
       <div>
         <FieldLabel label="counter.paidHowBuy" help="purchase.paidHow" />
-        <PaymentMethodPicker value={draft.payment} onChange={(payment) => set({ payment })} />
+        <PaymentMethodPicker value={draft.payment} onChange={(payment) => changeDraft({ payment })} />
       </div>
       {draft.kind !== 'supplier' && (
         <div>
@@ -38,7 +38,7 @@ export function PaymentFields({ draft, set }: DraftProps) {
               { value: true, text: 'counter.skipCheck' },
             ]}
             value={draft.skipCheck}
-            onChange={(skipCheck) => set({ skipCheck })}
+            onChange={(skipCheck) => changeDraft({ skipCheck })}
           />
           {draft.skipCheck && !isOnline && (
             <Text className="mt-1" text="purchase.skipAtSale" size="sm" tone="muted" />
@@ -52,26 +52,30 @@ export function PaymentFields({ draft, set }: DraftProps) {
             help="purchase.paidNow"
             error={isOverpaid(draft, total) ? tooLargeMessage(formatNumber(total)) : undefined}
             value={draft.paidNow}
-            onChange={(paidNow) => set({ paidNow })}
+            onChange={(paidNow) => changeDraft({ paidNow })}
           />
-          <PartPaymentPicker amount={paid} value={draft.partPay} onChange={(partPay) => set({ partPay })} />
+          <PartPaymentPicker
+            amount={paid}
+            value={draft.partPay}
+            onChange={(partPay) => changeDraft({ partPay })}
+          />
           <DateField
             label="counter.promiseDateBuy"
             help="purchase.dueDate"
             hint="counter.promiseHint"
             value={draft.dueDate}
-            onChange={(dueDate) => set({ dueDate })}
+            onChange={(dueDate) => changeDraft({ dueDate })}
           />
         </>
       )}
-      <When draft={draft} set={set} />
+      <PurchaseTimeFields draft={draft} changeDraft={changeDraft} />
       {draft.more ? (
-        <MoreFields draft={draft} set={set} />
+        <MoreFields draft={draft} changeDraft={changeDraft} />
       ) : (
         <ChipButton
           icon={<SlidersHorizontal size={18} />}
           text="counter.moreBuyOptions"
-          onClick={() => set({ more: true })}
+          onClick={() => changeDraft({ more: true })}
         />
       )}
       <Figures columns={2}>
@@ -97,7 +101,7 @@ export function PaymentFields({ draft, set }: DraftProps) {
   )
 }
 
-const When = ({ draft, set }: DraftProps) => (
+const PurchaseTimeFields = ({ draft, changeDraft }: DraftProps) => (
   <div className="space-y-2">
     <div>
       <FieldLabel label="purchase.when" help="purchase.when" />
@@ -107,7 +111,9 @@ const When = ({ draft, set }: DraftProps) => (
           { value: true, text: 'purchase.whenEarlier' },
         ]}
         value={draft.earlier}
-        onChange={(earlier) => earlier !== draft.earlier && set({ earlier, when: nowLocalDateTime() })}
+        onChange={(earlier) =>
+          earlier !== draft.earlier && changeDraft({ earlier, when: nowLocalDateTime() })
+        }
       />
     </div>
     {draft.earlier && (
@@ -117,32 +123,46 @@ const When = ({ draft, set }: DraftProps) => (
         max={nowLocalDateTime()}
         error={isInFuture(draft) ? 'purchase.timeNotYet' : undefined}
         value={draft.when}
-        onChange={(when) => set({ when })}
+        onChange={(when) => changeDraft({ when })}
       />
     )}
   </div>
 )
 
-function MoreFields({ draft, set }: DraftProps) {
+function MoreFields({ draft, changeDraft }: DraftProps) {
   const isDealer = draft.kind === 'supplier'
-  const field = (name: 'discount' | 'reference' | 'supplierBill' | 'extraCosts' | 'extraNote') => ({
+  const fieldProps = (name: 'discount' | 'reference' | 'supplierBill' | 'extraCosts' | 'extraNote') => ({
     help: `purchase.${name}` as const,
     value: draft[name],
-    onChange: (typed: string) => set({ [name]: typed }),
+    onChange: (value: string) => changeDraft({ [name]: value }),
   })
   // Only purchases from dealers need these fields. But always show a field that is filled in, because it is part of the bill.
-  const asks = (name: 'reference' | 'extraCosts' | 'extraNote') => isDealer || draft[name] !== ''
+  const showsField = (name: 'reference' | 'extraCosts' | 'extraNote') => isDealer || draft[name] !== ''
   return (
     <div className="card space-y-4 p-4">
-      <AmountField compact label="common.discount" {...field('discount')} />
-      {asks('reference') && <TextField label="purchase.reference" maxLength={120} {...field('reference')} />}
+      <AmountField compact label="common.discount" {...fieldProps('discount')} />
+      {showsField('reference') && (
+        <TextField label="purchase.reference" maxLength={120} {...fieldProps('reference')} />
+      )}
       {isDealer && (
-        <TextField dir="ltr" label="purchase.supplierInvoice" maxLength={40} {...field('supplierBill')} />
+        <TextField
+          dir="ltr"
+          label="purchase.supplierInvoice"
+          maxLength={40}
+          {...fieldProps('supplierBill')}
+        />
       )}
-      {asks('extraCosts') && (
-        <AmountField compact label="purchase.extraCosts" hint="purchase.extraHint" {...field('extraCosts')} />
+      {showsField('extraCosts') && (
+        <AmountField
+          compact
+          label="purchase.extraCosts"
+          hint="purchase.extraHint"
+          {...fieldProps('extraCosts')}
+        />
       )}
-      {asks('extraNote') && <TextField label="purchase.extraNote" maxLength={120} {...field('extraNote')} />}
+      {showsField('extraNote') && (
+        <TextField label="purchase.extraNote" maxLength={120} {...fieldProps('extraNote')} />
+      )}
     </div>
   )
 }

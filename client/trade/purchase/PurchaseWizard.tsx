@@ -13,7 +13,7 @@ import {
 } from '../../foundation/connection/entries.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { DeleteBlockers, isChangedSince } from '../../foundation/corrections/index.ts'
+import { DeleteBlockers, isStaleRecordError } from '../../foundation/corrections/index.ts'
 import { useClearDrafts, useDraftedEntry, useDraftState, useFormKey } from '../../foundation/drafts.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
@@ -29,12 +29,12 @@ import {
   TextField,
 } from '../../foundation/kit/index.ts'
 import { beep, useBarcodeScan } from '../../foundation/scan/index.ts'
-import { currentTranslator, withValues } from '../../foundation/text/translator.ts'
+import { createPlainTranslator, withValues } from '../../foundation/text/translator.ts'
 import { useRestartOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
 import { MissingFieldsNote } from '../../stock/form/Details.tsx'
-import { lineOfCode } from '../../stock/form/line.ts'
-import { ChangedMeanwhile } from '../ChangedMeanwhile.tsx'
-import { useEditedAddress } from '../editedAddress.ts'
+import { deviceLineFromCode } from '../../stock/form/line.ts'
+import { EditConflictNotice } from '../EditConflictNotice.tsx'
+import { useSetEditedBillInUrl } from '../editedBillInUrl.ts'
 import { DeviceLines } from './DeviceLines.tsx'
 import { DoneStep, useSkipChecks } from './DoneStep.tsx'
 import { type DraftProps, usePurchaseDraft } from './draft.ts'
@@ -43,52 +43,52 @@ import { PaymentFields } from './PaymentFields.tsx'
 import { ReviewSheet } from './ReviewSheet.tsx'
 import { billedLines, listInvalidFields, purchaseRequest, replacementRequest } from './request.ts'
 import { SellerStep } from './SellerStep.tsx'
-import { loadPurchase, reloadEdited } from './savedPurchase.ts'
+import { loadPurchase, reloadEditedPurchase } from './savedPurchase.ts'
 
-const done = 2
+const doneStepIndex = 2
 
 /**
  * Adds bought goods to the stock: from whom, which goods, and how they were paid. With `?replace=`, it edits a saved purchase.
  */
 export function PurchaseWizard() {
-  const visit = useFormKey()
-  const [purchases, setPurchases] = useState(0)
-  return <Wizard key={`${visit} ${purchases}`} onNext={() => setPurchases(purchases + 1)} />
+  const visitKey = useFormKey()
+  const [purchaseCount, setPurchaseCount] = useState(0)
+  return <Wizard key={`${visitKey} ${purchaseCount}`} onNext={() => setPurchaseCount(purchaseCount + 1)} />
 }
 
 function Wizard({ onNext }: { onNext: () => void }) {
-  const { imei, code, replace } = useAddress()
+  const { imei, code, replace: replacedId } = useUrlParams()
   const { devices } = useTradeLines()
-  const form = usePurchaseDraft(Boolean(imei))
-  const { draft, set } = form
+  const draftProps = usePurchaseDraft(Boolean(imei))
+  const { draft, changeDraft } = draftProps
   // Save the finished purchase as a draft, too, so that the user can return here from the ID checks and other pages.
-  const [saved, setSaved] = useDraftState<Purchase | null>('bought', null)
-  const forgetSaved = useClearDrafts('bought')
+  const [savedPurchase, setSavedPurchase] = useDraftState<Purchase | null>('bought', null)
+  const clearSavedPurchase = useClearDrafts('bought')
   const entry = useDraftedEntry('purchase.')
-  const step = saved ? done : draft.step
-  const { go, back, finish } = useWizardStep(step, (step) => set({ step }), done)
-  const loading = useSavedBill(replace, form, () => go(1))
-  useRestartOnNewVisit(Boolean(saved), () => {
-    forgetSaved()
+  const step = savedPurchase ? doneStepIndex : draft.step
+  const { go, back, finish } = useWizardStep(step, (step) => changeDraft({ step }), doneStepIndex)
+  const loadState = useBillToEdit(replacedId, draftProps, () => go(1))
+  useRestartOnNewVisit(Boolean(savedPurchase), () => {
+    clearSavedPurchase()
     onNext()
   })
   // Accepts scans in the first step too: somebody who has the box in his hand scans it first.
-  const takeEarly = (code: string) => {
+  const addEarlyScan = (code: string) => {
     // The same IMEI is the same phone, but the same barcode can be another piece of an item.
     if (isImei(code) && draft.scanned.includes(code)) return beep('error')
     beep('ok')
-    set(({ scanned }) => ({ scanned: [...scanned, code] }))
+    changeDraft(({ scanned }) => ({ scanned: [...scanned, code] }))
   }
-  useBarcodeScan(saved || draft.step !== 0 ? undefined : takeEarly, { untyped: true })
+  useBarcodeScan(savedPurchase || draft.step !== 0 ? undefined : addEarlyScan, { untyped: true })
 
-  function leaveSeller() {
+  function openGoodsStep() {
     if (!draft.devices.length && (imei || code) && devices)
-      set({ editing: lineOfCode(imei || code, draft.kind) })
+      changeDraft({ editing: deviceLineFromCode(imei || code, draft.kind) })
     go(1)
   }
-  function showSaved(purchase: Purchase) {
-    setSaved(purchase)
-    finish(done)
+  function showSavedPurchase(purchase: Purchase) {
+    setSavedPurchase(purchase)
+    finish(doneStepIndex)
     window.scrollTo(0, 0)
   }
 
@@ -98,30 +98,30 @@ function Wizard({ onNext }: { onNext: () => void }) {
       <StepsBar
         steps={['counter.fromWhom', 'counter.phoneAndCost', 'counter.doneTitle']}
         current={step}
-        onStep={saved ? undefined : go}
+        onStep={savedPurchase ? undefined : go}
       />
-      {saved ? (
-        <DoneStep purchase={saved} {...form} />
-      ) : loading ? (
-        <LoadState {...loading} />
+      {savedPurchase ? (
+        <DoneStep purchase={savedPurchase} {...draftProps} />
+      ) : loadState ? (
+        <LoadState {...loadState} />
       ) : (
         <>
-          {draft.replaces && <EditBanner {...form} bill={draft.replaces} />}
+          {draft.replaces && <EditBanner {...draftProps} bill={draft.replaces} />}
           {draft.step === 0 ? (
             <>
               {draft.scanned.length > 0 && (
                 <Notice icon={<ScanLine size={18} />} title="purchase.joinsLater">
-                  {draft.scanned.map((code, at) => (
-                    <span key={at} className="number block">
+                  {draft.scanned.map((code, index) => (
+                    <span key={index} className="number block">
                       {code}
                     </span>
                   ))}
                 </Notice>
               )}
-              <SellerStep {...form} onNext={leaveSeller} />
+              <SellerStep {...draftProps} onNext={openGoodsStep} />
             </>
           ) : (
-            <GoodsStep {...form} opensWith={code} entry={entry} onSaved={showSaved} />
+            <GoodsStep {...draftProps} initialCode={code} entry={entry} onSaved={showSavedPurchase} />
           )}
         </>
       )}
@@ -130,39 +130,39 @@ function Wizard({ onNext }: { onNext: () => void }) {
 }
 
 /** Reads the URL's parameters. */
-function useAddress() {
+function useUrlParams() {
   const [params] = useSearchParams()
   const mayEdit = useIsOwnerOrManager()
-  const [replace] = useState(mayEdit ? params.get('replace') : null)
+  const [replacedId] = useState(mayEdit ? params.get('replace') : null)
   const code = params.get('code') ?? ''
   return {
     imei: params.get('imei') || (isImei(code) ? code : ''),
     code,
-    replace,
+    replace: replacedId,
   }
 }
 
 /** Loads the bill that is being edited. Returns `undefined` as soon as it is loaded. */
-function useSavedBill(id: string | null, { draft, set }: DraftProps, onLoaded: () => void) {
+function useBillToEdit(id: string | null, { draft, changeDraft }: DraftProps, onLoaded: () => void) {
   const navigate = useNavigate()
-  const load = useMutation({ mutationFn: loadPurchase })
+  const loadBill = useMutation({ mutationFn: loadPurchase })
   const [isMissing] = useState(id !== null && draft.replaces?.id !== id)
-  const start = () =>
-    load.mutate(id!, {
+  const startLoading = () =>
+    loadBill.mutate(id!, {
       onSuccess(loaded) {
         if (!loaded) return navigate(`/purchases/${id}`, { replace: true })
-        set(loaded)
+        changeDraft(loaded)
         onLoaded()
       },
     })
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the screen opens
   useEffect(() => {
-    if (isMissing) start()
+    if (isMissing) startLoading()
   }, [])
-  return isMissing && !load.isSuccess ? { error: load.error, retry: start } : undefined
+  return isMissing && !loadBill.isSuccess ? { error: loadBill.error, retry: startLoading } : undefined
 }
 
-function EditBanner({ draft, set, bill }: DraftProps & { bill: { id: string; no: string } }) {
+function EditBanner({ draft, changeDraft, bill }: DraftProps & { bill: { id: string; no: string } }) {
   return (
     <>
       {/* Show the blockers before the user starts to edit. */}
@@ -173,7 +173,7 @@ function EditBanner({ draft, set, bill }: DraftProps & { bill: { id: string; no:
           minLength={minReasonLength}
           maxLength={300}
           value={draft.reason}
-          onChange={(reason) => set({ reason })}
+          onChange={(reason) => changeDraft({ reason })}
         />
       </Notice>
     </>
@@ -181,26 +181,26 @@ function EditBanner({ draft, set, bill }: DraftProps & { bill: { id: string; no:
 }
 
 interface GoodsProps extends DraftProps {
-  opensWith: string
+  initialCode: string
   entry: Entry
   onSaved: (purchase: Purchase) => void
 }
 
-function GoodsStep({ opensWith, entry, onSaved, ...form }: GoodsProps) {
-  const { draft } = form
+function GoodsStep({ initialCode, entry, onSaved, ...draftProps }: GoodsProps) {
+  const { draft } = draftProps
   const [isReviewing, setReviewing] = useState(false)
-  const [gone, setGone] = useState<string[]>()
-  const save = useSave(form, entry, onSaved)
-  const setEditedAddress = useEditedAddress()
-  async function confirm() {
+  const [removedGoods, setRemovedGoods] = useState<string[]>()
+  const save = useSavePurchase(draftProps, entry, onSaved)
+  const setEditedAddress = useSetEditedBillInUrl()
+  async function saveOrMerge() {
     try {
       await save.mutateAsync()
     } catch (error) {
-      const now = isChangedSince(error) && (await reloadEdited(draft))
-      if (!now) return
-      form.set(now.draft)
-      setEditedAddress(now.draft.replaces!.id)
-      setGone(now.gone)
+      const latest = isStaleRecordError(error) && (await reloadEditedPurchase(draft))
+      if (!latest) return
+      draftProps.changeDraft(latest.draft)
+      setEditedAddress(latest.draft.replaces!.id)
+      setRemovedGoods(latest.removedGoods)
       save.reset()
       setReviewing(false)
       window.scrollTo(0, 0)
@@ -208,30 +208,30 @@ function GoodsStep({ opensWith, entry, onSaved, ...form }: GoodsProps) {
   }
   // After a purchase was saved offline, this form is still visible for a moment. A second tap must not save the purchase twice.
   const isBusy = save.isPending || save.isSuccess
-  const obstacles = listInvalidFields(draft)
+  const invalidFields = listInvalidFields(draft)
   const hasGoods = draft.devices.length + billedLines(draft).length > 0
   return (
     <Columns>
       <Column>
-        {gone && <ChangedMeanwhile gone={gone} />}
-        <DeviceLines {...form} />
+        {removedGoods && <EditConflictNotice gone={removedGoods} />}
+        <DeviceLines {...draftProps} />
         <ItemLines
-          {...form}
-          opensWith={opensWith}
+          {...draftProps}
+          initialCode={initialCode}
           isReviewing={isReviewing}
           isLocked={() => isBusy || isBeingSent(entry)}
         />
       </Column>
       {hasGoods && (
         <Column>
-          <PaymentFields {...form} />
+          <PaymentFields {...draftProps} />
           <BottomBar>
             <div className="w-full space-y-2">
-              <MissingFieldsNote fields={obstacles} />
+              <MissingFieldsNote fields={invalidFields} />
               <Button
                 full
                 text="counter.putInStock"
-                missing={obstacles[0]}
+                missing={invalidFields[0]}
                 onClick={() => {
                   save.reset()
                   setReviewing(true)
@@ -244,9 +244,9 @@ function GoodsStep({ opensWith, entry, onSaved, ...form }: GoodsProps) {
       )}
       {isReviewing && (
         <ReviewSheet
-          {...form}
+          {...draftProps}
           write={{ error: save.error, isPending: isBusy || draft.scanned.length > 0 }}
-          onSave={() => void confirm()}
+          onSave={() => void saveOrMerge()}
           onClose={() => isBusy || setReviewing(false)}
         />
       )}
@@ -255,16 +255,20 @@ function GoodsStep({ opensWith, entry, onSaved, ...form }: GoodsProps) {
 }
 
 /** Saves the bill, and then skips the ID checks that the user wants to skip. */
-function useSave({ draft, set }: DraftProps, entry: Entry, onSaved: (purchase: Purchase) => void) {
+function useSavePurchase(
+  { draft, changeDraft }: DraftProps,
+  entry: Entry,
+  onSaved: (purchase: Purchase) => void,
+) {
   const navigate = useNavigate()
   const isMounted = useIsMounted()
-  const skip = useSkipChecks(set)
+  const skipChecks = useSkipChecks(changeDraft)
   const create = useShopMutation('POST', () => '/api/v1/purchases', {
     entry,
     hasReceipt: true,
     queue: {
       kind: 'purchase',
-      label: ({ paid }) => `${currentTranslator()('counter.addStock')} · ${formatMoney(paid)}`,
+      label: ({ paid }) => `${createPlainTranslator()('counter.addStock')} · ${formatMoney(paid)}`,
     },
   })
   const replace = useShopMutation('POST', () => `/api/v1/purchases/${draft.replaces!.id}/replace`, {
@@ -279,7 +283,7 @@ function useSave({ draft, set }: DraftProps, entry: Entry, onSaved: (purchase: P
       if (isQueued(answer)) return isMounted.current && navigate('/')
       if (draft.skipCheck && draft.kind !== 'supplier')
         // If skipping the ID checks fails, the next page has buttons to try it again.
-        await skip
+        await skipChecks
           .mutateAsync(
             answer.lines.filter((line) => line.verification_status === 'pending' && !line.returned_at),
           )

@@ -16,36 +16,36 @@ import {
   KeyValueRow,
   ListRow,
   MoneyAmount,
+  type MutationState,
   SaveButton,
   Text,
   WithHelp,
-  type Write,
 } from '../../foundation/kit/index.ts'
 import { nonPhoneText } from '../../foundation/text/otherGoods.ts'
 import { nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { NamedParty } from '../../parties/partyFacts.tsx'
+import { PartyNameWithDetails } from '../../parties/partyFacts.tsx'
 import { type DeviceFormLine, deviceLinePayload } from '../../stock/form/line.ts'
-import { deviceTitle, faultList, simLockLabel } from '../../stock/units/labels.ts'
+import { deviceTitle, formatFaults, simLockLabel } from '../../stock/units/labels.ts'
 import type { DraftProps, PurchaseDraft } from './draft.ts'
-import { billedLines, linePaisa, packSize, qtyOf, totalsOf } from './request.ts'
+import { billedLines, calculateTotals, linePaisa, packSize, qtyOf } from './request.ts'
 import { sellerLabel } from './SellerStep.tsx'
 
 interface Props extends DraftProps {
-  write: Write
+  write: MutationState
   onSave: () => void
   onClose: () => void
 }
 
 /** Shows the purchase once more before it is saved, because a wrong digit in an IMEI is hard to notice later. */
-export function ReviewSheet({ draft, set, write, onSave, onClose }: Props) {
+export function ReviewSheet({ draft, changeDraft, write, onSave, onClose }: Props) {
   const { pick } = useUiLanguage()
   // The draft that the user has checked. After any change, he must check it again.
-  const [checked, setChecked] = useState<PurchaseDraft>()
-  const isChecked = checked === draft
-  const others = billedLines(draft)
+  const [checkedDraft, setCheckedDraft] = useState<PurchaseDraft>()
+  const isChecked = checkedDraft === draft
+  const itemLines = billedLines(draft)
   // The fields for accessories are on the page under this sheet, so close the sheet first.
-  const editCounted = (key: string) => {
+  const editItemLine = (key: string) => {
     flushSync(onClose)
     focusMissingField(key)
   }
@@ -61,23 +61,23 @@ export function ReviewSheet({ draft, set, write, onSave, onClose }: Props) {
         </WithHelp>
         <div className="card px-4 py-3">
           <Text text={sellerLabel(draft)} size="sm" tone="muted" />
-          {draft.party && <NamedParty party={draft.party} />}
+          {draft.party && <PartyNameWithDetails party={draft.party} />}
         </div>
         {groupIntoLots(draft.devices, likeness).map((lot) => (
-          <Lot
+          <LotCard
             key={lot[0]!.key}
             lot={lot}
-            placeOf={(line) => draft.devices.indexOf(line) + 1}
+            positionOf={(line) => draft.devices.indexOf(line) + 1}
             isBusy={write.isPending}
             onEdit={(line) => {
               onClose()
-              set({ editing: line })
+              changeDraft({ editing: line })
             }}
           />
         ))}
-        {others.length > 0 && (
+        {itemLines.length > 0 && (
           <CardList>
-            {others.map((line) => (
+            {itemLines.map((line) => (
               <ListRow
                 key={line.key}
                 whole
@@ -89,21 +89,21 @@ export function ReviewSheet({ draft, set, write, onSave, onClose }: Props) {
                     icon={<Pencil size={16} />}
                     text="common.edit"
                     disabled={write.isPending}
-                    onClick={() => editCounted(line.key)}
+                    onClick={() => editItemLine(line.key)}
                   />
                 }
               />
             ))}
           </CardList>
         )}
-        <Sums draft={draft} />
+        <PurchaseTotals draft={draft} />
         <BottomBar>
           <div className="w-full space-y-2">
             <div data-part="checked">
               <Checkbox
                 text="purchase.review.ok"
                 value={isChecked}
-                onChange={(isTicked) => setChecked(isTicked ? draft : undefined)}
+                onChange={(isTicked) => setCheckedDraft(isTicked ? draft : undefined)}
               />
             </div>
             <SaveButton
@@ -121,25 +121,25 @@ export function ReviewSheet({ draft, set, write, onSave, onClose }: Props) {
 
 /** Returns everything about a phone except its own numbers. Phones with equal results are shown together. */
 function likeness(line: DeviceFormLine) {
-  const { device, ...priced } = deviceLinePayload(line)
-  return { ...device, ...priced, imei1: null, imei2: null, serial: null, barcode: null }
+  const { device, ...prices } = deviceLinePayload(line)
+  return { ...device, ...prices, imei1: null, imei2: null, serial: null, barcode: null }
 }
 
 interface LotProps {
   lot: DeviceFormLine[]
-  placeOf: (line: DeviceFormLine) => number
+  positionOf: (line: DeviceFormLine) => number
   isBusy: boolean
   onEdit: (line: DeviceFormLine) => void
 }
 
 /** Shows the details of identical phones once, followed by their numbers. */
-function Lot({ lot, placeOf, isBusy, onEdit }: LotProps) {
-  const [first] = lot as [DeviceFormLine]
-  const title = deviceTitle(first)
-  const isOne = lot.length === 1
-  const head = (line: DeviceFormLine, words: string, look: string) => (
+function LotCard({ lot, positionOf, isBusy, onEdit }: LotProps) {
+  const [firstLine] = lot as [DeviceFormLine]
+  const title = deviceTitle(firstLine)
+  const isSinglePhone = lot.length === 1
+  const renderHead = (line: DeviceFormLine, text: string, className: string) => (
     <div key={line.key} className="flex items-center justify-between gap-3">
-      <bdi className={`min-w-0 break-words ${look}`}>{`${placeOf(line)}. ${words}`}</bdi>
+      <bdi className={`min-w-0 break-words ${className}`}>{`${positionOf(line)}. ${text}`}</bdi>
       <ChipButton
         icon={<Pencil size={16} />}
         text="common.edit"
@@ -150,15 +150,17 @@ function Lot({ lot, placeOf, isBusy, onEdit }: LotProps) {
   )
   return (
     <div className="card px-4 py-3">
-      {isOne ? (
-        head(first, title, 'font-bold')
+      {isSinglePhone ? (
+        renderHead(firstLine, title, 'font-bold')
       ) : (
         <bdi className="font-bold">{`${title} × ${lot.length}`}</bdi>
       )}
-      <DeviceFacts line={first} withNumbers={isOne} />
-      {!isOne && (
+      <DeviceFacts line={firstLine} showsNumbers={isSinglePhone} />
+      {!isSinglePhone && (
         <div className="space-y-1">
-          {lot.map((line) => head(line, numbersOf(line).filter(Boolean).join(' / '), 'number font-semibold'))}
+          {lot.map((line) =>
+            renderHead(line, numbersOf(line).filter(Boolean).join(' / '), 'number font-semibold'),
+          )}
         </div>
       )}
     </div>
@@ -170,23 +172,23 @@ function numbersOf(line: DeviceFormLine) {
   return [imei1, imei2, serial]
 }
 
-type Row = [TextValue, string | number | false | null | undefined]
+type FactRow = [TextValue, string | number | false | null | undefined]
 
-const Rows = ({ rows }: { rows: Row[] }) =>
+const FactRows = ({ rows }: { rows: FactRow[] }) =>
   rows.map(
     ([label, value], index) => (value || value === 0) && <KeyValueRow key={index} k={label} v={value} />,
   )
 
 /** Shows the values that will be saved. They can differ from the typed ones, because the form may have hidden a field since. */
-function DeviceFacts({ line, withNumbers }: { line: DeviceFormLine; withNumbers: boolean }) {
+function DeviceFacts({ line, showsNumbers }: { line: DeviceFormLine; showsNumbers: boolean }) {
   const { pick } = useUiLanguage()
   const { device, cost, asking_price } = deviceLinePayload(line)
   const storage = useStoragesQuery().data?.find(({ id }) => id === device.storage_id)
   const colour = useColoursQuery().data?.find(({ id }) => id === device.colour_id)
-  const rows: Row[] = [
-    ['stock.imei', withNumbers && device.imei1],
-    ['stock.imei2', withNumbers && device.imei2],
-    ['devcat.serial', withNumbers && device.serial],
+  const rows: FactRow[] = [
+    ['stock.imei', showsNumbers && device.imei1],
+    ['stock.imei2', showsNumbers && device.imei2],
+    ['devcat.serial', showsNumbers && device.serial],
     ['stock.storageShort', storage?.name],
     ['devx.ram', device.ram_gb !== null && `${device.ram_gb} GB`],
     ['stock.col.colour', colour && pick(nameOf(colour))],
@@ -196,20 +198,22 @@ function DeviceFacts({ line, withNumbers }: { line: DeviceFormLine; withNumbers:
     ['stock.col.battery', device.battery_health !== null && `${device.battery_health}%`],
     ['stock.col.cycles', device.battery_cycles],
     ['devx.region', device.region_code],
-    ['faulty.chip', faultList(device.faults)],
+    ['faulty.chip', formatFaults(device.faults)],
     ['simlock.label', simLockLabel(device)],
     ['purchase.cost', formatMoney(cost)],
     ['stock.asking', asking_price !== null && formatMoney(asking_price)],
   ]
-  return <Rows rows={rows} />
+  return <FactRows rows={rows} />
 }
 
-function Sums({ draft }: { draft: PurchaseDraft }) {
+function PurchaseTotals({ draft }: { draft: PurchaseDraft }) {
   const { ur, pick } = useUiLanguage()
-  const { discount, freight, total, paid, stillToGive } = totalsOf(draft)
+  const { discount, freight, total, paid, stillToGive } = calculateTotals(draft)
   const { payment, partPay } = draft
-  const partWay = partPay.method === 'cash' ? [] : [partPay.bank, partPay.reference]
-  const partBy = [pick(`purchase.review.method.${partPay.method}`), ...partWay].filter(Boolean).join(' · ')
+  const partPaymentDetails = partPay.method === 'cash' ? [] : [partPay.bank, partPay.reference]
+  const partPaymentText = [pick(`purchase.review.method.${partPay.method}`), ...partPaymentDetails]
+    .filter(Boolean)
+    .join(' · ')
   return (
     <div className="card px-4 py-2">
       {discount > 0 && (
@@ -217,11 +221,11 @@ function Sums({ draft }: { draft: PurchaseDraft }) {
       )}
       {freight > 0 && <KeyValueRow k="purchase.extraCosts" v={formatMoney(freight)} />}
       <KeyValueRow k="common.total" v={<MoneyAmount value={total} tone="ink" size="lg" />} />
-      <Rows
+      <FactRows
         rows={[
           ['counter.paidHowBuy', pick(`purchase.review.method.${payment.method}`)],
           ['purchase.review.paidNow', formatMoney(paid)],
-          ['paym.partBy', payment.method === 'udhaar' && paid > 0 && partBy],
+          ['paym.partBy', payment.method === 'udhaar' && paid > 0 && partPaymentText],
           ['counter.stillToGive', stillToGive > 0 && formatMoney(stillToGive)],
           [
             'counter.promiseDate',

@@ -10,10 +10,10 @@ export const sellerLabel = ({ kind }: PurchaseDraft) =>
   kind === 'supplier' ? 'purchase.selectDealer' : 'purchase.selectSeller'
 
 /** The first step: the kind of purchase, and the seller. */
-export function SellerStep({ draft, set, onNext }: DraftProps & { onNext: () => void }) {
+export function SellerStep({ draft, changeDraft, onNext }: DraftProps & { onNext: () => void }) {
   return (
     <>
-      <PurchaseSourceCards draft={draft} set={set} />
+      <PurchaseSourceCards draft={draft} changeDraft={changeDraft} />
       {draft.chosen && (
         <>
           <PartyPicker
@@ -22,7 +22,7 @@ export function SellerStep({ draft, set, onNext }: DraftProps & { onNext: () => 
             label={sellerLabel(draft)}
             help={draft.kind === 'supplier' ? 'purchase.dealer' : 'purchase.seller'}
             value={draft.party}
-            onChange={(party) => set({ party })}
+            onChange={(party) => changeDraft({ party })}
           />
           <BottomBar>
             <Button
@@ -38,10 +38,10 @@ export function SellerStep({ draft, set, onNext }: DraftProps & { onNext: () => 
   )
 }
 
-function PurchaseSourceCards({ draft, set }: DraftProps) {
+function PurchaseSourceCards({ draft, changeDraft }: DraftProps) {
   const { devices } = useTradeLines()
-  const chosen = draft.chosen ? draft.kind : undefined
-  const dealer = {
+  const chosenKind = draft.chosen ? draft.kind : undefined
+  const dealerCard = {
     value: 'supplier',
     icon: <Truck size={26} className="shrink-0" />,
     text: 'purchase.fromDealer',
@@ -52,16 +52,16 @@ function PurchaseSourceCards({ draft, set }: DraftProps) {
     <ChoiceCards<PurchaseDraft['kind']>
       label="purchase.chooseTitle"
       help="purchase.source"
-      options={(devices ? [dealer, customer] : [dealer]).map((card) =>
-        card.value === chosen ? { ...card, icon: <CircleCheck size={26} className="shrink-0" /> } : card,
+      options={(devices ? [dealerCard, customerCard] : [dealerCard]).map((card) =>
+        card.value === chosenKind ? { ...card, icon: <CircleCheck size={26} className="shrink-0" /> } : card,
       )}
-      value={chosen}
-      onChange={(kind) => set({ kind, chosen: true, ...(kind !== draft.kind && { party: null }) })}
+      value={chosenKind}
+      onChange={(kind) => changeDraft({ kind, chosen: true, ...(kind !== draft.kind && { party: null }) })}
     />
   )
 }
 
-const customer = {
+const customerCard = {
   value: 'walk_in',
   icon: <UserRound size={26} className="shrink-0" />,
   text: 'purchase.fromCustomer',

@@ -66,13 +66,15 @@ export interface PurchaseEdit extends Pick<Purchase, 'id' | 'no' | 'purchased_at
 
 export interface DraftProps {
   draft: PurchaseDraft
-  set: (changes: Partial<PurchaseDraft> | ((before: PurchaseDraft) => Partial<PurchaseDraft>)) => void
+  changeDraft: (
+    changes: Partial<PurchaseDraft> | ((previousDraft: PurchaseDraft) => Partial<PurchaseDraft>),
+  ) => void
 }
 
 /** The format of a date-and-time field: 2026-03-07T15:05. */
-export const localDateTime = (moment: Date) => `${shopDay(moment)}T${shopClock(moment)}`
+export const formatLocalDateTime = (moment: Date) => `${shopDay(moment)}T${shopClock(moment)}`
 export const parseLocalDateTime = (when: string) => shopMoment(when.slice(0, 10), when.slice(11, 16))
-export const nowLocalDateTime = () => localDateTime(new Date())
+export const nowLocalDateTime = () => formatLocalDateTime(new Date())
 
 /** With a scanned IMEI, assume a single phone bought from a customer. */
 export const newPurchaseDraft = (hasImei = false): PurchaseDraft => ({
@@ -106,7 +108,10 @@ export function usePurchaseDraft(hasImei: boolean): DraftProps {
   const [draft, setDraft] = useDraftFields('purchase.', () => newPurchaseDraft(hasImei))
   return {
     draft,
-    set: (changes) =>
-      setDraft((before) => ({ ...before, ...(typeof changes === 'function' ? changes(before) : changes) })),
+    changeDraft: (changes) =>
+      setDraft((previousDraft) => ({
+        ...previousDraft,
+        ...(typeof changes === 'function' ? changes(previousDraft) : changes),
+      })),
   }
 }

@@ -3,35 +3,42 @@ import { minReasonLength } from '../../../contract/reasons.ts'
 import type { PurchaseReplacement } from '../../../contract/trade/purchase-corrections.ts'
 import { purchaseTotals } from '../../../contract/trade/purchase-totals.ts'
 import type { PurchaseMiscLine, PurchaseRequest } from '../../../contract/trade/purchases.ts'
-import { billPaymentComplete, billPaymentDetails } from '../../parties/payments/paymentDraft.ts'
+import { billPaymentDetails, isBillPaymentComplete } from '../../parties/payments/paymentDraft.ts'
 import { deviceLinePayload } from '../../stock/form/line.ts'
 import type { TextKey } from '../../texts/index.ts'
 import {
-  localDateTime,
+  formatLocalDateTime,
   type MiscLine,
   nowLocalDateTime,
   type PurchaseDraft,
   parseLocalDateTime,
 } from './draft.ts'
 
-const paisaOf = (typed: string) => toPaisa(Number(typed) || 0)
+const parsePaisa = (amount: string) => toPaisa(Number(amount) || 0)
 
 /** An empty quantity counts as one, in totals and on the bill. */
 export const qtyOf = ({ qty }: MiscLine) => (qty === '' ? 1 : Number(qty))
 export const packSize = ({ unit = 'piece', sizes }: MiscLine) => sizes?.[unit] ?? 1
-export const linePaisa = (line: MiscLine) => qtyOf(line) * paisaOf(line.unit_cost)
+export const linePaisa = (line: MiscLine) => qtyOf(line) * parsePaisa(line.unit_cost)
 
 /** Typed lines without a description are ignored. */
 export const billedLines = ({ misc }: PurchaseDraft) => misc.filter((line) => line.description.trim())
 
 /** Calculates the totals in rupees, in the same way as the server. */
-export function totalsOf(draft: PurchaseDraft) {
-  const values = [...draft.devices.map((line) => paisaOf(line.cost)), ...billedLines(draft).map(linePaisa)]
-  const { total, discount } = purchaseTotals(values, paisaOf(draft.discount), paisaOf(draft.extraCosts))
-  const paid = draft.payment.method === 'udhaar' ? Math.min(paisaOf(draft.paidNow), total) : total
+export function calculateTotals(draft: PurchaseDraft) {
+  const lineValues = [
+    ...draft.devices.map((line) => parsePaisa(line.cost)),
+    ...billedLines(draft).map(linePaisa),
+  ]
+  const { total, discount } = purchaseTotals(
+    lineValues,
+    parsePaisa(draft.discount),
+    parsePaisa(draft.extraCosts),
+  )
+  const paid = draft.payment.method === 'udhaar' ? Math.min(parsePaisa(draft.paidNow), total) : total
   return {
     discount: toRupees(discount),
-    freight: toRupees(paisaOf(draft.extraCosts)),
+    freight: toRupees(parsePaisa(draft.extraCosts)),
     total: toRupees(total),
     paid: toRupees(paid),
     stillToGive: toRupees(total - paid),
@@ -45,24 +52,24 @@ export const isInFuture = ({ earlier, when }: PurchaseDraft) => earlier && when 
 
 /** Lists the labels of the fields that prevent saving. */
 export function listInvalidFields(draft: PurchaseDraft): TextKey[] {
-  const { total, paid } = totalsOf(draft)
-  const wrong: [TextKey, boolean][] = [
+  const { total, paid } = calculateTotals(draft)
+  const fieldChecks: [TextKey, boolean][] = [
     ['common.reason', draft.replaces !== null && draft.reason.trim().length < minReasonLength],
     ['counter.fromWhom', !draft.party],
     // A line with a price but no description would be ignored and missing in the total.
     ['purchase.miscDesc', draft.misc.some((line) => !line.description.trim() && linePaisa(line) > 0)],
     ['purchase.qty', billedLines(draft).some((line) => !(qtyOf(line) >= 1))],
     ['counter.paidNowBuy', isOverpaid(draft, total)],
-    ['counter.paidHowBuy', !billPaymentComplete(draft.payment, draft.partPay, paid)],
+    ['counter.paidHowBuy', !isBillPaymentComplete(draft.payment, draft.partPay, paid)],
     ['common.date', (draft.earlier && !draft.when) || isInFuture(draft)],
     ['common.total', !(total > 0)],
   ]
-  return wrong.flatMap(([label, isWrong]) => (isWrong ? [label] : []))
+  return fieldChecks.flatMap(([label, isWrong]) => (isWrong ? [label] : []))
 }
 
 export function purchaseRequest(draft: PurchaseDraft): PurchaseRequest {
-  const { paid, freight } = totalsOf(draft)
-  const filled = {
+  const { paid, freight } = calculateTotals(draft)
+  const optionalFields = {
     supplier_invoice_no: draft.kind === 'supplier' && draft.supplierBill.trim(),
     extra_costs_note: draft.extraNote.trim(),
     reference: draft.reference.trim(),
@@ -75,17 +82,17 @@ export function purchaseRequest(draft: PurchaseDraft): PurchaseRequest {
     party_id: draft.party!.id,
     devices: draft.devices.map(deviceLinePayload),
     misc: billedLines(draft).map(miscLinePayload),
-    discount: toRupees(paisaOf(draft.discount)),
+    discount: toRupees(parsePaisa(draft.discount)),
     extra_costs: freight,
     paid,
-    ...Object.fromEntries(Object.entries(filled).filter(([, value]) => value)),
+    ...Object.fromEntries(Object.entries(optionalFields).filter(([, value]) => value)),
   }
 }
 
 const miscLinePayload = (line: MiscLine): PurchaseMiscLine => ({
   description: line.description.trim(),
   qty: qtyOf(line),
-  unit_cost: toRupees(paisaOf(line.unit_cost)),
+  unit_cost: toRupees(parsePaisa(line.unit_cost)),
   ...(line.accessory_id && { accessory_id: line.accessory_id }),
   unit: line.unit ?? 'piece',
 })
@@ -95,7 +102,8 @@ export function replacementRequest(draft: PurchaseDraft): PurchaseReplacement {
   // Send the time that is saved in the draft, even for "just now". With the present time, a repeated request would have other
   // content, and the server would refuse it.
   const { purchased_at = parseLocalDateTime(draft.when).toISOString(), ...request } = purchaseRequest(draft)
-  const isSameTime = draft.earlier && draft.when === localDateTime(new Date(draft.replaces!.purchased_at))
+  const isSameTime =
+    draft.earlier && draft.when === formatLocalDateTime(new Date(draft.replaces!.purchased_at))
   return {
     reference: null,
     supplier_invoice_no: null,

@@ -3,10 +3,10 @@ import type { Device } from '../../../contract/stock/devices.ts'
 import type { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { mergeFields, mergeRows, restoreRowKeys } from '../../foundation/mergeChanges.ts'
-import { newPaymentDraft, savedPaymentDraft } from '../../parties/payments/paymentDraft.ts'
-import { type DeviceFormLine, deviceLineOf } from '../../stock/form/line.ts'
+import { newPaymentDraft, paymentDraftFromDetails } from '../../parties/payments/paymentDraft.ts'
+import { type DeviceFormLine, deviceLineFromUnit } from '../../stock/form/line.ts'
 import { readBillUnits } from '../billUnits.ts'
-import { localDateTime, type MiscLine, newPurchaseDraft, type PurchaseDraft } from './draft.ts'
+import { formatLocalDateTime, type MiscLine, newPurchaseDraft, type PurchaseDraft } from './draft.ts'
 
 /**
  * Loads a saved purchase for an edit, without goods that were returned. `null`: the bill was deleted or belongs to an exchange,
@@ -25,20 +25,20 @@ export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
       .filter((line) => line.device_id)
       .map(async (line) => lineFromDevice(await readUnit(line.device_id!), line)),
   ])
-  const sum = (rupeesOf: (line: PurchaseLine) => Rupees | undefined) =>
+  const sumLines = (rupeesOf: (line: PurchaseLine) => Rupees | undefined) =>
     sumOf(lines, (line) => toPaisa(rupeesOf(line)!))
-  const [value, net, landed] = [
-    sum((line) => line.qty * line.unit_cost!),
-    sum((line) => line.net_cost),
-    sum((line) => line.landed_cost),
+  const [grossValue, netValue, landedValue] = [
+    sumLines((line) => line.qty * line.unit_cost!),
+    sumLines((line) => line.net_cost),
+    sumLines((line) => line.landed_cost),
   ]
-  const isUdhaar = toPaisa(bill.paid_for_rest!) < landed
-  const extras = {
-    discount: typed(toRupees(value - net)),
-    reference: typed(bill.reference),
-    supplierBill: typed(bill.supplier_invoice_no),
-    extraCosts: typed(toRupees(landed - net)),
-    extraNote: typed(bill.extra_costs_note),
+  const isUdhaar = toPaisa(bill.paid_for_rest!) < landedValue
+  const moreFields = {
+    discount: fieldText(toRupees(grossValue - netValue)),
+    reference: fieldText(bill.reference),
+    supplierBill: fieldText(bill.supplier_invoice_no),
+    extraCosts: fieldText(toRupees(landedValue - netValue)),
+    extraNote: fieldText(bill.extra_costs_note),
   }
   const { replaces: _, ...loaded }: PurchaseDraft = {
     ...newPurchaseDraft(),
@@ -46,58 +46,59 @@ export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
     chosen: true,
     party,
     devices,
-    misc: lines.filter((line) => !line.device_id).map(miscLineOf),
-    payment: isUdhaar ? newPaymentDraft('udhaar') : paymentDraftOf(bill),
-    partPay: paymentDraftOf(bill),
-    paidNow: typed(bill.paid_for_rest),
-    dueDate: typed(bill.due_date),
+    misc: lines.filter((line) => !line.device_id).map(miscLineFromSaved),
+    payment: isUdhaar ? newPaymentDraft('udhaar') : paymentDraftFromSaved(bill),
+    partPay: paymentDraftFromSaved(bill),
+    paidNow: fieldText(bill.paid_for_rest),
+    dueDate: fieldText(bill.due_date),
     earlier: true,
-    when: localDateTime(new Date(bill.purchased_at)),
-    ...extras,
-    more: Object.values(extras).some(Boolean),
+    when: formatLocalDateTime(new Date(bill.purchased_at)),
+    ...moreFields,
+    more: Object.values(moreFields).some(Boolean),
   }
   const { no, purchased_at, bill_token } = bill
   return { ...loaded, replaces: { id, no, purchased_at, bill_token, loaded } }
 }
 
 /**
- * Loads the bill again after somebody else has changed it, and keeps what the user has typed. `gone`: goods that were returned in
+ * Loads the bill again after somebody else has changed it, and keeps what the user has typed. `removedGoods`: goods that were returned in
  * the meantime.
  */
-export async function reloadEdited(
+export async function reloadEditedPurchase(
   draft: PurchaseDraft,
-): Promise<{ draft: PurchaseDraft; gone: string[] } | null> {
+): Promise<{ draft: PurchaseDraft; removedGoods: string[] } | null> {
   const { id, loaded } = draft.replaces!
-  const now = await loadPurchase(id)
-  if (!now) return null
-  now.misc = restoreRowKeys(now.misc, loaded.misc, (line) => line.accessory_id ?? line.description)
-  const unitOf = ({ unit_id, key }: DeviceFormLine) => unit_id ?? key
-  const isGone = (line: DeviceFormLine) => !now.devices.some((one) => unitOf(one) === unitOf(line))
+  const latest = await loadPurchase(id)
+  if (!latest) return null
+  latest.misc = restoreRowKeys(latest.misc, loaded.misc, (line) => line.accessory_id ?? line.description)
+  const unitKeyOf = ({ unit_id, key }: DeviceFormLine) => unit_id ?? key
+  const isRemoved = (line: DeviceFormLine) =>
+    !latest.devices.some((latestLine) => unitKeyOf(latestLine) === unitKeyOf(line))
   return {
     draft: {
-      ...mergeFields(draft, { ...loaded, replaces: draft.replaces }, now),
-      devices: mergeRows(draft.devices, loaded.devices, now.devices, unitOf),
-      misc: mergeRows(draft.misc, loaded.misc, now.misc, ({ key }) => key),
+      ...mergeFields(draft, { ...loaded, replaces: draft.replaces }, latest),
+      devices: mergeRows(draft.devices, loaded.devices, latest.devices, unitKeyOf),
+      misc: mergeRows(draft.misc, loaded.misc, latest.misc, ({ key }) => key),
     },
-    gone: [
-      ...loaded.devices.filter(isGone).map((line) => `${line.brand_name} ${line.model_name}`.trim()),
+    removedGoods: [
+      ...loaded.devices.filter(isRemoved).map((line) => `${line.brand_name} ${line.model_name}`.trim()),
       ...loaded.misc.flatMap((line) =>
-        now.misc.some(({ key }) => key === line.key) ? [] : [line.description],
+        latest.misc.some(({ key }) => key === line.key) ? [] : [line.description],
       ),
     ],
   }
 }
 
-const typed = (value: string | number | null | undefined) => (value ? String(value) : '')
+const fieldText = (value: string | number | null | undefined) => (value ? String(value) : '')
 
 /** Use the price on the bill: the cost in the books includes the share of discount and freight. */
-const lineFromDevice = (unit: Device, line: PurchaseLine) => deviceLineOf(unit, line.unit_cost)
+const lineFromDevice = (unit: Device, line: PurchaseLine) => deviceLineFromUnit(unit, line.unit_cost)
 
-const miscLineOf = (line: PurchaseLine): MiscLine => ({
+const miscLineFromSaved = (line: PurchaseLine): MiscLine => ({
   key: line.id,
-  description: typed(line.description),
+  description: fieldText(line.description),
   qty: String(line.qty),
-  unit_cost: typed(line.unit_cost),
+  unit_cost: fieldText(line.unit_cost),
   ...(line.accessory_id && {
     accessory_id: line.accessory_id,
     unit: line.unit,
@@ -106,5 +107,5 @@ const miscLineOf = (line: PurchaseLine): MiscLine => ({
 })
 
 // The type allows remittance, but a purchase is never paid that way.
-const paymentDraftOf = ({ payment }: Purchase) =>
-  savedPaymentDraft(payment?.method === 'remittance' ? null : payment)
+const paymentDraftFromSaved = ({ payment }: Purchase) =>
+  paymentDraftFromDetails(payment?.method === 'remittance' ? null : payment)

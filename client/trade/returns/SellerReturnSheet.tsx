@@ -3,11 +3,11 @@ import type { Purchase } from '../../../contract/trade/purchases.ts'
 import type { PurchaseReturnRequest } from '../../../contract/trade/returns.ts'
 import { dealerKinds } from '../../../contract/trade/values.ts'
 import { useIsMounted } from '../../foundation/connection/entries.ts'
-import { mainAccount, useCashAccountsQuery } from '../../foundation/connection/reads.ts'
+import { findDefaultAccount, useCashAccountsQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { useFreshAnswer } from '../../foundation/corrections/index.ts'
-import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
+import { useUncachedQuery } from '../../foundation/corrections/index.ts'
+import { formatMoney, formatUnsigned } from '../../foundation/format/index.ts'
 import {
   AmountField,
   BottomBar,
@@ -25,12 +25,12 @@ import {
   toggleValue,
 } from '../../foundation/kit/index.ts'
 import { nonPhoneText } from '../../foundation/text/otherGoods.ts'
-import { currentTranslator, fill, nameOf } from '../../foundation/text/translator.ts'
+import { createPlainTranslator, fillIn, nameOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { LinesBox } from '../LinesBox.tsx'
+import { ScrollableLines } from '../ScrollableLines.tsx'
 import { type SellerReturnMoney, sellerReturnMoney } from './money.ts'
-import { CheckBeforeSaving, LineToTick } from './pieces.tsx'
-import { addTick, MissedLine, TickAll, useLineScans } from './scannedLines.tsx'
+import { ConfirmReturnPreview, SelectableLine } from './pieces.tsx'
+import { addToSelection, MissedScanNote, SelectAllLines, useLineScans } from './scannedLines.tsx'
 
 interface Props {
   purchase: Purchase
@@ -42,7 +42,7 @@ interface Props {
 
 /** Returns bought goods to their seller. Loads the bill again, because the seller may have been paid since. */
 export function SellerReturnSheet({ open, purchase, ...props }: Props) {
-  const now = useFreshAnswer({ url: open ? `/api/v1/purchases/${purchase.id}` : null })
+  const now = useUncachedQuery({ url: open ? `/api/v1/purchases/${purchase.id}` : null })
   return (
     <BottomSheet open={open} onClose={props.onClose} title="pret.title">
       {now.data ? (
@@ -76,7 +76,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   const [checking, setChecking] = useState<PurchaseReturnRequest>()
   const isMounted = useIsMounted()
   const write = useShopMutation('POST', () => '/api/v1/returns/purchase')
-  const preview = useFreshAnswer({
+  const preview = useUncachedQuery({
     method: 'POST',
     url: checking ? '/api/v1/returns/purchase/preview' : null,
     body: checking,
@@ -87,18 +87,18 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
     setPicked(change)
     setReceived(null)
   }
-  const { missed, isLooking } = useLineScans(openLines, (id) => choose((last) => addTick(last, id)), {
+  const { missed, isLooking } = useLineScans(openLines, (id) => choose((last) => addToSelection(last, id)), {
     isLocked: Boolean(checking),
   })
 
   if (checking) {
-    const reason = [currentTranslator()(`pret.why.${why}`), note.trim()].filter(Boolean).join(' — ')
+    const reason = [createPlainTranslator()(`pret.why.${why}`), note.trim()].filter(Boolean).join(' — ')
     const save = (preview_token?: string) =>
       write
         .mutateAsync({ ...checking, reason, reason_code: reasonCodes[why], preview_token })
         .then(() => isMounted.current && onClose())
     return (
-      <CheckBeforeSaving
+      <ConfirmReturnPreview
         onlyWhenPossible
         preview={preview}
         write={write}
@@ -119,7 +119,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   })
   // Only an owner or manager may leave the money on the khata of a seller who isn't a dealer.
   const mayOwe = mayAgreeCut || dealerKinds.includes(purchase.kind)
-  const account = tapped ?? mainAccount(accounts.data)?.id
+  const account = tapped ?? findDefaultAccount(accounts.data)?.id
   const ofUnits = openLines.some((line) => line.device_id)
   function check() {
     write.reset()
@@ -135,12 +135,12 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
     <Form onSubmit={check} focus={false}>
       <Text text={ofUnits ? 'pret.goesBack' : nonPhoneText('pret.goesBack')} size="sm" tone="muted" />
       <div data-part="lines" className="space-y-2">
-        <TickAll lines={openLines} ticked={ticked} onChange={(all) => choose(() => all)} />
-        <MissedLine missed={missed} />
-        <LinesBox>
+        <SelectAllLines lines={openLines} ticked={ticked} onChange={(all) => choose(() => all)} />
+        <MissedScanNote missed={missed} />
+        <ScrollableLines>
           <CardList>
             {openLines.map((line) => (
-              <LineToTick
+              <SelectableLine
                 key={line.id}
                 title={line.device_label ?? line.description}
                 sub={<span className="number">{line.imei1 ?? `× ${line.pieces}`}</span>}
@@ -150,7 +150,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
               />
             ))}
           </CardList>
-        </LinesBox>
+        </ScrollableLines>
       </div>
       <ChoiceChips<Why>
         label="pret.why.title"
@@ -201,7 +201,9 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
       )}
       {money.later > 0 && (
         <Notice tone="receivable">
-          {mayOwe ? fill(pick('pret.restToKhata'), { n: formatWhole(money.later) }) : pick('pret.unpaid')}
+          {mayOwe
+            ? fillIn(pick('pret.restToKhata'), { n: formatUnsigned(money.later) })
+            : pick('pret.unpaid')}
         </Notice>
       )}
       {knowsPrices && chosen.length > 0 && money.later === 0 && money.stillOwed === 0 && (

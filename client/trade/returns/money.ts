@@ -1,4 +1,4 @@
-import { type Rupees, rupeesToGive, sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
+import { type Rupees, roundDownRupees, sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
 import { toNumber } from '../../foundation/format/index.ts'
 
 /* Calculates the money of a return for the forms. `null`: the field wasn't changed. */
@@ -31,7 +31,7 @@ export function customerReturnMoney(terms: FromCustomer) {
   const credit = upTo(value, terms.credit)
   const paid = Math.max(0, credit - due)
   // Cash is paid in whole rupees. The shop keeps a rest of less than a rupee.
-  const refund = upTo(toPaisa(rupeesToGive(toRupees(paid))), terms.refund)
+  const refund = upTo(toPaisa(roundDownRupees(toRupees(paid))), terms.refund)
   const rest = refund > 0 && paid - refund < 100 ? 0 : paid - refund
   const owedToHim = terms.rest === 'khata' ? rest : 0
   return inRupees({

@@ -2,7 +2,7 @@ import { Square, SquareCheck } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import type { ChangePreview } from '../../../contract/corrections.ts'
 import type { ReturnReason } from '../../../contract/trade/returns.ts'
-import { refreshShop } from '../../foundation/connection/queries.ts'
+import { refreshShopData } from '../../foundation/connection/queries.ts'
 import { ChangePreviewPanel, isPreviewStale } from '../../foundation/corrections/index.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
@@ -13,7 +13,7 @@ import {
   IgnoreEarlyTaps,
   ListRow,
   LoadState,
-  type Write,
+  type MutationState,
 } from '../../foundation/kit/index.ts'
 import { nonPhoneText } from '../../foundation/text/otherGoods.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
@@ -31,7 +31,7 @@ interface LineProps {
   onToggle?: (() => void) | undefined
 }
 
-export const LineToTick = ({ ticked, onToggle, ...row }: LineProps) => (
+export const SelectableLine = ({ ticked, onToggle, ...row }: LineProps) => (
   <ListRow
     whole
     {...row}
@@ -52,7 +52,7 @@ interface ReasonProps<Code> {
 }
 
 /** Chooses one reason or none. A second tap deselects it. */
-export const ReasonChips = <Code extends ReturnReason>({
+export const ReturnReasonChips = <Code extends ReturnReason>({
   codes,
   value,
   ofUnits,
@@ -61,13 +61,13 @@ export const ReasonChips = <Code extends ReturnReason>({
 }: ReasonProps<Code>) => (
   <ChoiceChips<Code>
     {...chips}
-    options={codes.map((code) => ({ value: code, text: reasonText(code, ofUnits) }))}
+    options={codes.map((code) => ({ value: code, text: returnReasonText(code, ofUnits) }))}
     value={value ?? undefined}
     onChange={(code) => onChange(code === value ? null : code)}
   />
 )
 
-export function reasonText(code: ReturnReason | null, ofUnits = true): TextValue {
+export function returnReasonText(code: ReturnReason | null, ofUnits = true): TextValue {
   const key = `ret.reason.${code ?? 'none'}` as const
   return ofUnits ? key : nonPhoneText(key)
 }
@@ -76,7 +76,7 @@ export function reasonText(code: ReturnReason | null, ofUnits = true): TextValue
  * Shows how much the customer gets back for a return, and how much the shop keeps. If `refund` is negative, the customer must pay
  * that amount back.
  */
-export function MoneyBack({ refund, kept }: { refund: number; kept: number }) {
+export function RefundAmounts({ refund, kept }: { refund: number; kept: number }) {
   const { pick } = useUiLanguage()
   return (
     <>
@@ -97,7 +97,7 @@ export function MoneyBack({ refund, kept }: { refund: number; kept: number }) {
 
 interface CheckProps {
   preview: { data?: ChangePreview; error?: unknown; loading: boolean; again: () => void }
-  write: Write
+  write: MutationState
   /** Saves with the token of the preview that the user sees. */
   save: (token: string | undefined) => Promise<unknown>
   onBack: () => void
@@ -106,19 +106,19 @@ interface CheckProps {
 }
 
 /** Shows the server's preview of a return. If the records change in the meantime, shows a new preview instead of saving. */
-export function CheckBeforeSaving({ preview, write, save, onBack, onlyWhenPossible }: CheckProps) {
+export function ConfirmReturnPreview({ preview, write, save, onBack, onlyWhenPossible }: CheckProps) {
   const [changed, setChanged] = useState(false)
   const { data, error, loading, again } = preview
   // If the preview fails, the bill may have been deleted. Reload the shop's data, so that the page under this sheet shows that.
   useEffect(() => {
-    if (error) void refreshShop()
+    if (error) void refreshShopData()
   }, [error])
   const confirm = () =>
     save(data?.token).catch((failure) => {
       if (!isPreviewStale(failure)) return
       setChanged(true)
       again()
-      void refreshShop()
+      void refreshShopData()
     })
   return (
     // If the amounts change, ignore taps for a moment, so that the user can read them first.

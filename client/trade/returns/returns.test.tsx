@@ -10,15 +10,15 @@ import { installScanListener } from '../../foundation/scan/scanner.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
 import { scan } from '../../testing/scan.ts'
-import { isDisabled, openScreen, tap, type } from '../../testing/screen.tsx'
+import { isDisabled, openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { dropConnection, type MockRequest, mockServer, refusal } from '../../testing/server.ts'
 import { QuickReturnSheet } from '../bills/SaleSheets.tsx'
 import {
-  blankDraft,
   calculateReturn,
+  emptyReturnDraft,
   type ReturnDraft,
+  returnDraftFromSaved,
   returnRequest,
-  withCorrection,
 } from './customer/draft.ts'
 import { ReturnWizard } from './customer/ReturnWizard.tsx'
 import { sellerReturnMoney } from './money.ts'
@@ -133,7 +133,7 @@ test.each<{
     balance: 0,
   },
 ])('a customer’s return $rule', ({ sale, draft: typed, sent, balance }) => {
-  const draft = { ...blankDraft, ...typed }
+  const draft = { ...emptyReturnDraft, ...typed }
   const back = calculateReturn(draft, aSale(sale), 'galla')
   const { settlement, refund_amount, kept_amount, cash_account_id } = returnRequest(draft, back)
   expect([settlement, refund_amount, kept_amount].filter((field) => field !== undefined)).toEqual(sent)
@@ -164,8 +164,8 @@ test.each([
   })
   const sale = aSale({ party_id, lines: [{ ...phone, returned_at: '2026-01-02T10:00:00.000Z' }] })
   const sent = returnRequest(
-    { ...blankDraft, ...withCorrection(saved) },
-    calculateReturn({ ...blankDraft, ...withCorrection(saved) }, sale, 'galla'),
+    { ...emptyReturnDraft, ...returnDraftFromSaved(saved) },
+    calculateReturn({ ...emptyReturnDraft, ...returnDraftFromSaved(saved) }, sale, 'galla'),
   )
   expect({
     refund: sent.refund_amount ?? 0,
@@ -279,7 +279,7 @@ test('whoever brings goods of a walk-in back gets whole rupees, out of the accou
   await openScreen(<ReturnWizard />, 'salesman', '/return/new?invoice=bill')
   const field = await screen.findByLabelText<HTMLInputElement>('Give back to customer (Rs)')
   expect(field.value).toBe('1,059')
-  type(field, '1060')
+  typeText(field, '1060')
   screen.getByText('Up to 1,059 only')
   expect(screen.queryByTestId('return-cut')).toBeNull()
   await tap(screen.getByRole('button', { name: 'HBL' }))
@@ -305,7 +305,7 @@ test('a manager corrects a saved return once he has said why', async () => {
   await tap(takeBack)
   const why = screen.getByLabelText('Why is it being corrected?')
   expect(document.activeElement).toBe(why)
-  type(why, ' Less ')
+  typeText(why, ' Less ')
   await tap(takeBack)
   await screen.findByTestId('return-preview')
   await tap(screen.getByText('Confirm return'))
@@ -355,12 +355,12 @@ test('a return to the seller takes the given line, and cannot be confirmed while
   // On a bill of a hundred it would lie out of sight.
   expect(screen.getAllByRole('button', { name: /^[ab]×/ })[0]!.textContent).toMatch(/^b/)
   // Typed for other goods.
-  type(screen.getByLabelText('Received now'), '500')
+  typeText(screen.getByLabelText('Received now'), '500')
   await tap(screen.getByRole('button', { name: /^a×/ }))
   await tap(screen.getByRole('button', { name: /^a×/ }))
   expect(screen.getByLabelText<HTMLInputElement>('Received now').value).toBe('30,000')
-  type(screen.getByLabelText('Received now'), '10000')
-  type(screen.getByLabelText('Note (optional)'), 'No sound')
+  typeText(screen.getByLabelText('Received now'), '10000')
+  typeText(screen.getByLabelText('Note (optional)'), 'No sound')
   screen.getByText(/The other 20,000 stays/)
   await tap(screen.getByRole('button', { name: 'HBL' }))
   await tap(screen.getByText('Return it'))
@@ -466,7 +466,7 @@ test.each(['owner', 'salesman'] as const)('the report offers its corrections by 
   if (role !== 'owner') return
   await tap(screen.getByText('Correct the reason'))
   await tap(screen.getByRole('button', { name: 'Fault in the item' }))
-  type(screen.getByLabelText('Note'), '')
+  typeText(screen.getByLabelText('Note'), '')
   await tap(screen.getByText('Save the reason'))
   expect(sentTo(requests, 'PATCH /returns/:id')[0]!.body).toEqual({ reason: null, reason_code: null })
 })

@@ -2,7 +2,7 @@ import { ScanLine } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { ChipButton, ErrorNote, Notice } from '../../foundation/kit/index.ts'
 import { beep, lookupBarcode, useBarcodeScan } from '../../foundation/scan/index.ts'
-import { counterRequest } from '../sale/cart/useCart.ts'
+import { shortTimeout } from '../sale/cart/useCart.ts'
 
 interface Line {
   id: string
@@ -38,19 +38,19 @@ export function useLineScans(lines: Line[], tick: (id: string) => void, { isLock
 }
 
 /** Adds a line to the selection. `null`: nothing was selected yet. */
-export const addTick = (chosen: string[] | null, id: string) => [...new Set(chosen).add(id)]
+export const addToSelection = (chosen: string[] | null, id: string) => [...new Set(chosen).add(id)]
 
 async function findLine(lines: Line[], code: string): Promise<Line | undefined> {
   const known = lines.find(({ imei1 }) => imei1 === code)
   if (known) return known
   // Look the code up on the server, because it may be the phone's second IMEI or the shop's own barcode.
-  const { device, item } = await lookupBarcode(code, counterRequest)
+  const { device, item } = await lookupBarcode(code, shortTimeout)
   return lines.find(
     (line) => (device && line.device_id === device.id) || (item && line.accessory_id === item.id),
   )
 }
 
-export function MissedLine({ missed }: { missed: Missed | undefined }) {
+export function MissedScanNote({ missed }: { missed: Missed | undefined }) {
   const note = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: each miss comes into sight, however long the bill is
   useEffect(() => void note.current?.scrollIntoView({ block: 'center' }), [missed])
@@ -75,7 +75,7 @@ interface TickAllProps {
 }
 
 /** Selects or deselects all lines at once, and shows how many are selected. */
-export const TickAll = ({ lines, ticked, onChange }: TickAllProps) =>
+export const SelectAllLines = ({ lines, ticked, onChange }: TickAllProps) =>
   lines.length > 1 && (
     <div className="flex items-center justify-end gap-2">
       <span className="number text-sm text-muted">{`${ticked.length} / ${lines.length}`}</span>

@@ -5,30 +5,30 @@ import { usePartyQuery } from '../../foundation/connection/reads.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
 import { BottomBar, Button, balanceTone, DonePanel, Figure } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { NamedParty } from '../../parties/partyFacts.tsx'
+import { PartyNameWithDetails } from '../../parties/partyFacts.tsx'
 import { PrintBill } from '../bills/PrintBill.tsx'
-import { cashGivenBackOn } from './edit.ts'
+import { changeGivenOn } from './edit.ts'
 
 interface Props {
   sale: SavedSale
   /** After an edit: the change that the customer already got with the old bill. */
-  gaveBack: number
-  onAnother: () => void
+  changeGivenBefore: number
+  onNewSale: () => void
 }
 
-export function SaleDone({ sale, gaveBack, onAnother }: Props) {
+export function SaleDone({ sale, changeGivenBefore, onNewSale }: Props) {
   const navigate = useNavigate()
   const { pick } = useUiLanguage()
   const party = usePartyQuery(sale.party_id).data
   const balance = sale.party_balance_after
-  const change = remainingRupees(cashGivenBackOn(sale), gaveBack)
+  const changeToGive = remainingRupees(changeGivenOn(sale), changeGivenBefore)
   return (
     <DonePanel
       title="sale.created"
       figure={formatMoney(remainingRupees(sale.total, sale.returned_total))}
       note={
         <>
-          {party && <NamedParty party={party} />}
+          {party && <PartyNameWithDetails party={party} />}
           <span className="number">{sale.no}</span>
           {balance !== 0 && (
             <span className="block">
@@ -40,12 +40,12 @@ export function SaleDone({ sale, gaveBack, onAnother }: Props) {
         </>
       }
     >
-      {change > 0 && (
-        <Figure main tone="gold" label="sale.change" value={formatMoney(change)} testid="change-back" />
+      {changeToGive > 0 && (
+        <Figure main tone="gold" label="sale.change" value={formatMoney(changeToGive)} testid="change-back" />
       )}
       <PrintBill id={sale.id} no={sale.no} autoFocus />
       <BottomBar>
-        <Button type="button" full variant="ghost" text="counter.newSale" onClick={onAnother} />
+        <Button type="button" full variant="ghost" text="counter.newSale" onClick={onNewSale} />
         <Button
           type="button"
           full

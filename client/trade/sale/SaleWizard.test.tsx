@@ -4,19 +4,19 @@ import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { AccessoryItem, ItemRow, ItemSalePrice } from '../../../contract/accessories/items.ts'
 import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import type { SaleRules } from '../../../contract/settings/settings.ts'
-import { type Device, DeviceAccessory } from '../../../contract/stock/devices.ts'
+import { BoxItem, type Device } from '../../../contract/stock/devices.ts'
 import { HeldSale } from '../../../contract/trade/held-sales.ts'
 import { Sale, SaleLine, type SaleRequest, SavedSale } from '../../../contract/trade/sales.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import { setOnline } from '../../foundation/connection/online.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
-import { presetDrafts } from '../../foundation/drafts.ts'
+import { prefillForm } from '../../foundation/drafts.ts'
 import { installScanListener } from '../../foundation/scan/scanner.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { clearOutbox, queuePayment } from '../../testing/outbox.ts'
 import { aParty, shopSettings } from '../../testing/records.ts'
 import { scan } from '../../testing/scan.ts'
-import { Address, isDisabled, openScreen, tap, type } from '../../testing/screen.tsx'
+import { CurrentUrl, isDisabled, openScreen, tap, typeText } from '../../testing/screen.tsx'
 import {
   dropConnection,
   type MockAnswers,
@@ -24,7 +24,7 @@ import {
   mockServer,
   refusal,
 } from '../../testing/server.ts'
-import { type Bill, newBill, saleLineOf } from './bill.ts'
+import { newCartLine, newSaleDraft, type SaleDraft } from './draft.ts'
 import { resumeHeldSale } from './held/resume.ts'
 import { SaleWizard } from './SaleWizard.tsx'
 import { aUnit } from './testing.ts'
@@ -35,13 +35,13 @@ const open = (query = '', role: Role = 'owner') =>
   openScreen(
     <>
       <SaleWizard />
-      <Address />
+      <CurrentUrl />
     </>,
     role,
     `/sale/new${query}`,
   )
-function openWith(fields: Partial<Bill>, role?: Role) {
-  presetDrafts('sale.', { ...fields, step: 1 })
+function openWith(fields: Partial<SaleDraft>, role?: Role) {
+  prefillForm('sale.', { ...fields, step: 1 })
   return open('?step=2', role)
 }
 const button = (name: string | RegExp) => screen.getAllByRole<HTMLButtonElement>('button', { name }).at(-1)!
@@ -65,7 +65,7 @@ const tapNow = (element: HTMLElement) => act(async () => void fireEvent.click(el
 const enterIn = (field: HTMLElement) => act(async () => void fireEvent.keyDown(field, { key: 'Enter' }))
 
 const glass = { key: 'k', description: 'Glass', qty: '1', unit_price: '200' }
-const cheap = { ...saleLineOf(aUnit()), price: '44000' }
+const cheap = { ...newCartLine(aUnit()), price: '44000' }
 const cheapCable = { key: 'c', description: 'Cable', qty: '2', unit_price: '200', min_price: 250 }
 const found = (what: Partial<BarcodeLookup>) => aRecord(BarcodeLookup, what)
 
@@ -91,7 +91,7 @@ test('where the search finds no phone, the item that it finds is sold by a tap',
     'GET /accessories/:id/price': aRecord(ItemSalePrice, { price: 300, qty: 2 }),
   })
   await open()
-  type(screen.getByLabelText(/^IMEI, model/), 'cabel')
+  typeText(screen.getByLabelText(/^IMEI, model/), 'cabel')
   await waitFor(() => expect(sent(requests, 'GET /accessories').at(-1)?.query.q).toBe('cabel'))
   expect(screen.queryByText('Nothing found')).toBeNull()
   arrive()
@@ -126,7 +126,7 @@ test('a scanned item grows up to its stock, and its price follows the customer u
   await tap(button(/^Ali/))
   await screen.findAllByText('Dealer price')
   expect(total()).toBe('Rs. 750')
-  type(screen.getAllByLabelText('Unit price').at(-1)!, '280')
+  typeText(screen.getAllByLabelText('Unit price').at(-1)!, '280')
   await tap(button('Change'))
   expect(total()).toBe('Rs. 860')
 })
@@ -134,16 +134,16 @@ test('a scanned item grows up to its stock, and its price follows the customer u
 test('of a lot each phone takes one row, which a tap opens; one without a price stays open', async () => {
   mockServer({})
   const lot = Array.from({ length: 7 }, (_, n) =>
-    saleLineOf(aUnit({ id: `a${n}`, imei1: `35693803564380${n}` })),
+    newCartLine(aUnit({ id: `a${n}`, imei1: `35693803564380${n}` })),
   )
   await openWith({ lines: [{ ...lot[0]!, price: '' }, ...lot.slice(1)] })
   expect(screen.getAllByTestId('cart-line')).toHaveLength(7)
   expect(values('Sold for (Rs)')).toEqual(['', '45,000'])
 
-  type(screen.getAllByLabelText('Sold for (Rs)')[0]!, '4')
+  typeText(screen.getAllByLabelText('Sold for (Rs)')[0]!, '4')
   expect(values('Sold for (Rs)')).toEqual(['4', '45,000'])
 
-  type(screen.getByLabelText('Price each'), '44000')
+  typeText(screen.getByLabelText('Price each'), '44000')
   await tap(button('Set for all 7'))
   expect(total()).toBe('Rs. 308,000')
   await tap(button(/^(?!Delete).*356938035643803/))
@@ -154,8 +154,8 @@ test('of a lot each phone takes one row, which a tap opens; one without a price 
 
 test('a price for all that was not set yet holds the sale back, and once it is set no longer', async () => {
   mockServer({})
-  await openWith({ lines: ['a', 'b'].map((id) => saleLineOf(aUnit({ id }))), walkIn: true })
-  type(screen.getByLabelText('Price each'), '44000')
+  await openWith({ lines: ['a', 'b'].map((id) => newCartLine(aUnit({ id }))), walkIn: true })
+  typeText(screen.getByLabelText('Price each'), '44000')
   await tap(button('Complete sale'))
   expect(screen.queryByRole('dialog')).toBeNull()
   await tap(button('Set for all 2'))
@@ -304,7 +304,7 @@ test('a phone and a customer that the address names join what was picked meanwhi
   })
   await open('?party=ali&device=a15')
   await tapNow(button(/A15/))
-  type(screen.getByLabelText('Sold for (Rs)'), '44500')
+  typeText(screen.getByLabelText('Sold for (Rs)'), '44500')
   await tapNow(screen.getByLabelText('Walk-in customer (no name)'))
   await act(async () => {
     for (const arrive of late) arrive()
@@ -337,17 +337,17 @@ test.each([
   { typed: '15000/', isHeld: true },
   { typed: '45000', isHeld: false },
 ])('cash of $typed for a bill of 45,000 is held back: $isHeld, also from the Enter key', async (cash) => {
-  await openWith({ lines: [saleLineOf(aUnit())], party: aParty() })
+  await openWith({ lines: [newCartLine(aUnit())], party: aParty() })
   const given = screen.getByLabelText(/^Cash given/)
-  type(given, cash.typed)
+  typeText(given, cash.typed)
   await enterIn(given)
   expect(Boolean(screen.queryByRole('dialog'))).toBe(!cash.isHeld)
 })
 
 test('cash that doesn’t cover the bill is paid now, and the rest goes on udhaar', async () => {
   const requests = mockServer({ 'POST /sales': aRecord(SavedSale, {}) })
-  await openWith({ lines: [saleLineOf(aUnit())], party: aParty() })
-  type(screen.getByLabelText(/^Cash given/), '20000')
+  await openWith({ lines: [newCartLine(aUnit())], party: aParty() })
+  typeText(screen.getByLabelText(/^Cash given/), '20000')
   await tap(button('Put the rest on udhaar'))
   await tap(button('Complete sale'))
   await tap(button('Confirm and make the bill'))
@@ -356,16 +356,16 @@ test('cash that doesn’t cover the bill is paid now, and the rest goes on udhaa
 
 test('tax waits for the shop’s own rate, and one that is erased stays so until the field is left', async () => {
   mockServer({ 'GET /shops/current': refusal(500) })
-  await openWith({ lines: [saleLineOf(aUnit())], walkIn: true, taxOn: true })
+  await openWith({ lines: [newCartLine(aUnit())], walkIn: true, taxOn: true })
   expect(isDisabled(button('Complete sale'))).toBe(true)
-  type(screen.getByLabelText('Tax %'), '5')
+  typeText(screen.getByLabelText('Tax %'), '5')
   expect(isDisabled(button('Complete sale'))).toBe(false)
 
   mockServer({ 'GET /shops/current': shopSettings({ tax_rate: 5 }) })
-  await openWith({ lines: [saleLineOf(aUnit())], walkIn: true, taxOn: true })
+  await openWith({ lines: [newCartLine(aUnit())], walkIn: true, taxOn: true })
   const rate = screen.getAllByLabelText<HTMLInputElement>('Tax %').at(-1)!
   act(() => rate.focus())
-  type(rate, '')
+  typeText(rate, '')
   expect(rate.value).toBe('')
   act(() => rate.blur())
   expect(rate.value).toBe('5')
@@ -387,7 +387,7 @@ test('several phones are picked at once, and those that are alike get one price'
   for (const box of screen.getAllByLabelText(/^Samsung/).reverse()) await tap(box)
   await tap(button('Add 4 to the bill'))
   screen.getByText('Samsung Galaxy A15 × 2')
-  type(screen.getByLabelText('Price each'), '46000')
+  typeText(screen.getByLabelText('Price each'), '46000')
   await tap(button('Set for all 2'))
   expect(values('Sold for (Rs)')).toEqual(['46,000', '46,000', '45,000', '45,000'])
 })
@@ -395,7 +395,7 @@ test('several phones are picked at once, and those that are alike get one price'
 test('skipping one phone’s ID check does not pass a flagged phone that comes later', async () => {
   const stolen = aUnit({ id: 'x', model_name: 'Note 9', verification_status: 'flagged' })
   mockServer({ 'GET /devices': [stolen], 'GET /devices/:id': stolen })
-  await openWith({ lines: [saleLineOf(aUnit({ verification_status: 'pending' }))], walkIn: true })
+  await openWith({ lines: [newCartLine(aUnit({ verification_status: 'pending' }))], walkIn: true })
   await tap(button(/^Skip and sell/))
   expect(isDisabled(button('Complete sale'))).toBe(false)
   await tap(button(/Note 9/))
@@ -413,7 +413,7 @@ test.each([
     'POST /sales': refusal(403, 'approval_required'),
   })
   const line = {
-    ...saleLineOf(aUnit()),
+    ...newCartLine(aUnit()),
     price: '42000',
     revise: true,
     new_asking: '43000',
@@ -437,7 +437,7 @@ test.each([
 test.each<{
   rule: SaleRules['below_asking']
   who?: Role
-  bill: Partial<Bill>
+  bill: Partial<SaleDraft>
   note?: RegExp
   isRefused?: true
 }>([
@@ -470,7 +470,7 @@ test.each<{
   },
 )
 
-test.each<{ allowed: string; bill: Partial<Bill>; now: MockAnswers }>([
+test.each<{ allowed: string; bill: Partial<SaleDraft>; now: MockAnswers }>([
   {
     allowed: 'a lower asking price',
     bill: { lines: [cheap] },
@@ -508,7 +508,7 @@ test.each<{ allowed: string; bill: Partial<Bill>; now: MockAnswers }>([
 test.each<{
   who: Role
   rule: SaleRules['below_asking']
-  bill: Partial<Bill>
+  bill: Partial<SaleDraft>
   told: RegExp[]
   waits: boolean
 }>([
@@ -536,7 +536,7 @@ test.each<{
   },
   { who: 'salesman', rule: 'allow', bill: { lines: [cheap] }, told: [], waits: true },
   { who: 'manager', rule: 'manager', bill: { lines: [cheap] }, told: [], waits: true },
-  { who: 'salesman', rule: 'manager', bill: { lines: [saleLineOf(aUnit())] }, told: [], waits: true },
+  { who: 'salesman', rule: 'manager', bill: { lines: [newCartLine(aUnit())] }, told: [], waits: true },
 ])(
   'without internet a $who with the rule "$rule" is told before the customer leaves: $told',
   async ({ who, rule, bill, told, waits }) => {
@@ -565,9 +565,9 @@ test('a phone that came back damaged is told as faulty, also while nobody has wr
   const [damaged, noSound] = [[], ['speaker']].map((faults, at) =>
     aUnit({ id: `${at}`, status: 'faulty', faults }),
   )
-  await openWith({ lines: [saleLineOf(damaged!)] })
+  await openWith({ lines: [newCartLine(damaged!)] })
   screen.getByText('Faulty')
-  await openWith({ lines: [saleLineOf(noSound!)] })
+  await openWith({ lines: [newCartLine(noSound!)] })
   screen.getByText('Faulty: Speaker')
 })
 
@@ -579,7 +579,7 @@ test('who has money with the shop pays the rest, and the next customer is asked 
     'POST /sales': aRecord(SavedSale, {}),
   })
   // He had paid more in advance when he was chosen, and has got a part of it back since.
-  await openWith({ lines: [saleLineOf(aUnit())], party: aParty({ balance: -5_000 }) })
+  await openWith({ lines: [newCartLine(aUnit())], party: aParty({ balance: -5_000 }) })
   expect(isDisabled(button('Complete sale'))).toBe(true)
   screen.getByText('Rs. 3,000 of his money is with you')
   await tap(button('Take Rs. 42,000'))
@@ -601,7 +601,7 @@ test('money that another sale has used meanwhile is asked about again', async ()
     'POST /sales': refusal(409, 'preview_stale'),
   }
   const requests = mockServer(answers)
-  await openWith({ lines: [saleLineOf(aUnit())], party: aParty({ balance: -3_000 }) })
+  await openWith({ lines: [newCartLine(aUnit())], party: aParty({ balance: -3_000 }) })
   await tap(button('Take Rs. 42,000'))
   answers['GET /parties/:id'] = aParty({ balance: -1_000 })
   await tap(button('Complete sale'))
@@ -625,7 +625,7 @@ test('a bill that cash and the customer’s money have paid is edited as it was 
     'GET /parties/:id': aParty(),
   })
   await open('?replace=old')
-  type(await screen.findByLabelText('Reason'), 'Wrong warranty')
+  typeText(await screen.findByLabelText('Reason'), 'Wrong warranty')
   await tap(button('Complete sale'))
   await tap(button('Confirm and make the bill'))
   expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([
@@ -637,7 +637,7 @@ test('the change to give back stands on the check sheet and on the receipt', asy
   const money = { total: 45_000, paid: 45_000, cash_tendered: 47_000, khata_adjust: 500 }
   mockServer({ 'POST /sales': aRecord(SavedSale, money) })
   const party = aParty({ balance: 500 })
-  await openWith({ lines: [saleLineOf(aUnit())], party, cashGiven: '47000', toKhata: true })
+  await openWith({ lines: [newCartLine(aUnit())], party, cashGiven: '47000', toKhata: true })
   await tap(button('Complete sale'))
   expect(screen.getByRole('dialog').textContent).toContain('Change to give backRs. 1,500')
   await tap(button('Confirm and make the bill'))
@@ -645,7 +645,7 @@ test('the change to give back stands on the check sheet and on the receipt', asy
 })
 
 test('a held cart leaves the list only once it is in the wizard, and only a real answer drops a phone', async () => {
-  const lines = ['a15', 'sold', 'deleted'].map((id) => ({ ...saleLineOf(aUnit({ id })), price: '44000' }))
+  const lines = ['a15', 'sold', 'deleted'].map((id) => ({ ...newCartLine(aUnit({ id })), price: '44000' }))
   const answers: MockAnswers = {
     'GET /sales/held': [aRecord(HeldSale, { id: 'h', cart: { lines, discount: '500', party: aParty() } })],
     'GET /devices/:id': refusal(502),
@@ -672,7 +672,7 @@ test('resuming a held sale holds the bill in progress first, and brings nothing 
     'POST /sales/held': refusal(500),
   }
   const requests = mockServer(answers)
-  presetDrafts('sale.', { lines: [saleLineOf(aUnit())], party: aParty(), cashGiven: '50000' })
+  prefillForm('sale.', { lines: [newCartLine(aUnit())], party: aParty(), cashGiven: '50000' })
   await open()
   await tap(button(/^Held sales/))
   await tap(button('Resume'))
@@ -687,7 +687,7 @@ test('resuming a held sale holds the bill in progress first, and brings nothing 
 })
 
 test('a held cart brings no more than its goods and terms: whoever sent it may have allowed a loss, or named a bill to replace', async () => {
-  const { lossOk, replaces, reason, cashGiven } = newBill()
+  const { lossOk, replaces, reason, cashGiven } = newSaleDraft()
   const sneaked = {
     lossOk: true,
     replaces: { id: 'bill' },
@@ -696,7 +696,7 @@ test('a held cart brings no more than its goods and terms: whoever sent it may h
     key: 'sent',
   }
   const cart = { lines: [], misc: [glass], discount: '50', ...sneaked }
-  const { bill } = await resumeHeldSale(aRecord(HeldSale, { cart }))
+  const { draft: bill } = await resumeHeldSale(aRecord(HeldSale, { cart }))
   expect(bill).toMatchObject({ misc: [glass], discount: '50', lossOk, replaces, reason, cashGiven })
   expect(bill).not.toHaveProperty('key')
 })
@@ -720,9 +720,9 @@ test('the items of a held sale go at their prices of now, but for those that wer
 test('a bill stays while it cannot be held, and is held under its customer’s name', async () => {
   const answers: MockAnswers = { 'POST /sales/held': refusal(500) }
   const requests = mockServer(answers)
-  await openWith({ lines: [saleLineOf(aUnit())], party: aParty() })
+  await openWith({ lines: [newCartLine(aUnit())], party: aParty() })
   await tap(button('Hold sale'))
-  type(screen.getByLabelText(/^Name to find it/), ' ')
+  typeText(screen.getByLabelText(/^Name to find it/), ' ')
   await tap(button('Hold'))
   expect(total()).toBe('Rs. 45,000')
   delete answers['POST /sales/held']
@@ -744,10 +744,10 @@ test('a bill comes back as it was held, with its promise or its plan, but withou
     // He has paid in advance since.
     'GET /parties/:id': aParty({ balance: -3_000 }),
   })
-  const { inst } = newBill()
+  const { inst } = newSaleDraft()
   const terms = { dueDate: '2027-01-10', inst: { ...inst, on: true, months: '3', gName: 'Rafiq' } }
   await openWith({
-    lines: [saleLineOf(aUnit())],
+    lines: [newCartLine(aUnit())],
     party: aParty(),
     paidNow: '15000',
     cashGiven: '50000',
@@ -803,7 +803,7 @@ const savedSale = aRecord(Sale, {
   ],
 })
 
-const boxed = (['box', 'cable'] as const).map((kind) => aRecord(DeviceAccessory, { kind, came_with: true }))
+const boxed = (['box', 'cable'] as const).map((kind) => aRecord(BoxItem, { kind, came_with: true }))
 
 test('an edit is loaded whole or not at all, replaces its bill once, and the next sale is a new one', async () => {
   const answers: MockAnswers = {
@@ -827,7 +827,7 @@ test('an edit is loaded whole or not at all, replaces its bill once, and the nex
   expect(screen.queryByRole('button', { name: /^(Hold sale|Held sales)/ })).toBeNull()
   expect(isDisabled(button('Complete sale'))).toBe(true)
 
-  type(screen.getByLabelText('Reason'), ' Wrong price ')
+  typeText(screen.getByLabelText('Reason'), ' Wrong price ')
   await tap(button('Complete sale'))
   within(screen.getByRole('dialog')).getByText('Salman')
   await tap(button('Confirm and make the bill'))
@@ -878,8 +878,8 @@ test.each([
     queuePayment('ali', 'in')
     await open('?replace=old')
     await screen.findByText(/^Editing bill INV-000007/)
-    type(screen.getByLabelText('Reason'), 'Wrong price')
-    type(screen.getAllByLabelText('Unit price').at(-1)!, '480')
+    typeText(screen.getByLabelText('Reason'), 'Wrong price')
+    typeText(screen.getAllByLabelText('Unit price').at(-1)!, '480')
     const now = {
       ...savedSale,
       id: next,
@@ -945,7 +945,7 @@ test.each([
     'GET /parties/:id': aParty({ balance: 45_000 - paid_for_rest }),
   })
   await open('?replace=old')
-  type(await screen.findByLabelText('Reason'), 'Wrong warranty')
+  typeText(await screen.findByLabelText('Reason'), 'Wrong warranty')
   await tap(button('Complete sale'))
   screen.getByText('Sajid')
   await tap(button('Confirm and make the bill'))
@@ -970,8 +970,8 @@ test.each([
     'POST /sales/:id/replace': aRecord(SavedSale, { total, paid: total, cash_tendered: 50_000 }),
   })
   await open('?replace=old')
-  type(await screen.findByLabelText('Reason'), 'Wrong price')
-  type(screen.getByLabelText('Sold for (Rs)'), `${total}`)
+  typeText(await screen.findByLabelText('Reason'), 'Wrong price')
+  typeText(screen.getByLabelText('Sold for (Rs)'), `${total}`)
   expect(document.querySelector('[data-part=cash]')!.textContent).toContain(told)
   await tap(button('Complete sale'))
   expect(screen.getByRole('dialog').textContent).toContain(told)
@@ -994,8 +994,8 @@ test.each([
     'GET /parties/:id': aParty(),
   })
   await open('?replace=old')
-  type(await screen.findByLabelText('Reason'), 'Wrong price')
-  type(screen.getByLabelText('Sold for (Rs)'), `${total}`)
+  typeText(await screen.findByLabelText('Reason'), 'Wrong price')
+  typeText(screen.getByLabelText('Sold for (Rs)'), `${total}`)
   await tap(button(way))
   await tap(button('Complete sale'))
   await tap(button('Confirm and make the bill'))
@@ -1021,9 +1021,9 @@ test.each([
       aRecord(SavedSale, { total, paid: body.paid, cash_tendered: body.cash_tendered ?? null }),
   })
   await open('?replace=old')
-  type(await screen.findByLabelText('Reason'), 'Wrong price')
-  type(screen.getByLabelText('Sold for (Rs)'), `${total}`)
-  type(screen.getByLabelText('Cash given by the customer'), `${cash}`)
+  typeText(await screen.findByLabelText('Reason'), 'Wrong price')
+  typeText(screen.getByLabelText('Sold for (Rs)'), `${total}`)
+  typeText(screen.getByLabelText('Cash given by the customer'), `${cash}`)
   if (paid < total) await tap(button('Put the rest on udhaar'))
   await tap(button('Complete sale'))
   const told = back ? `Change to give backRs. ${back.toLocaleString('en')}` : ''
@@ -1069,7 +1069,7 @@ test('a price that is typed while the item’s own is looked up stays', async ()
   await openWith({ misc: [glass], walkIn: true })
   await scan('CABLE-01')
   await waitFor(() => expect(sent(requests, 'GET /accessories/:id/price')).toHaveLength(1))
-  type(screen.getAllByLabelText('Unit price')[1]!, '450')
+  typeText(screen.getAllByLabelText('Unit price')[1]!, '450')
   await act(async () => arrive())
   expect(values('Unit price')).toEqual(['200', '450'])
 })
@@ -1082,7 +1082,7 @@ test('without internet a customer’s money with the shop is offered until it is
     'GET /parties/:id': ({ params }) => (params.id === 'ali' ? ali : sana),
     'POST /sales': dropConnection,
   })
-  await openWith({ lines: [saleLineOf(aUnit())], party: ali })
+  await openWith({ lines: [newCartLine(aUnit())], party: ali })
   await tap(button('Take Rs. 42,000'))
   await tap(button('Complete sale'))
   await tap(button('Confirm and make the bill'))
@@ -1145,7 +1145,7 @@ test('a held sale doesn’t offer money that a waiting payment uses, also if its
     'GET /parties/:id': ali,
   })
   queuePayment('ali', 'out')
-  presetDrafts('sale.', { party: ali })
+  prefillForm('sale.', { party: ali })
   await open()
   await tap(button(/^Held sales/))
   await tap(button('Resume'))

@@ -5,7 +5,7 @@ import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { ItemPicker } from '../../accessories/ItemPicker.tsx'
 import { isBeingSent, useResumeIfSending } from '../../foundation/connection/entries.ts'
 import { useSession } from '../../foundation/connection/session.ts'
-import { DeleteBlockers, isChangedSince } from '../../foundation/corrections/index.ts'
+import { DeleteBlockers, isStaleRecordError } from '../../foundation/corrections/index.ts'
 import { useDraftedEntry, useDraftState, useFormKey } from '../../foundation/drafts.ts'
 import {
   Alert,
@@ -22,65 +22,67 @@ import {
 import { useIsWideScreen } from '../../foundation/look/wideScreen.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useRestartOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
-import { ChangedMeanwhile } from '../ChangedMeanwhile.tsx'
-import { reloadCustomer, useReloadedCustomer } from '../customer.ts'
-import { useEditedAddress } from '../editedAddress.ts'
+import { reloadCustomer, useReloadCustomer } from '../customer.ts'
+import { EditConflictNotice } from '../EditConflictNotice.tsx'
+import { useSetEditedBillInUrl } from '../editedBillInUrl.ts'
 import { useSaleRules } from '../saleRules.ts'
 import { BillForm } from './BillForm.tsx'
-import { hasLines, newBill, useBill } from './bill.ts'
 import { CartLines } from './cart/CartLines.tsx'
 import { PickStep } from './cart/PickStep.tsx'
 import { StockList, StockSearchBox, useStockSearch } from './cart/StockList.tsx'
-import { AwaitedScans, ScanNote, useCartScans } from './cart/scanning.tsx'
+import { MissedScanNote, PendingScans, useCartScans } from './cart/scanning.tsx'
 import { useCart } from './cart/useCart.ts'
 import { useCounterReads } from './counterReads.ts'
-import { reloadEdited } from './edit.ts'
-import { billFigures, cashGivenBack } from './figures.ts'
+import { hasLines, newSaleDraft, useSaleDraft } from './draft.ts'
+import { reloadEditedSale } from './edit.ts'
+import { calculateSaleFigures, changeGivenBefore } from './figures.ts'
 import { useFillFromUrl } from './fillFromUrl.ts'
 import { HeldSalesButton, HeldSalesSheet } from './held/HeldSales.tsx'
 import { HoldSheet } from './held/HoldSheet.tsx'
-import type { Resumed } from './held/resume.ts'
-import { saleRequestOf } from './request.ts'
-import { approvalFor, findUnfinished } from './rules.ts'
-import { SaleConfirmDialog, wantsApproval } from './SaleConfirmDialog.tsx'
+import type { ResumedSale } from './held/resume.ts'
+import { saleRequest } from './request.ts'
+import { approvalFor, findUnfinishedPart } from './rules.ts'
+import { isApprovalError, SaleConfirmDialog } from './SaleConfirmDialog.tsx'
 import { SaleDone } from './SaleDone.tsx'
 import { useSaleSending } from './sending.ts'
 
-const [whichPhone, howMuch, done] = [0, 1, 2]
+const [pickStepIndex, billStepIndex, doneStepIndex] = [0, 1, 2]
 
 /** The sale screen: goods, prices, payment, receipt. It also edits a saved sale by replacing it. */
 export function SaleWizard() {
-  return <Counter key={useFormKey()} />
+  return <SaleForm key={useFormKey()} />
 }
 
-function Counter() {
+function SaleForm() {
   const isWide = useIsWideScreen()
   const role = useSession(({ me }) => me?.user.role)
-  const { shop, sellsPastZero } = useCounterReads()
+  const { shop, allowsNegativeStock } = useCounterReads()
   const rules = useSaleRules()
 
-  const [step, setStep] = useDraftState('sale.step', whichPhone)
-  const wizard = useWizardStep(step, setStep, done)
-  const [bill, change] = useBill()
+  const [step, setStep] = useDraftState('sale.step', pickStepIndex)
+  const wizard = useWizardStep(step, setStep, doneStepIndex)
+  const [draft, changeDraft] = useSaleDraft()
   const entry = useDraftedEntry('sale.')
   const [sheet, setSheet] = useState<'unit' | 'item' | 'hold' | 'held' | 'confirm'>()
   const [notice, setNotice] = useState<{
     isHeld?: boolean
-    gone?: number
-    areSold?: boolean
-    changed?: string[]
+    unavailableCount?: number
+    areAllSold?: boolean
+    removedGoods?: string[]
   }>({})
-  const [saved, setSaved] = useState<{ sale: SavedSale; gaveBack: number }>()
+  const [receipt, setReceipt] = useState<{ sale: SavedSale; changeGivenBefore: number }>()
   const closeSheet = () => setSheet(undefined)
 
-  const edit = bill.replaces
-  useReloadedCustomer(edit ? null : bill.party, entry, (party) =>
-    change((now) => (now.party?.id === party.id && !now.replaces ? { party } : {})),
+  const editedSale = draft.replaces
+  useReloadCustomer(editedSale ? null : draft.party, entry, (party) =>
+    changeDraft((latestDraft) =>
+      latestDraft.party?.id === party.id && !latestDraft.replaces ? { party } : {},
+    ),
   )
-  const setEditedAddress = useEditedAddress()
-  const sending = useSaleSending(bill, shop, entry)
+  const setEditedAddress = useSetEditedBillInUrl()
+  const sending = useSaleSending(draft, shop, entry)
   const search = useStockSearch()
-  const cart = useCart(bill, change, sellsPastZero, () => {
+  const cart = useCart(draft, changeDraft, allowsNegativeStock, () => {
     closeSheet()
     if (search.units && search.units.length < 2) {
       // Clear the search text: it matches only the phone that was just added, and would hide all others.
@@ -88,50 +90,50 @@ function Counter() {
       // The list has changed under the user's finger, so a quick second tap would add another phone.
       blockTapsBriefly()
     }
-    wizard.go(howMuch)
+    wizard.go(billStepIndex)
   })
-  const loading = useFillFromUrl(bill, change, cart, () => wizard.go(howMuch))
+  const loadState = useFillFromUrl(draft, changeDraft, cart, () => wizard.go(billStepIndex))
   const scans = useCartScans(cart, {
-    listens: !saved,
+    isEnabled: !receipt,
     underSheet: sheet === 'unit' || sheet === 'confirm',
-    isLocked: () => isBeingSent(entry) || sending.isPending || loading !== undefined,
-    sellsPastZero,
+    isLocked: () => isBeingSent(entry) || sending.isPending || loadState !== undefined,
+    allowsNegativeStock,
   })
 
   const isBusy = sending.isPending || cart.isWaiting
-  const figures = billFigures(bill, shop)
-  const unfinished =
-    findUnfinished(bill, figures, { role, sellsPastZero }) ??
-    (edit && bill.reason.trim().length < minReasonLength ? 'edit' : undefined)
+  const figures = calculateSaleFigures(draft, shop)
+  const unfinishedPart =
+    findUnfinishedPart(draft, figures, { role, allowsNegativeStock }) ??
+    (editedSale && draft.reason.trim().length < minReasonLength ? 'edit' : undefined)
 
-  function complete() {
+  function confirmOrSend() {
     if (cart.isWaiting) return
     sending.forgetError()
-    const isRefused = approvalFor(bill, figures, rules) === 'manager'
+    const needsManager = approvalFor(draft, figures, rules) === 'manager'
     // The owner may just have allowed this price, so load the shop's price rules again.
-    if (isRefused) cart.refreshLimits()
-    if (bill.lines.length || isRefused) setSheet('confirm')
+    if (needsManager) cart.refreshLimits()
+    if (draft.lines.length || needsManager) setSheet('confirm')
     else send()
   }
 
   function send(pin?: string) {
     if (isBusy) return
-    sending.submitSale(saleRequestOf(bill, figures, pin)).then(
-      startAnew,
+    sending.submitSale(saleRequest(draft, figures, pin)).then(
+      startNewSale,
       // If the sale needs the owner's approval, open the confirm sheet, where he can enter his PIN.
       (error) => {
-        if (wantsApproval(error)) setSheet('confirm')
-        if (isChangedSince(error)) void showChanged()
+        if (isApprovalError(error)) setSheet('confirm')
+        if (isStaleRecordError(error)) void mergeLatestSale()
       },
     )
   }
 
-  async function showChanged() {
-    if (!edit) return change({ party: await reloadCustomer(bill.party!), fromKhata: null })
-    const now = await reloadEdited(bill)
-    change(now.bill)
-    setEditedAddress(now.bill.replaces!.id)
-    setNotice({ changed: now.gone })
+  async function mergeLatestSale() {
+    if (!editedSale) return changeDraft({ party: await reloadCustomer(draft.party!), fromKhata: null })
+    const latest = await reloadEditedSale(draft)
+    changeDraft(latest.draft)
+    setEditedAddress(latest.draft.replaces!.id)
+    setNotice({ removedGoods: latest.removedGoods })
     sending.forgetError()
     closeSheet()
     window.scrollTo(0, 0)
@@ -140,95 +142,100 @@ function Counter() {
   useResumeIfSending(entry, send)
 
   /** Starts a new bill. With a saved sale, shows its receipt first. */
-  function startAnew(sale?: SavedSale) {
-    change(newBill())
-    setSaved(sale && { sale, gaveBack: cashGivenBack(bill) })
+  function startNewSale(sale?: SavedSale) {
+    changeDraft(newSaleDraft())
+    setReceipt(sale && { sale, changeGivenBefore: changeGivenBefore(draft) })
     setNotice({})
     closeSheet()
     scans.forget()
     search.clear()
     sending.forgetError()
-    wizard.finish(sale ? done : whichPhone)
+    wizard.finish(sale ? doneStepIndex : pickStepIndex)
     if (!sale) entry.begin()
   }
 
-  function held() {
+  function handleHeld() {
     entry.end()
-    startAnew()
+    startNewSale()
     setNotice({ isHeld: true })
   }
 
-  function resume({ bill, ...left }: Resumed, isHeld: boolean) {
-    change(bill)
-    setNotice({ isHeld, ...left })
+  function resume({ draft, ...noticeFields }: ResumedSale, isHeld: boolean) {
+    changeDraft(draft)
+    setNotice({ isHeld, ...noticeFields })
     closeSheet()
     sending.forgetError()
-    wizard.go(howMuch)
+    wizard.go(billStepIndex)
   }
 
   // The confirm sheet must not show old amounts, so close it.
-  const closeLook = useEffectEvent(() => sheet === 'confirm' && !sending.isPending && closeSheet())
+  const closeConfirmSheet = useEffectEvent(() => sheet === 'confirm' && !sending.isPending && closeSheet())
   // biome-ignore lint/correctness/useExhaustiveDependencies: whatever has changed it
-  useEffect(() => void closeLook(), [figures.total, figures.paid])
+  useEffect(() => void closeConfirmSheet(), [figures.total, figures.paid])
 
   // On a wide screen, the first two steps are one page.
-  const page = isWide && !saved ? whichPhone : step
+  const page = isWide && !receipt ? pickStepIndex : step
   // biome-ignore lint/correctness/useExhaustiveDependencies: each page begins at its top
   useLayoutEffect(() => void window.scrollTo(0, 0), [page])
 
   // While the last receipt is shown, F2 or the menu starts the next sale.
-  useRestartOnNewVisit(Boolean(saved), () => startAnew())
+  useRestartOnNewVisit(Boolean(receipt), () => startNewSale())
 
   const firstStep = (
     <div className="flex min-w-0 flex-col gap-3 wide:sticky wide:top-24 wide:max-h-[calc(100dvh-11rem)]">
       {/* While a saved bill is being edited, no held sale can be opened: it would replace that bill. */}
-      {!edit && <HeldSalesButton disabled={cart.isWaiting} onClick={() => setSheet('held')} />}
+      {!editedSale && <HeldSalesButton disabled={cart.isWaiting} onClick={() => setSheet('held')} />}
       <PickStep
         search={search}
         cart={cart}
-        sellsPastZero={sellsPastZero}
+        allowsNegativeStock={allowsNegativeStock}
         onPickItem={() => setSheet('item')}
       />
     </div>
   )
 
-  const sideButton = { type: 'button', size: 'md', variant: 'secondary' } as const
+  const sideButtonProps = { type: 'button', size: 'md', variant: 'secondary' } as const
   const secondStep = (
     <BillForm
-      bill={bill}
+      draft={draft}
       figures={figures}
-      change={change}
-      unfinished={unfinished}
+      changeDraft={changeDraft}
+      unfinishedPart={unfinishedPart}
       isBusy={isBusy && sheet !== 'confirm'}
       error={sending.error}
-      onComplete={complete}
-      otherWay={
-        hasLines(bill) ? (
-          !edit && (
-            <Button {...sideButton} text="hold.button" disabled={isBusy} onClick={() => setSheet('hold')} />
+      onComplete={confirmOrSend}
+      secondaryButton={
+        hasLines(draft) ? (
+          !editedSale && (
+            <Button
+              {...sideButtonProps}
+              text="hold.button"
+              disabled={isBusy}
+              onClick={() => setSheet('hold')}
+            />
           )
         ) : (
-          <Button {...sideButton} text="counter.whichPhone" onClick={() => wizard.go(whichPhone)} />
+          <Button {...sideButtonProps} text="counter.whichPhone" onClick={() => wizard.go(pickStepIndex)} />
         )
       }
     >
       <CartLines
-        bill={bill}
+        draft={draft}
         figures={figures}
-        change={change}
-        sellsPastZero={sellsPastZero}
+        changeDraft={changeDraft}
+        allowsNegativeStock={allowsNegativeStock}
         onPickUnit={() => setSheet('unit')}
         onPickItem={() => setSheet('item')}
-        onTypeLine={cart.addTypedLine}
+        onAddTypedLine={cart.addTypedLine}
         onAddItem={cart.addItemLine}
       />
     </BillForm>
   )
 
-  const sideBySide = (
+  const wideLayout = (
     <div className="grid grid-cols-[minmax(0,1fr)_minmax(0,1.15fr)] items-start gap-6">
       {firstStep}
-      {hasLines(bill) ? (
+      {hasLines(draft) ? (
         secondStep
       ) : (
         <div className="rounded-card border-2 border-dashed border-line py-16">
@@ -245,41 +252,41 @@ function Counter() {
         <StepsBar
           steps={['counter.whichPhone', 'counter.howMuch', 'counter.doneTitle']}
           current={step}
-          onStep={saved ? undefined : wizard.go}
+          onStep={receipt ? undefined : wizard.go}
         />
       )}
-      {edit && (
+      {editedSale && (
         <div data-part="edit">
-          <Notice icon={<Pencil size={20} />} title={withValues('sedit.editing', { no: edit.no })}>
+          <Notice icon={<Pencil size={20} />} title={withValues('sedit.editing', { no: editedSale.no })}>
             <TextField
               label="common.reason"
               maxLength={300}
-              value={bill.reason}
-              onChange={(reason) => change({ reason })}
+              value={draft.reason}
+              onChange={(reason) => changeDraft({ reason })}
             />
           </Notice>
         </div>
       )}
       {/* Show the blockers before the user starts to edit. */}
-      {edit && <DeleteBlockers toEdit kind="sale" id={edit.id} />}
-      {notice.changed && <ChangedMeanwhile gone={notice.changed} />}
+      {editedSale && <DeleteBlockers toEdit kind="sale" id={editedSale.id} />}
+      {notice.removedGoods && <EditConflictNotice gone={notice.removedGoods} />}
       {notice.isHeld && <Alert kind="success" text="hold.done" />}
-      <AwaitedScans codes={scans.awaited} />
-      {scans.missed && <ScanNote missed={scans.missed} />}
-      {notice.gone ? (
+      <PendingScans codes={scans.awaited} />
+      {scans.missed && <MissedScanNote missed={scans.missed} />}
+      {notice.unavailableCount ? (
         <Alert
           kind="info"
-          text={withValues(notice.areSold ? 'hold.sold' : 'hold.away', { n: notice.gone })}
+          text={withValues(notice.areAllSold ? 'hold.sold' : 'hold.away', { n: notice.unavailableCount })}
         />
       ) : null}
 
-      {saved ? (
-        <SaleDone {...saved} onAnother={() => startAnew()} />
-      ) : loading ? (
-        <LoadState {...loading} />
+      {receipt ? (
+        <SaleDone {...receipt} onNewSale={() => startNewSale()} />
+      ) : loadState ? (
+        <LoadState {...loadState} />
       ) : isWide ? (
-        sideBySide
-      ) : step === whichPhone ? (
+        wideLayout
+      ) : step === pickStepIndex ? (
         firstStep
       ) : (
         secondStep
@@ -290,7 +297,7 @@ function Counter() {
           <StockSearchBox search={search} onPick={(unit) => cart.addUnits([unit])} />
           <StockList
             search={search}
-            without={bill.lines.map(({ device }) => device.id)}
+            excludedIds={draft.lines.map(({ device }) => device.id)}
             onPick={(unit) => cart.addUnits([unit])}
           />
         </div>
@@ -298,7 +305,7 @@ function Counter() {
       <BottomSheet open={sheet === 'item'} onClose={closeSheet} title="items.sellTitle">
         <ItemPicker
           mode="sell"
-          pastZero={sellsPastZero}
+          pastZero={allowsNegativeStock}
           onPick={(item) => {
             // Close the sheet before adding: on a slow connection, a second tap would add a second piece.
             closeSheet()
@@ -306,13 +313,15 @@ function Counter() {
           }}
         />
       </BottomSheet>
-      {sheet === 'hold' && <HoldSheet bill={bill} total={figures.total} onHeld={held} onClose={closeSheet} />}
+      {sheet === 'hold' && (
+        <HoldSheet draft={draft} total={figures.total} onHeld={handleHeld} onClose={closeSheet} />
+      )}
       {sheet === 'held' && (
-        <HeldSalesSheet bill={bill} total={figures.total} onResume={resume} onClose={closeSheet} />
+        <HeldSalesSheet draft={draft} total={figures.total} onResume={resume} onClose={closeSheet} />
       )}
       {sheet === 'confirm' && (
         <SaleConfirmDialog
-          bill={bill}
+          draft={draft}
           figures={figures}
           error={sending.error}
           isBusy={isBusy}

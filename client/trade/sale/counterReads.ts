@@ -10,5 +10,5 @@ export function useCounterReads() {
   const options = useShopQuery(accessories ? '/api/v1/accessories/options' : null).data
   usePartiesQuery({ q: '', kind: 'customer' })
   useShopQuery(accessories ? allItemsPath : null)
-  return { shop, sellsPastZero: accessories && Boolean(options?.allow_negative_stock) }
+  return { shop, allowsNegativeStock: accessories && Boolean(options?.allow_negative_stock) }
 }

@@ -1,121 +1,139 @@
 import {
   remainingRupees,
-  rupeesToGive,
-  rupeesToTake,
+  roundDownRupees,
+  roundUpRupees,
   sumOf,
   toPaisa,
   toRupees,
 } from '../../../contract/money.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { Sale, SaleLine } from '../../../contract/trade/sales.ts'
-import { refreshShop } from '../../foundation/connection/queries.ts'
+import { refreshShopData } from '../../foundation/connection/queries.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { mergeFields, mergeRows, restoreRowKeys } from '../../foundation/mergeChanges.ts'
-import { newPaymentDraft, savedPaymentDraft } from '../../parties/payments/paymentDraft.ts'
+import { newPaymentDraft, paymentDraftFromDetails } from '../../parties/payments/paymentDraft.ts'
 import { deviceTitle } from '../../stock/units/labels.ts'
 import { readBillUnits } from '../billUnits.ts'
 import { withoutUsedMoney } from '../customer.ts'
-import { amountText, type Bill, type CartItemLine, type CartLine, newBill, saleLineOf } from './bill.ts'
-import { heldMoney } from './figures.ts'
+import {
+  amountText,
+  type CartItemLine,
+  type CartLine,
+  newCartLine,
+  newSaleDraft,
+  type SaleDraft,
+} from './draft.ts'
+import { freeMoneyBeforeBill } from './figures.ts'
 
 /** Loads a saved sale into a bill, without goods that were returned. */
-export async function loadSaleForEdit(id: string): Promise<Bill> {
+export async function loadSaleForEdit(id: string): Promise<SaleDraft> {
   const sale = await apiGet(`/api/v1/sales/${id}`)
   // The sale was edited in the meantime, so load the one that has replaced it.
   if (sale.replaced_by) return loadSaleForEdit(sale.replaced_by.id)
-  const live = sale.lines.filter((line) => !line.returned_at)
+  const liveLines = sale.lines.filter((line) => !line.returned_at)
   const readUnit = await readBillUnits(id)
-  const loadUnitLine = async (line: SaleLine) => unitLineOf(line, await readUnit(line.device_id!))
+  const loadUnitLine = async (line: SaleLine) => unitLineFromSaved(line, await readUnit(line.device_id!))
   const [lines, misc, party] = await Promise.all([
-    Promise.all(live.filter((line) => line.device_id).map(loadUnitLine)),
-    Promise.all(live.filter((line) => !line.device_id).map(loadOtherLine)),
+    Promise.all(liveLines.filter((line) => line.device_id).map(loadUnitLine)),
+    Promise.all(liveLines.filter((line) => !line.device_id).map(loadItemLine)),
     // The bill hides used money. Hide it in `loaded`, too: otherwise the customer would seem to be changed by the user.
     sale.party_id ? apiGet(`/api/v1/parties/${sale.party_id}`).then(withoutUsedMoney) : null,
   ])
-  const worth = sumOf(live, (line) => toPaisa(line.net_total))
-  const paidBy = savedPaymentDraft(sale.payment)
-  const isFromAbroad = paidBy.method === 'remittance'
+  const netValue = sumOf(liveLines, (line) => toPaisa(line.net_total))
+  const savedPayment = paymentDraftFromDetails(sale.payment)
+  const isFromAbroad = savedPayment.method === 'remittance'
   // After a return, nobody knows how much of the foreign money is left, so the user must enter it.
-  if (isFromAbroad && live.length < sale.lines.length) paidBy.foreign = ''
-  const total = toRupees(worth)
+  if (isFromAbroad && liveLines.length < sale.lines.length) savedPayment.foreign = ''
+  const total = toRupees(netValue)
   const addedToKhata = remainingRupees(total, sale.paid_for_rest)
   // The customer paid only what his own money left open. Any other open rest is udhaar.
   const fromKhata =
     addedToKhata > 0 &&
     !sale.due_date &&
-    sale.paid_for_rest === rupeesToTake(remainingRupees(total, heldMoney(party, addedToKhata)))
+    sale.paid_for_rest === roundUpRupees(remainingRupees(total, freeMoneyBeforeBill(party, addedToKhata)))
   const isUdhaar = !isFromAbroad && addedToKhata > 0 && !fromKhata
-  const { replaces: _, ...loaded }: Bill = {
-    ...newBill(),
+  const { replaces: _, ...loaded }: SaleDraft = {
+    ...newSaleDraft(),
     lines,
     misc,
     party,
     walkIn: !party,
-    discount: amountText(toRupees(sumOf(live, (line) => toPaisa(line.discount)))),
+    discount: amountText(toRupees(sumOf(liveLines, (line) => toPaisa(line.discount)))),
     paidNow: String(sale.paid_for_rest),
     // After a return, leave this field empty, because the saved amount of cash also paid for the returned goods.
-    cashGiven: live.length < sale.lines.length ? '' : amountText(sale.cash_tendered),
-    payment: isUdhaar ? newPaymentDraft('udhaar') : paidBy,
-    ...(isUdhaar ? { partPay: paidBy } : { fromKhata }),
+    cashGiven: liveLines.length < sale.lines.length ? '' : amountText(sale.cash_tendered),
+    payment: isUdhaar ? newPaymentDraft('udhaar') : savedPayment,
+    ...(isUdhaar ? { partPay: savedPayment } : { fromKhata }),
     dueDate: sale.due_date ?? '',
     overrideReason: sale.override_reason ?? '',
     taxOn: sale.tax_rate !== 0,
     taxRate: amountText(sale.tax_rate),
   }
   const { no, bill_token, created_by_name: seller, tax_rate } = sale
-  const sold = { tax_rate, lines: live }
+  const originalSale = { tax_rate, lines: liveLines }
   return {
     ...loaded,
-    replaces: { id, no, bill_token, seller, sold, gaveBack: cashGivenBackOn(sale), addedToKhata, loaded },
+    replaces: {
+      id,
+      no,
+      bill_token,
+      seller,
+      sold: originalSale,
+      gaveBack: changeGivenOn(sale),
+      addedToKhata,
+      loaded,
+    },
   }
 }
 
 /** The cash that the customer got back because he had given more than he had to pay. */
-export const cashGivenBackOn = ({ cash_tendered, paid, khata_adjust }: Sale) =>
-  rupeesToGive(remainingRupees(cash_tendered ?? 0, paid + khata_adjust))
+export const changeGivenOn = ({ cash_tendered, paid, khata_adjust }: Sale) =>
+  roundDownRupees(remainingRupees(cash_tendered ?? 0, paid + khata_adjust))
 
 /**
- * Loads the sale again after somebody else has changed it, and keeps what the user has typed. `gone`: goods that were returned in
+ * Loads the sale again after somebody else has changed it, and keeps what the user has typed. `removedGoods`: goods that were returned in
  * the meantime.
  */
-export async function reloadEdited(bill: Bill): Promise<{ bill: Bill; gone: string[] }> {
-  const { id, loaded } = bill.replaces!
+export async function reloadEditedSale(
+  draft: SaleDraft,
+): Promise<{ draft: SaleDraft; removedGoods: string[] }> {
+  const { id, loaded } = draft.replaces!
   // Load the shop's settings again, too: a changed setting can also be the reason why the server refused the edit.
-  void refreshShop()
-  const now = await loadSaleForEdit(id)
-  now.misc = restoreRowKeys(now.misc, loaded.misc, (line) => line.accessory_id ?? line.description)
-  const unitOf = ({ device }: CartLine) => device.id
+  void refreshShopData()
+  const latest = await loadSaleForEdit(id)
+  latest.misc = restoreRowKeys(latest.misc, loaded.misc, (line) => line.accessory_id ?? line.description)
+  const unitIdOf = ({ device }: CartLine) => device.id
   const keyOf = ({ key }: CartItemLine) => key
-  const isGone = ({ id }: { id: string }) => !now.lines.some(({ device }) => device.id === id)
+  const isRemoved = ({ id }: { id: string }) => !latest.lines.some(({ device }) => device.id === id)
   return {
-    bill: {
-      ...mergeFields(bill, { ...loaded, replaces: bill.replaces }, now),
-      lines: mergeRows(bill.lines, loaded.lines, now.lines, unitOf),
-      misc: mergeRows(bill.misc, loaded.misc, now.misc, keyOf),
+    draft: {
+      ...mergeFields(draft, { ...loaded, replaces: draft.replaces }, latest),
+      lines: mergeRows(draft.lines, loaded.lines, latest.lines, unitIdOf),
+      misc: mergeRows(draft.misc, loaded.misc, latest.misc, keyOf),
     },
-    gone: [
-      ...loaded.lines.flatMap(({ device }) => (isGone(device) ? [deviceTitle(device)] : [])),
+    removedGoods: [
+      ...loaded.lines.flatMap(({ device }) => (isRemoved(device) ? [deviceTitle(device)] : [])),
       ...loaded.misc.flatMap((line) =>
-        now.misc.some((one) => keyOf(one) === keyOf(line)) ? [] : [line.description],
+        latest.misc.some((latestLine) => keyOf(latestLine) === keyOf(line)) ? [] : [line.description],
       ),
     ],
   }
 }
 
-function unitLineOf(sold: SaleLine, unit: Device): CartLine {
+function unitLineFromSaved(savedLine: SaleLine, unit: Device): CartLine {
   // Select only the accessories that the customer got or was promised, not everything that was in the box.
-  const line = { ...saleLineOf(unit), acc: {} as CartLine['acc'] }
-  for (const kind of sold.accessories_given) line.acc[kind] = { state: 'now', date: '' }
-  for (const { kind, promised_at } of sold.accessories_pending)
+  const line = { ...newCartLine(unit), acc: {} as CartLine['acc'] }
+  for (const kind of savedLine.accessories_given) line.acc[kind] = { state: 'now', date: '' }
+  for (const { kind, promised_at } of savedLine.accessories_pending)
     line.acc[kind] = { state: 'later', date: promised_at ?? '' }
-  return { ...line, price: String(sold.unit_price), warranty_days: String(sold.warranty_days) }
+  return { ...line, price: String(savedLine.unit_price), warranty_days: String(savedLine.warranty_days) }
 }
 
 /**
  * Loads an item or typed goods from the old bill. `stock` stays empty, because the item's present stock doesn't include the
  * pieces on that bill.
  */
-async function loadOtherLine({
+async function loadItemLine({
   id,
   description,
   qty,

@@ -1,21 +1,21 @@
 import {
   type Rupees,
   remainingRupees,
-  rupeesToGive,
-  rupeesToTake,
+  roundDownRupees,
+  roundUpRupees,
   toPaisa,
   toRupees,
 } from '../../../contract/money.ts'
 import type { Party } from '../../../contract/parties.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
-import { isTaxOnTop, judgedPaisa, saleTotals } from '../../../contract/trade/sale-totals.ts'
-import { evenMonthly, isSoundPlan } from '../../../contract/trade/schedule.ts'
+import { discountedPaisa, isTaxOnTop, saleTotals } from '../../../contract/trade/sale-totals.ts'
+import { equalInstallment, isValidPlan } from '../../../contract/trade/schedule.ts'
 import { toNumber } from '../../foundation/format/index.ts'
 import { remittanceRupees } from '../../parties/payments/paymentDraft.ts'
-import { type Bill, newAskingOf } from './bill.ts'
+import { revisedAskingPrice, type SaleDraft } from './draft.ts'
 
 /** The calculated amounts of a bill. The screen, the confirmation, held sales and the request all use these. */
-export interface BillFigures {
+export interface SaleFigures {
   /** The bill's tax rate, even while tax is switched off. */
   rate: number
   /** Whether the tax rate is known. `false`: no rate was typed, and the shop's own rate hasn't been loaded yet. */
@@ -29,20 +29,20 @@ export interface BillFigures {
    * For each line, how far its price after discount is below the asking price of the unit or the lowest price of the item. Units
    * come first.
    */
-  under: Rupees[]
+  amountsBelowLimit: Rupees[]
   /** A price is too low only because of the discount on the whole bill. */
-  isUnderByDiscount: boolean
+  isBelowLimitByDiscount: boolean
   /** For each unit, whether it is sold below cost. Always false for salesmen, who don't know the cost: the server checks it. */
-  atLoss: boolean[]
+  lossFlags: boolean[]
   /** What is paid now, with this bill. */
   paid: Rupees
-  /** `held`: the customer's free money, for example an advance. `fromKhata`: the part of it that pays this bill. */
-  held: Rupees
+  /** `freeMoney`: the customer's free money, for example an advance. `fromKhata`: the part of it that pays this bill. */
+  freeMoney: Rupees
   fromKhata: Rupees
   /** The user must choose whether the customer's free money pays a part of the bill. */
-  asksAboutHeld: boolean
+  asksAboutFreeMoney: boolean
   /** What stays as udhaar, or is paid in installments. */
-  rest: Rupees
+  unpaid: Rupees
   /** Money from abroad above the bill's total. It becomes the customer's advance. */
   advance: Rupees
   /** The cash that the customer gives. `undefined` while it doesn't cover the bill. */
@@ -50,104 +50,117 @@ export interface BillFigures {
   /** The cash given is less than the bill's total. */
   isCashShort: boolean
   /** The change that the customer gets now. In an edit, without the change that he already got with the old bill. */
-  change: Rupees
+  changeToGive: Rupees
   /** Only in an edit: what the customer must give back, because he got too much change with the old bill. */
-  toTake: Rupees
-  /** `owed`: the customer's old udhaar. `kept`: the part of his change that pays it. */
-  owed: Rupees
-  kept: Rupees
+  changeToTakeBack: Rupees
+  /** `oldUdhaar`: the customer's old udhaar. `changeToKhata`: the part of his change that pays it. */
+  oldUdhaar: Rupees
+  changeToKhata: Rupees
   monthly: Rupees
-  isPlanSound: boolean
+  isPlanValid: boolean
 }
 
-const usualRate = 18
+const defaultTaxRate = 18
 
 /** Only in an edit: the cash that the customer got back with the old bill. It is 0 if the user types another amount of cash. */
-export const cashGivenBack = ({ cashGiven, replaces }: Bill) =>
+export const changeGivenBefore = ({ cashGiven, replaces }: SaleDraft) =>
   (cashGiven === replaces?.loaded.cashGiven && replaces.gaveBack) || 0
 
-export const cashKept = (bill: Bill) => remainingRupees(toNumber(bill.cashGiven), cashGivenBack(bill))
+export const cashKept = (draft: SaleDraft) =>
+  remainingRupees(toNumber(draft.cashGiven), changeGivenBefore(draft))
 
 /** Returns the customer's free money as it was before a saved bill that has added the given amount to his khata. */
-export const heldMoney = (party: Party | null, addedToKhata: Rupees): Rupees =>
-  party ? rupeesToGive(remainingRupees(addedToKhata, party.bills_balance)) : 0
+export const freeMoneyBeforeBill = (party: Party | null, addedToKhata: Rupees): Rupees =>
+  party ? roundDownRupees(remainingRupees(addedToKhata, party.bills_balance)) : 0
 
-export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillFigures {
-  const { payment, inst, party, replaces } = bill
-  const rate = bill.taxRate === '' ? toNumber(shop.tax_rate) || usualRate : toNumber(bill.taxRate)
+export function calculateSaleFigures(draft: SaleDraft, shop: Partial<ShopSettings> = {}): SaleFigures {
+  const { payment, inst, party, replaces } = draft
+  const rate = draft.taxRate === '' ? toNumber(shop.tax_rate) || defaultTaxRate : toNumber(draft.taxRate)
   const totals = saleTotals(
     {
-      units: bill.lines.map(({ price, device: { id, category } }) => ({
+      units: draft.lines.map(({ price, device: { id, category } }) => ({
         device_id: id,
         price: toNumber(price),
         category,
       })),
-      misc: bill.misc.map((line) => ({
+      misc: draft.misc.map((line) => ({
         ...line,
         qty: toNumber(line.qty),
         unit_price: toNumber(line.unit_price),
       })),
-      discount: toNumber(bill.discount),
-      tax_rate: bill.taxOn ? rate : 0,
-      edited: bill.replaces?.sold,
+      discount: toNumber(draft.discount),
+      tax_rate: draft.taxOn ? rate : 0,
+      edited: draft.replaces?.sold,
     },
     shop,
   )
   const { tax, total } = totals
-  const lowest = [
-    ...bill.lines.map((line) => newAskingOf(line) ?? line.device.asking_price ?? 0),
-    ...bill.misc.map(({ min_price, qty }) => toNumber(qty) * (min_price ?? 0)),
+  const minAmounts = [
+    ...draft.lines.map((line) => revisedAskingPrice(line) ?? line.device.asking_price ?? 0),
+    ...draft.misc.map(({ min_price, qty }) => toNumber(qty) * (min_price ?? 0)),
   ]
-  const judged = totals.lines.map((line) => toRupees(judgedPaisa(line)))
-  const under = judged.map((amount, at) => remainingRupees(lowest[at]!, amount))
+  const judgedAmounts = totals.lines.map((line) => toRupees(discountedPaisa(line)))
+  const amountsBelowLimit = judgedAmounts.map((amount, index) => remainingRupees(minAmounts[index]!, amount))
 
   const isFromAbroad = payment.method === 'remittance'
   const isOnCredit = inst.on || payment.method === 'udhaar'
-  const held = heldMoney(party, party?.id === replaces?.loaded.party?.id ? (replaces?.addedToKhata ?? 0) : 0)
-  const paysAll = !isFromAbroad && !isOnCredit
-  const inFull = bill.fromKhata ? rupeesToTake(remainingRupees(total, held)) : total
-  const offered = isFromAbroad ? remittanceRupees(payment) : isOnCredit ? toNumber(bill.paidNow) : inFull
-  const paid = Math.min(offered, total)
-  const open = remainingRupees(total, paid)
-  const fromKhata = inst.on ? 0 : Math.min(held, open)
-  const rest = remainingRupees(open, fromKhata)
+  const freeMoney = freeMoneyBeforeBill(
+    party,
+    party?.id === replaces?.loaded.party?.id ? (replaces?.addedToKhata ?? 0) : 0,
+  )
+  const isPaidInFull = !isFromAbroad && !isOnCredit
+  const amountToPay = draft.fromKhata ? roundUpRupees(remainingRupees(total, freeMoney)) : total
+  const offeredAmount = isFromAbroad
+    ? remittanceRupees(payment)
+    : isOnCredit
+      ? toNumber(draft.paidNow)
+      : amountToPay
+  const paid = Math.min(offeredAmount, total)
+  const unpaidBeforeFreeMoney = remainingRupees(total, paid)
+  const fromKhata = inst.on ? 0 : Math.min(freeMoney, unpaidBeforeFreeMoney)
+  const unpaid = remainingRupees(unpaidBeforeFreeMoney, fromKhata)
 
-  const takesCash = payment.method === 'cash' && !inst.on && bill.cashGiven !== ''
+  const takesCash = payment.method === 'cash' && !inst.on && draft.cashGiven !== ''
   // A total with tax may contain paisa, but cash is paid in whole rupees.
-  const coversBill = toNumber(bill.cashGiven) >= rupeesToGive(paid)
-  const tendered = takesCash && coversBill ? toNumber(bill.cashGiven) : undefined
-  const stayed = tendered === undefined ? paid : cashKept(bill)
-  const change = rupeesToGive(remainingRupees(stayed, paid))
-  const owed = Math.max(0, party?.balance ?? 0)
+  const isTotalCovered = toNumber(draft.cashGiven) >= roundDownRupees(paid)
+  const tendered = takesCash && isTotalCovered ? toNumber(draft.cashGiven) : undefined
+  const retainedCash = tendered === undefined ? paid : cashKept(draft)
+  const changeToGive = roundDownRupees(remainingRupees(retainedCash, paid))
+  const oldUdhaar = Math.max(0, party?.balance ?? 0)
 
-  const plan = { rest_paisa: toPaisa(rest), months: toNumber(inst.months) }
+  const plan = { rest_paisa: toPaisa(unpaid), months: toNumber(inst.months) }
   const monthly_paisa = inst.monthly
     ? toPaisa(toNumber(inst.monthly))
-    : evenMonthly(plan.rest_paisa, plan.months)
+    : equalInstallment(plan.rest_paisa, plan.months)
   return {
     rate,
-    isRateKnown: bill.taxRate !== '' || shop.tax_rate !== undefined,
+    isRateKnown: draft.taxRate !== '' || shop.tax_rate !== undefined,
     tax,
     isTaxOnTop: isTaxOnTop(totals),
-    isTaxByItem: totals.lines.slice(bill.lines.length).some((line) => line.rate !== rate),
+    isTaxByItem: totals.lines.slice(draft.lines.length).some((line) => line.rate !== rate),
     total,
-    under,
-    isUnderByDiscount: totals.lines.some(({ amount }, at) => under[at]! > 0 && amount >= lowest[at]!),
-    atLoss: bill.lines.map(({ device, price }, at) => price !== '' && judged[at]! < (device.cost_price ?? 0)),
+    amountsBelowLimit,
+    isBelowLimitByDiscount: totals.lines.some(
+      ({ amount }, index) => amountsBelowLimit[index]! > 0 && amount >= minAmounts[index]!,
+    ),
+    lossFlags: draft.lines.map(
+      ({ device, price }, index) => price !== '' && judgedAmounts[index]! < (device.cost_price ?? 0),
+    ),
     paid,
-    held,
+    freeMoney,
     fromKhata,
-    asksAboutHeld: paysAll && held > 0 && total > 0,
-    rest,
+    asksAboutFreeMoney: isPaidInFull && freeMoney > 0 && total > 0,
+    unpaid,
     // Money from abroad above the total becomes the customer's advance. Less than a rupee is only a rounding difference.
-    advance: isFromAbroad && remainingRupees(offered, total) >= 1 ? remainingRupees(offered, total) : 0,
+    advance:
+      isFromAbroad && remainingRupees(offeredAmount, total) >= 1 ? remainingRupees(offeredAmount, total) : 0,
     tendered,
     isCashShort: takesCash && tendered === undefined,
-    change,
-    toTake: rupeesToGive(remainingRupees(paid, stayed)),
-    owed,
-    kept: bill.toKhata ? Math.min(change, owed) : 0,
+    changeToGive,
+    changeToTakeBack: roundDownRupees(remainingRupees(paid, retainedCash)),
+    oldUdhaar,
+    changeToKhata: draft.toKhata ? Math.min(changeToGive, oldUdhaar) : 0,
     monthly: toRupees(monthly_paisa),
-    isPlanSound: isSoundPlan({ ...plan, monthly_paisa }),
+    isPlanValid: isValidPlan({ ...plan, monthly_paisa }),
   }
 }

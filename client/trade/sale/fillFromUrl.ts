@@ -4,51 +4,51 @@ import { useSearchParams } from 'react-router'
 import type { KnownPath } from '../../../contract/paths.ts'
 import { apiRequest } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
-import type { Bill, ChangeBill } from './bill.ts'
-import { type Cart, counterRequest } from './cart/useCart.ts'
+import { type Cart, shortTimeout } from './cart/useCart.ts'
+import type { ChangeSaleDraft, SaleDraft } from './draft.ts'
 import { loadSaleForEdit } from './edit.ts'
 
 /**
  * Adds the unit or the customer named in the URL to the bill, or loads the sale to edit. Returns the loading state of that sale.
  */
 export function useFillFromUrl(
-  bill: Bill,
-  change: ChangeBill,
+  draft: SaleDraft,
+  changeDraft: ChangeSaleDraft,
   { addUnits, waitFor }: Cart,
   onFilled: () => void,
 ) {
   const [params] = useSearchParams()
   const mayEdit = useIsOwnerOrManager()
-  const [missing, setMissing] = useState(() => {
+  const [unloadedSaleId, setUnloadedSaleId] = useState(() => {
     const id = mayEdit ? params.get('replace') : null
-    return bill.replaces?.id === id ? null : id
+    return draft.replaces?.id === id ? null : id
   })
-  const loading = useMutation({
+  const loadSale = useMutation({
     mutationFn: loadSaleForEdit,
     onSuccess(loaded) {
-      change(loaded)
-      setMissing(null)
+      changeDraft(loaded)
+      setUnloadedSaleId(null)
       onFilled()
     },
   })
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the address counts once, when the screen opens
   useEffect(() => {
-    if (missing) return loading.mutate(missing)
+    if (unloadedSaleId) return loadSale.mutate(unloadedSaleId)
     const [party, unit] = ['party', 'device'].map((name) => encodeURIComponent(params.get(name) ?? ''))
     // Ignore errors, because the user can also choose the unit and the customer himself.
-    const read = <Path extends string>(path: KnownPath<'GET', Path>) =>
-      waitFor(apiRequest<'GET', Path>('GET', path, undefined, counterRequest))
-    if (party && !bill.party && !bill.walkIn)
-      read(`/api/v1/parties/${party}`).then(
-        (party) => change((now) => (now.party || now.walkIn ? {} : { party })),
+    const readRecord = <Path extends string>(path: KnownPath<'GET', Path>) =>
+      waitFor(apiRequest<'GET', Path>('GET', path, undefined, shortTimeout))
+    if (party && !draft.party && !draft.walkIn)
+      readRecord(`/api/v1/parties/${party}`).then(
+        (party) => changeDraft((latestDraft) => (latestDraft.party || latestDraft.walkIn ? {} : { party })),
         ignore,
       )
-    if (unit && !bill.lines.length)
-      read(`/api/v1/devices/${unit}`).then((device) => addUnits([device], true), ignore)
+    if (unit && !draft.lines.length)
+      readRecord(`/api/v1/devices/${unit}`).then((device) => addUnits([device], true), ignore)
   }, [])
 
-  return missing ? { error: loading.error, retry: () => loading.mutate(missing) } : undefined
+  return unloadedSaleId ? { error: loadSale.error, retry: () => loadSale.mutate(unloadedSaleId) } : undefined
 }
 
 const ignore = () => {}

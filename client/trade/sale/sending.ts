@@ -5,13 +5,13 @@ import type { Entry } from '../../foundation/connection/entries.ts'
 import { ApiError } from '../../foundation/connection/requests.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
-import { currentTranslator } from '../../foundation/text/translator.ts'
+import { createPlainTranslator } from '../../foundation/text/translator.ts'
 import { useSaleRules } from '../saleRules.ts'
-import type { Bill } from './bill.ts'
-import { billFigures } from './figures.ts'
+import type { SaleDraft } from './draft.ts'
+import { calculateSaleFigures } from './figures.ts'
 import { approvalFor } from './rules.ts'
 
-const pinLater = () =>
+const createPinLaterError = () =>
   new ApiError(
     0,
     'pin_later',
@@ -23,19 +23,20 @@ const pinLater = () =>
  * Saves the sale. Without a connection, a new sale goes into the outbox. An edit never does, because the saved bill may have
  * changed by the time it is sent.
  */
-export function useSaleSending(bill: Bill, shop: ShopSettings | undefined, entry: Entry) {
-  const { replaces, reason } = bill
+export function useSaleSending(draft: SaleDraft, shop: ShopSettings | undefined, entry: Entry) {
+  const { replaces, reason } = draft
   const rules = useSaleRules()
-  const knowsOfPin = useRef(false)
+  const wasWarnedAboutPin = useRef(false)
 
   /**
    * Checks the price rules before a sale goes into the outbox. The server could only refuse it after the customer has left with
    * the goods.
    */
   function objection() {
-    if (approvalFor(bill, billFigures(bill, shop), rules) !== 'pin' || knowsOfPin.current) return
-    knowsOfPin.current = true
-    return pinLater()
+    if (approvalFor(draft, calculateSaleFigures(draft, shop), rules) !== 'pin' || wasWarnedAboutPin.current)
+      return
+    wasWarnedAboutPin.current = true
+    return createPinLaterError()
   }
 
   const create = useShopMutation('POST', () => '/api/v1/sales', {
@@ -43,7 +44,7 @@ export function useSaleSending(bill: Bill, shop: ShopSettings | undefined, entry
     hasReceipt: true,
     queue: {
       kind: 'sale',
-      label: ({ paid }) => `${currentTranslator()('counter.sell')} · ${formatMoney(paid)}`,
+      label: ({ paid }) => `${createPlainTranslator()('counter.sell')} · ${formatMoney(paid)}`,
       objection,
     },
   })
@@ -57,17 +58,17 @@ export function useSaleSending(bill: Bill, shop: ShopSettings | undefined, entry
     error,
     forgetError() {
       if (isPending) return
-      knowsOfPin.current = false
+      wasWarnedAboutPin.current = false
       reset()
     },
     /** Returns the saved sale, or `undefined` if it is in the outbox. */
     async submitSale(request: SaleRequest): Promise<SavedSale | undefined> {
       if (replaces) {
         const { bill_token, loaded } = replaces
-        const { total } = billFigures(bill, shop)
+        const { total } = calculateSaleFigures(draft, shop)
         // `undefined` leaves the saved amount of cash unchanged, and `null` removes it.
         const cash_tendered =
-          request.cash_tendered ?? (bill.cashGiven === loaded.cashGiven ? undefined : null)
+          request.cash_tendered ?? (draft.cashGiven === loaded.cashGiven ? undefined : null)
         return replace.mutateAsync({ ...request, cash_tendered, total, reason: reason.trim(), bill_token })
       }
       const answer = await create.mutateAsync(request)

@@ -17,7 +17,7 @@ import {
   SquareButton,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 /** Lists goods sent to other branches and received from them. */
@@ -48,7 +48,7 @@ export function TransfersPage() {
 function useWay() {
   const { pick } = useUiLanguage()
   return ({ direction, other_shop }: BranchTransfer) =>
-    fill(pick(direction === 'out' ? 'transfer.sentTo' : 'transfer.cameFrom'), { shop: other_shop || '—' })
+    fillIn(pick(direction === 'out' ? 'transfer.sentTo' : 'transfer.cameFrom'), { shop: other_shop || '—' })
 }
 
 function TransferRow({ transfer }: { transfer: BranchTransfer }) {
@@ -67,7 +67,7 @@ function TransferRow({ transfer }: { transfer: BranchTransfer }) {
           <span className="number whitespace-nowrap">{transfer.no}</span>
           <span className="number whitespace-nowrap">{formatDate(transfer.at)}</span>
           <span className="whitespace-nowrap">
-            {fill(pick('transfer.lines'), { n: transfer.lines.length })}
+            {fillIn(pick('transfer.lines'), { n: transfer.lines.length })}
           </span>
         </Facts>
       }
@@ -119,7 +119,7 @@ export function TransferDetailPage() {
             label={{ en: sayWay(transfer) }}
             value={
               transfer.total_cost === undefined
-                ? fill(pick('transfer.lines'), { n: transfer.lines.length })
+                ? fillIn(pick('transfer.lines'), { n: transfer.lines.length })
                 : formatMoney(transfer.total_cost)
             }
             note={
@@ -139,7 +139,7 @@ export function TransferDetailPage() {
               <ListRow
                 whole
                 title={label}
-                sub={kind === 'item' && fill(pick('transfer.pieces'), { n: qty })}
+                sub={kind === 'item' && fillIn(pick('transfer.pieces'), { n: qty })}
                 right={cost !== undefined && <MoneyAmount value={cost} tone="ink" />}
                 onClick={() =>
                   navigate(kind === 'device' ? `/stock/${device_id}` : `/accessories/${item_id}`)

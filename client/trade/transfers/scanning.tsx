@@ -6,9 +6,9 @@ import { isOnShelf } from '../../../contract/stock/values.ts'
 import { apiRequest } from '../../foundation/connection/requests.ts'
 import { ErrorNote, Facts, Notice } from '../../foundation/kit/index.ts'
 import { beep, lookupBarcode, useBarcodeScan } from '../../foundation/scan/index.ts'
-import { keyOf } from '../../foundation/text/translator.ts'
+import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { counterRequest } from '../sale/cart/useCart.ts'
+import { shortTimeout } from '../sale/cart/useCart.ts'
 
 /** A scanned code whose goods can't be sent. `isOut`: no pieces are left. */
 type Missed = { code: string; status?: string; isOut?: boolean } | { error: unknown }
@@ -43,13 +43,13 @@ export function useGoodsScans(
 }
 
 async function lookUp(code: string): Promise<Scanned> {
-  const found = await lookupBarcode(code, counterRequest)
+  const found = await lookupBarcode(code, shortTimeout)
   if (found.device) {
-    const unit = await apiRequest('GET', `/api/v1/devices/${found.device.id}`, undefined, counterRequest)
+    const unit = await apiRequest('GET', `/api/v1/devices/${found.device.id}`, undefined, shortTimeout)
     return isOnShelf(unit.status) ? { unit } : { missed: { code, status: unit.status } }
   }
   if (!found.item) return { missed: { code } }
-  const item = await apiRequest('GET', `/api/v1/accessories/${found.item.id}`, undefined, counterRequest)
+  const item = await apiRequest('GET', `/api/v1/accessories/${found.item.id}`, undefined, shortTimeout)
   return item.qty > 0 ? { item } : { missed: { code, isOut: true } }
 }
 
@@ -75,7 +75,7 @@ export function MissedScan({ missed }: { missed: Missed }) {
         <p className="break-words">
           <Facts>
             <span className="number">{code}</span>
-            {status && pick(keyOf('stock.status.', status))}
+            {status && pick(buildTextKey('stock.status.', status))}
           </Facts>
         </p>
       </Notice>

@@ -6,10 +6,10 @@ import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import { Device } from '../../../contract/stock/devices.ts'
 import { BranchTransfer } from '../../../contract/stock/transfers.ts'
 import { useSession } from '../../foundation/connection/session.ts'
-import { installScanListener, subscribeScans } from '../../foundation/scan/scanner.ts'
+import { installScanListener, onUnhandledScan } from '../../foundation/scan/scanner.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { scan } from '../../testing/scan.ts'
-import { Address, isDisabled, openScreen, tap, type } from '../../testing/screen.tsx'
+import { CurrentUrl, isDisabled, openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { dropConnection, mockServer } from '../../testing/server.ts'
 import { TransferNewPage } from './TransferNewPage.tsx'
 import { TransferDetailPage } from './TransfersPage.tsx'
@@ -28,7 +28,7 @@ test('a transfer takes no more than there is, and goes once although its answer 
   await openScreen(
     <>
       <TransferNewPage />
-      <Address />
+      <CurrentUrl />
     </>,
     'owner',
     '/transfers/new?device=phone&item=cable',
@@ -42,7 +42,7 @@ test('a transfer takes no more than there is, and goes once although its answer 
     ['0', '1'],
     ['25', '12'],
   ] as const) {
-    type(qty, typed)
+    typeText(qty, typed)
     expect(qty).toHaveProperty('value', kept)
   }
   screen.getByText(/41,800/)
@@ -64,7 +64,7 @@ test('a transfer takes no more than there is, and goes once although its answer 
 test('a phone scanned into the search is looked for there, and the app does not leave the transfer for it', async () => {
   onTestFinished(installScanListener())
   const taken: string[] = []
-  onTestFinished(subscribeScans((code) => taken.push(code)))
+  onTestFinished(onUnhandledScan((code) => taken.push(code)))
   mockServer({
     'GET /transfers/branches': [{ id: 'township', name: 'Township', city: null }],
     'GET /devices': ({ query }) =>
@@ -184,7 +184,7 @@ test('a transfer is taken back where it is read, and then says that it was', asy
     '/transfers/sent',
   )
   await tap(screen.getByTestId('row-delete'))
-  type(screen.getByLabelText(/^Why/), 'Wrong branch')
+  typeText(screen.getByLabelText(/^Why/), 'Wrong branch')
   await tap(screen.getByRole('button', { name: 'Send this transfer back' }))
   expect(requests.find(({ method }) => method === 'POST')?.body).toEqual({ reason: 'Wrong branch' })
   await screen.findByText('Returned')

@@ -5,7 +5,7 @@ import { formatDate, formatMoney } from '../../foundation/format/index.ts'
 import { Badge, CardList, KeyValueRow, ListRow, Notice } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { statusLabel } from '../../stock/units/labels.ts'
+import { deviceStatusLabel } from '../../stock/units/labels.ts'
 import { moneyOf } from './handOver.ts'
 import { personLabel } from './KindChoice.tsx'
 import { isInStock, unitsInStock } from './lookups.ts'
@@ -96,7 +96,7 @@ export function ReadPhones({ entry, units }: Props) {
 function toSell(unit: Device | null) {
   if (unit && isInStock(unit)) return { text: 'wa.inStock', tone: 'ok' } as const
   // The phone may belong to the shop but not be for sale, for example while it is being repaired.
-  return { text: unit ? statusLabel(unit) : 'wa.notFound', tone: 'bad' } as const
+  return { text: unit ? deviceStatusLabel(unit) : 'wa.notFound', tone: 'bad' } as const
 }
 
 function toBuy(unit: Device | null) {

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { Device } from '../../../contract/stock/devices.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
-import { isDisabled, openScreen, tap, type } from '../../testing/screen.tsx'
+import { isDisabled, openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { type MockRequest, mockServer, refusal } from '../../testing/server.ts'
 import { purchaseDrafts, saleDrafts } from './handOver.ts'
 import { theOnlyOne, unitsInStock } from './lookups.ts'
@@ -61,7 +61,7 @@ test('the person is found by his own name, also in Urdu, and one picked by hand 
     'GET /parties/:id': people[0],
   })
   await openScreen(<WhatsAppPage />)
-  const paste = (text: string) => type(screen.getAllByRole('textbox')[0]!, `*PAYMENT RECEIVED*\n${text}`)
+  const paste = (text: string) => typeText(screen.getAllByRole('textbox')[0]!, `*PAYMENT RECEIVED*\n${text}`)
   const chosen = async () =>
     (await screen.findByRole('button', { name: 'Change' })).previousSibling?.textContent
 
@@ -85,7 +85,7 @@ test.each([
   const [owner, brother] = [aParty({ name: 'Sohail Butt' }), aParty({ id: 'b', name: 'Sohaib Butt' })]
   mockServer({ 'GET /parties/by-phone/:phone': owner, 'GET /parties': [brother] })
   await openScreen(<WhatsAppPage />)
-  type(screen.getAllByRole('textbox')[0]!, `*PAYMENT RECEIVED*\nName: ${name}\nPhone: 03001234567`)
+  typeText(screen.getAllByRole('textbox')[0]!, `*PAYMENT RECEIVED*\nName: ${name}\nPhone: 03001234567`)
   const shown = await screen.findByText(meant ?? /^It is not clear who this is/)
   expect(Boolean(shown.parentElement!.querySelector('button'))).toBe(Boolean(meant))
 })
@@ -93,7 +93,7 @@ test.each([
 test('a message is marked as entered however its payment is closed, and brings its method and return date', async () => {
   const requests = mockServer({ 'GET /parties': [aParty()], 'GET /parties/:id': aParty() })
   await openScreen(<WhatsAppPage />)
-  type(screen.getAllByRole('textbox')[0]!, 'Name: Ali\nLiya: 5,000\nMethod: cheque\nWapsi: 2027-04-01')
+  typeText(screen.getAllByRole('textbox')[0]!, 'Name: Ali\nLiya: 5,000\nMethod: cheque\nWapsi: 2027-04-01')
   await tap(screen.getByRole('button', { name: 'Len-den' }))
   await tap(await screen.findByRole('button', { name: 'Enter the len-den' }))
   const sheet = within(screen.getByRole('dialog'))
@@ -119,7 +119,7 @@ test.each([
     const imeis = ['356938035643809', '490154203237518']
     mockServer({ 'GET /devices': ({ query }: MockRequest) => [unit(query.q!, { imei1: query.q! })] })
     await openScreen(<WhatsAppPage />)
-    type(screen.getAllByRole('textbox')[0]!, `${heading}\nIMEI: ${imeis.join(' ')}\nPrice: 70,000`)
+    typeText(screen.getAllByRole('textbox')[0]!, `${heading}\nIMEI: ${imeis.join(' ')}\nPrice: 70,000`)
     const notice = await screen.findByText('Not read:')
     await waitFor(() => expect(notice.parentElement!.querySelector('bdi')!.textContent).toMatch(unplaced))
   },
@@ -135,7 +135,7 @@ test.each([
 ])('of what was not read, %j is marked: %s', async (line, isMarked) => {
   mockServer({})
   await openScreen(<WhatsAppPage />)
-  type(screen.getAllByRole('textbox')[0]!, `*SALE*\n${line}`)
+  typeText(screen.getAllByRole('textbox')[0]!, `*SALE*\n${line}`)
   const told = screen.getByText(line, { selector: 'bdi' })
   expect(told.closest('.text-muted') === null).toBe(isMarked)
 })
@@ -144,7 +144,7 @@ test('the note of a payment is marked if it may contradict the amount', async ()
   mockServer({})
   await openScreen(<WhatsAppPage />)
   const paste = (note: string) =>
-    type(screen.getAllByRole('textbox')[0]!, `*PAYMENT RECEIVED*\nAmount: 5,000\nNote: ${note}`)
+    typeText(screen.getAllByRole('textbox')[0]!, `*PAYMENT RECEIVED*\nAmount: 5,000\nNote: ${note}`)
   paste('May ki qist')
   expect(screen.queryByText('Not read:')).toBeNull()
   paste('2,000 wapis kiye')
@@ -155,7 +155,7 @@ test('a len-den that does not say who gave is asked about, each message anew', a
   mockServer({ 'GET /parties': [aParty()], 'GET /parties/:id': aParty() })
   await openScreen(<WhatsAppPage />)
   const paste = (amount: string) =>
-    type(screen.getAllByRole('textbox')[0]!, `*LEN DEN*\nName: Ali\nAmount: ${amount}`)
+    typeText(screen.getAllByRole('textbox')[0]!, `*LEN DEN*\nName: Ali\nAmount: ${amount}`)
   const button = () => screen.findByRole('button', { name: 'Enter the len-den' })
   paste('5,000')
   expect(isDisabled(await button())).toBe(true)
@@ -174,6 +174,6 @@ test.each([
   const imei1 = '356789104512346'
   mockServer({ 'GET /devices': [unit('a', { imei1, status })] })
   await openScreen(<WhatsAppPage />)
-  type(screen.getAllByRole('textbox')[0]!, `*PURCHASE*\nIMEI: ${imei1}`)
+  typeText(screen.getAllByRole('textbox')[0]!, `*PURCHASE*\nIMEI: ${imei1}`)
   await screen.findByText(text)
 })

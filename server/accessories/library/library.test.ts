@@ -3,11 +3,13 @@ import { ItemRequest } from '../../../contract/accessories/items.ts'
 import { builtInItemKinds } from '../../../contract/accessories/values.ts'
 import { enterItem } from '../../testing/goods.ts'
 import { startShop } from '../../testing/shop.ts'
-import { things } from './things.ts'
+import { libraryEntries } from './things.ts'
 
 test('the tables make 2,480 different things, and the item form can save each', () => {
-  expect([things.length, new Set(things.map(({ name }) => name.toLowerCase())).size]).toEqual([2480, 2480])
-  for (const { name, kind, brand, details } of things) {
+  expect([libraryEntries.length, new Set(libraryEntries.map(({ name }) => name.toLowerCase())).size]).toEqual(
+    [2480, 2480],
+  )
+  for (const { name, kind, brand, details } of libraryEntries) {
     expect(builtInItemKinds).toContain(kind)
     ItemRequest.parse({ name, category: kind, brand, ...details })
   }

@@ -1,22 +1,22 @@
 import type { LibraryItem } from '../../../contract/accessories/variants.ts'
-import { goodsText, goodsWords, rankMatch } from '../../../contract/search.ts'
-import { holdsGoodsWords, modelWords } from '../../catalogue/goods-search.ts'
+import { goodsWords, normalizeGoodsText, rankMatch } from '../../../contract/search.ts'
+import { matchesGoodsSearchSql, modelWordsSql } from '../../catalogue/goods-search.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
-import { isListed } from '../item-sql.ts'
-import { type Thing, things } from './things.ts'
+import { isItemListedSql } from '../item-sql.ts'
+import { type LibraryEntry, libraryEntries } from './things.ts'
 
 export const library = defineRoutes((on) => {
   on.get('/accessories/library', { who: shopStaff }, searchLibrary)
 })
 
-const searched = things
-  .map((thing) => ({
-    thing,
-    words: `${goodsText(thing.name)}\t${goodsText(thing.kind.replaceAll('_', ' '))}`,
-    length: thing.name.split(' ').length,
+const searchableEntries = libraryEntries
+  .map((entry) => ({
+    entry,
+    words: `${normalizeGoodsText(entry.name)}\t${normalizeGoodsText(entry.kind.replaceAll('_', ' '))}`,
+    length: entry.name.split(' ').length,
   }))
-  .sort((one, other) => one.length - other.length)
+  .sort((a, b) => a.length - b.length)
 
 /** Searches the built-in library. Results whose name matches come before those found by a synonym. */
 async function searchLibrary(
@@ -26,23 +26,25 @@ async function searchLibrary(
 ): Promise<LibraryItem[]> {
   const words = goodsWords(q)
   if (!words.length) return []
-  const near = searched.map((one) => ({ ...one, near: rankMatch(words, one) }))
-  const found = [2, 1].flatMap((wanted) => near.flatMap(({ thing, near }) => (near === wanted ? thing : [])))
+  const near = searchableEntries.map((entry) => ({ ...entry, near: rankMatch(words, entry) }))
+  const matches = [2, 1].flatMap((rank) => near.flatMap(({ entry, near }) => (near === rank ? entry : [])))
   const typed = words.map(({ typed }) => typed)
-  const forModels = await listForModels(tx, asker.shop, typed, limit)
+  const modelEntries = await listModelAccessories(tx, asker.shop, typed, limit)
   // With a digit, the search is for a phone model ("iphone 15 cover"). Without one it is for a brand ("samsung charger").
-  const asksModel = typed.some((word) => /\d/.test(word))
-  const all = asksModel ? [...forModels, ...found] : [...found, ...forModels]
-  const hits = [...new Map(all.map((thing) => [thing.name.toLowerCase(), thing]))].slice(0, limit)
+  const isModelSearch = typed.some((word) => /\d/.test(word))
+  const all = isModelSearch ? [...modelEntries, ...matches] : [...matches, ...modelEntries]
+  const hits = [...new Map(all.map((entry) => [entry.name.toLowerCase(), entry]))].slice(0, limit)
 
-  const kept = await tx.list<{ name: string }>(sql`
+  const existingItems = await tx.list<{ name: string }>(sql`
     select lower(name) as name from item
-    where shop_id = ${asker.shop} and ${isListed} and lower(name) = any(${hits.map(([name]) => name)}::text[])`)
-  return hits.map(([name, thing]) => ({ ...thing, have: kept.some((item) => item.name === name) }))
+    where shop_id = ${asker.shop} and ${isItemListedSql} and lower(name) = any(${hits.map(([name]) => name)}::text[])`)
+  return hits.map(([name, entry]) => ({ ...entry, have: existingItems.some((item) => item.name === name) }))
 }
 
 /** Accessories that exist for every phone model of the catalogue. */
-const fittings: (Pick<Thing, 'kind' | 'name' | 'variant_by' | 'variants'> & { words: string[] })[] = [
+const modelAccessories: (Pick<LibraryEntry, 'kind' | 'name' | 'variant_by' | 'variants'> & {
+  words: string[]
+})[] = [
   {
     kind: 'cover',
     name: 'Cover',
@@ -61,26 +63,26 @@ const fittings: (Pick<Thing, 'kind' | 'name' | 'variant_by' | 'variants'> & { wo
   { kind: 'charger', name: 'Charger', words: ['charger'], variant_by: 'color', variants: [] },
 ]
 
-async function listForModels(
+async function listModelAccessories(
   tx: Transaction,
   shop: string,
   typed: string[],
   limit: number,
-): Promise<Thing[]> {
+): Promise<LibraryEntry[]> {
   // Require four letters, because "pro" is part of a model name and not the beginning of "protector".
-  const isAmong = (words: string[], start: string) =>
+  const startsAnyWord = (words: string[], start: string) =>
     start.length >= 4 && words.some((word) => word.startsWith(start))
-  const fitting = fittings.find(({ words }) => typed.some((start) => isAmong(words, start)))
-  const ofModel = typed.filter((start) => fitting && !isAmong(fitting.words, start))
-  if (!fitting || !ofModel.length) return []
+  const accessory = modelAccessories.find(({ words }) => typed.some((start) => startsAnyWord(words, start)))
+  const modelSearch = typed.filter((start) => accessory && !startsAnyWord(accessory.words, start))
+  if (!accessory || !modelSearch.length) return []
   const models = await tx.list<{ name: string }>(sql`
     select brand.name || ' ' || model.name as name from model join brand on brand.id = brand_id
     where (model.shop_id = ${shop} or model.shop_id is null) and model.category is distinct from 'watch'
-      and ${holdsGoodsWords(ofModel.join(' '), { words: modelWords })}
+      and ${matchesGoodsSearchSql(modelSearch.join(' '), { words: modelWordsSql })}
     order by length(model.name), brand.position, model.position limit ${limit}`)
-  const { kind, variant_by, variants } = fitting
+  const { kind, variant_by, variants } = accessory
   return models.map(({ name }) => ({
-    name: `${name} ${fitting.name}`,
+    name: `${name} ${accessory.name}`,
     kind,
     brand: null,
     variant_by,

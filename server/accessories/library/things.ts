@@ -1,10 +1,10 @@
 import { readFileSync } from 'node:fs'
-import type { VariantWay } from '../../../contract/accessories/values.ts'
+import type { VariantAttribute } from '../../../contract/accessories/values.ts'
 import type { LibraryItem } from '../../../contract/accessories/variants.ts'
 
-export type Thing = Omit<LibraryItem, 'have'>
+export type LibraryEntry = Omit<LibraryItem, 'have'>
 
-const parted = (text = '') => text.split(',').flatMap((part) => part.trim() || [])
+const splitList = (text = '') => text.split(',').flatMap((part) => part.trim() || [])
 
 const tables = readFileSync(new URL('things.txt', import.meta.url), 'utf8')
   .replace(/^#.*/gm, '')
@@ -12,21 +12,21 @@ const tables = readFileSync(new URL('things.txt', import.meta.url), 'utf8')
   .split(/\n(?=\S)/)
   .map((table) => {
     const [head, ...lines] = table.split('\n')
-    const [kind = '', brands, comesIn = ''] = head!.split('|').map((column) => column.trim())
-    const [way, variants] = comesIn.split(':')
+    const [kind = '', brands, variantText = ''] = head!.split('|').map((column) => column.trim())
+    const [variantWay, variants] = variantText.split(':')
     return {
       kind,
       brands,
-      names: parted(lines.join()),
-      variant_by: (way || 'color') as VariantWay,
-      variants: parted(variants),
+      names: splitList(lines.join()),
+      variant_by: (variantWay || 'color') as VariantAttribute,
+      variants: splitList(variants),
     }
   })
 const phones = tables.find(({ kind }) => kind === 'phones')!.names
 
 /** All entries of the library, generated from the tables in `things.txt`. */
-export const things: Thing[] = tables.flatMap(({ brands, names, ...table }) =>
-  names.flatMap((name): Thing[] =>
+export const libraryEntries: LibraryEntry[] = tables.flatMap(({ brands, names, ...table }) =>
+  names.flatMap((name): LibraryEntry[] =>
     brands === 'for phones'
       ? phones.map((phone) => ({
           ...table,
@@ -34,16 +34,16 @@ export const things: Thing[] = tables.flatMap(({ brands, names, ...table }) =>
           brand: null,
           details: { compatible: phone },
         }))
-      : parted(brands).map((brand) => ({
+      : splitList(brands).map((brand) => ({
           ...table,
           ...(brand === '-' ? { name, brand: null } : { name: `${brand} ${name}`, brand }),
-          details: detailsIn(name),
+          details: parseDetails(name),
         })),
   ),
 )
 
-function detailsIn(name: string): Thing['details'] {
-  const found = {
+function parseDetails(name: string): LibraryEntry['details'] {
+  const matches = {
     wattage: /^[\d.]+W\b/.exec(name),
     connector: /(Type-C|Micro USB|Lightning|3\.5mm)( to (Type-C|Lightning|HDMI|AUX))?/.exec(name),
     capacity: /\d+(mAh|GB|TB)/.exec(name),
@@ -51,6 +51,6 @@ function detailsIn(name: string): Thing['details'] {
     compatible: /^(iPhone|iPad|Galaxy|AirPods).*?(?= (Cover|Glass))/.exec(name),
   }
   return Object.fromEntries(
-    Object.entries(found).flatMap(([detail, match]) => (match ? [[detail, match[0]]] : [])),
+    Object.entries(matches).flatMap(([detail, match]) => (match ? [[detail, match[0]]] : [])),
   )
 }

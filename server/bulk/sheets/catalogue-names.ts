@@ -1,6 +1,6 @@
 import { ModelRequest, NamedRequest, StorageRequest } from '../../../contract/catalogue.ts'
 import type { DeviceCategory } from '../../../contract/stock/values.ts'
-import { addName, findName } from '../../catalogue/catalogue.ts'
+import { findName, findOrCreateName } from '../../catalogue/catalogue.ts'
 import type { Chunk } from '../chunks.ts'
 import { normalizeCell } from '../columns.ts'
 import type { Row } from '../row.ts'
@@ -52,7 +52,7 @@ export async function resolveCatalogueNames(chunk: Chunk, units: NamedUnit[]) {
         row.fail(table, `"${names[table]}" is not in your list.`, `"${names[table]}" آپ کی فہرست میں نہیں۔`)
     if (missing.length)
       await save([row], async () => {
-        const add = async (table: Table, name: Name) => (await addName(tx, asker, table, name)).id
+        const add = async (table: Table, name: Name) => (await findOrCreateName(tx, asker, table, name)).id
         found.brand_id ??= await add('brand', NamedRequest.parse({ name: names.brand }))
         found.model_id ??= await add(
           'model',

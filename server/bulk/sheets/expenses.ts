@@ -1,15 +1,24 @@
 import type { Day } from '../../../contract/days.ts'
-import { listAccounts } from '../../books/cash-accounts.ts'
+import { listCashAccounts } from '../../books/cash-accounts.ts'
 import { isDayOpen } from '../../books/days.ts'
 import { timestampOn } from '../../books/ledger.ts'
-import { listAsJson, sql } from '../../core/database/database.ts'
+import { listViaJson, sql } from '../../core/database/database.ts'
 import { listInChunks } from '../../core/pagination.ts'
 import { mapInTimeSlices } from '../../core/time-slices.ts'
 import { listCategories } from '../../money/expense-categories.ts'
 import { addExpense } from '../../money/expenses.ts'
 import { singleRowStep } from '../chunks.ts'
-import { dateHelp, freeText, inList, namedChoice, optional, required, sample, words } from '../columns.ts'
-import type { Planning, Sheet } from '../sheet.ts'
+import {
+  bilingual,
+  dateHelp,
+  listHelp,
+  optional,
+  optionalHelp,
+  required,
+  sampleRowText,
+  toChoice,
+} from '../columns.ts'
+import type { ImportContext, Sheet } from '../sheet.ts'
 
 /** Other names that people use for the built-in categories. The word کرایہ is left out: it can mean the shop's rent or a fare. */
 const registerWords: Record<string, string[]> = {
@@ -21,34 +30,34 @@ const registerWords: Record<string, string[]> = {
   mobile: ['Internet', 'Phone bill', 'انٹرنیٹ'],
 }
 
-const drawer = words('Cash (galla)', 'گلہ')
+const drawer = bilingual('Cash (galla)', 'گلہ')
 
 export const expenses: Sheet = {
-  title: words('Expenses', 'خرچے'),
+  title: bilingual('Expenses', 'خرچے'),
   columns: [
-    optional('date', 'day', words('Date', 'تاریخ'), dateHelp),
-    required('category', 'text', words('Category', 'کیٹیگری'), inList),
-    required('amount', 'number', words('Amount', 'رقم'), words('In rupees.', 'روپوں میں۔')),
-    optional('description', 'text', words('Details', 'تفصیل'), freeText),
+    optional('date', 'day', bilingual('Date', 'تاریخ'), dateHelp),
+    required('category', 'text', bilingual('Category', 'کیٹیگری'), listHelp),
+    required('amount', 'number', bilingual('Amount', 'رقم'), bilingual('In rupees.', 'روپوں میں۔')),
+    optional('description', 'text', bilingual('Details', 'تفصیل'), optionalHelp),
     optional(
       'account',
       'text',
-      words('Account', 'اکاؤنٹ'),
-      words('The account that paid. Empty means the drawer.', 'جس اکاؤنٹ سے رقم گئی۔ خالی ہو تو گلہ۔'),
+      bilingual('Account', 'اکاؤنٹ'),
+      bilingual('The account that paid. Empty means the drawer.', 'جس اکاؤنٹ سے رقم گئی۔ خالی ہو تو گلہ۔'),
     ),
   ],
   samples: [
-    ['2025-03-01', words('Shop rent', 'دکان کا کرایہ'), 15_000, sample, words('Bank', 'بینک')],
-    ['2025-03-10', words('Electricity and bills', 'بجلی اور بل'), 8200, sample, drawer],
-    ['2025-03-25', words('Tea and food', 'چائے اور کھانا'), 350, sample, null],
+    ['2025-03-01', bilingual('Shop rent', 'دکان کا کرایہ'), 15_000, sampleRowText, bilingual('Bank', 'بینک')],
+    ['2025-03-10', bilingual('Electricity and bills', 'بجلی اور بل'), 8200, sampleRowText, drawer],
+    ['2025-03-25', bilingual('Tea and food', 'چائے اور کھانا'), 350, sampleRowText, null],
   ],
   listChoices: async (tx, shop) => ({
     category: (await listCategories(tx, shop)).map((category) => ({
-      ...namedChoice(category),
+      ...toChoice(category),
       also: registerWords[category.key],
     })),
-    account: (await listAccounts(tx, shop)).map((account) => ({
-      ...namedChoice(account),
+    account: (await listCashAccounts(tx, shop)).map((account) => ({
+      ...toChoice(account),
       also: account.is_default ? ['Cash', 'Galla', 'Drawer', 'کیش', 'نقد'] : [],
     })),
   }),
@@ -91,7 +100,7 @@ export const expenses: Sheet = {
       tx,
       sql`select id from expense where shop_id = ${shop} and voided_at is null order by day, no`,
       (ids) =>
-        listAsJson(
+        listViaJson(
           tx,
           sql`
     select day as date, category_id as category, rupees(amount_paisa) as amount, description,
@@ -113,7 +122,7 @@ const keyOf = ({ day, category_id, amount, description }: Written) =>
   [day, category_id, amount, description ?? ''].join(' ')
 
 /** Lists the expenses of earlier uploads, to skip them: people correct a sheet and upload it again with all its rows. */
-async function listUploaded({ database, asker, continues }: Planning) {
+async function listUploaded({ database, asker, continues }: ImportContext) {
   const expenses = await database.transaction((tx) =>
     tx.list<Written>(sql`
       select day, category_id, rupees(amount_paisa) as amount, description

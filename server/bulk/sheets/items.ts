@@ -2,33 +2,33 @@ import { ItemRequest } from '../../../contract/accessories/items.ts'
 import type { builtInItemKinds } from '../../../contract/accessories/values.ts'
 import { maxPieces } from '../../../contract/fields.ts'
 import { toPaisa } from '../../../contract/money.ts'
-import { isListed, itemLabel } from '../../accessories/item-sql.ts'
+import { isItemListedSql, itemLabelSql } from '../../accessories/item-sql.ts'
 import { addItem, listKinds } from '../../accessories/items.ts'
-import { listAsJson, sql } from '../../core/database/database.ts'
-import type { Words } from '../../core/documents/paper.ts'
+import { listViaJson, sql } from '../../core/database/database.ts'
+import type { BilingualText } from '../../core/documents/paper.ts'
 import { mapInTimeSlices } from '../../core/time-slices.ts'
 import { singleRowStep } from '../chunks.ts'
-import { freeText, notesColumn, optional, required, sample, words } from '../columns.ts'
+import { bilingual, notesColumn, optional, optionalHelp, required, sampleRowText } from '../columns.ts'
 import type { Sheet } from '../sheet.ts'
 
 const kinds = {
-  watch: words('Watch', 'گھڑی'),
-  charger: words('Charger', 'چارجر'),
-  cable: words('Cable', 'تار'),
-  cover: words('Cover', 'کور'),
-  glass: words('Glass protector', 'گلاس'),
-  earphones: words('Earphones', 'ہینڈ فری'),
-  speaker: words('Speaker', 'اسپیکر'),
-  power_bank: words('Power bank', 'پاور بینک'),
-  battery: words('Battery', 'بیٹری'),
-  memory: words('Memory card', 'میموری کارڈ'),
-  smart_band: words('Smart band', 'سمارٹ بینڈ'),
-  car_charger: words('Car charger', 'کار چارجر'),
-  holder: words('Mobile holder', 'موبائل ہولڈر'),
-  other: words('Other', 'دیگر'),
-  sim_tray: words('SIM tray', 'سم ٹرے'),
-  part: words('Repair part', 'مرمت کا پرزہ'),
-} satisfies Record<(typeof builtInItemKinds)[number], Words>
+  watch: bilingual('Watch', 'گھڑی'),
+  charger: bilingual('Charger', 'چارجر'),
+  cable: bilingual('Cable', 'تار'),
+  cover: bilingual('Cover', 'کور'),
+  glass: bilingual('Glass protector', 'گلاس'),
+  earphones: bilingual('Earphones', 'ہینڈ فری'),
+  speaker: bilingual('Speaker', 'اسپیکر'),
+  power_bank: bilingual('Power bank', 'پاور بینک'),
+  battery: bilingual('Battery', 'بیٹری'),
+  memory: bilingual('Memory card', 'میموری کارڈ'),
+  smart_band: bilingual('Smart band', 'سمارٹ بینڈ'),
+  car_charger: bilingual('Car charger', 'کار چارجر'),
+  holder: bilingual('Mobile holder', 'موبائل ہولڈر'),
+  other: bilingual('Other', 'دیگر'),
+  sim_tray: bilingual('SIM tray', 'سم ٹرے'),
+  part: bilingual('Repair part', 'مرمت کا پرزہ'),
+} satisfies Record<(typeof builtInItemKinds)[number], BilingualText>
 
 type Named = Record<'name' | 'brand' | 'compatible', string | null>
 
@@ -37,13 +37,13 @@ const identityOf = ({ name, brand, compatible }: Named) =>
   JSON.stringify([name, brand, compatible]).toLowerCase().replace(/\s/g, '')
 
 export const items: Sheet = {
-  title: words('Accessories', 'ایکسیسریز'),
+  title: bilingual('Accessories', 'ایکسیسریز'),
   columns: [
     required(
       'name',
       'text',
-      words('Name', 'نام'),
-      words(
+      bilingual('Name', 'نام'),
+      bilingual(
         'An item that the shop has already is not entered again.',
         'جو آئٹم دکان میں پہلے سے ہے وہ دوبارہ درج نہیں ہوتا۔',
       ),
@@ -51,14 +51,14 @@ export const items: Sheet = {
     required(
       'category',
       'text',
-      words('Category', 'کیٹیگری'),
-      words('From the list, or a word of your own.', 'فہرست میں سے، یا آپ کا اپنا لفظ۔'),
+      bilingual('Category', 'کیٹیگری'),
+      bilingual('From the list, or a word of your own.', 'فہرست میں سے، یا آپ کا اپنا لفظ۔'),
     ),
     optional(
       'qty',
       'number',
-      words('Quantity', 'تعداد'),
-      words(
+      bilingual('Quantity', 'تعداد'),
+      bilingual(
         'The pieces in hand. They come in as old stock: no cash moves.',
         'جتنے موجود ہیں۔ یہ پرانے اسٹاک کے طور پر آتے ہیں: نقدی پر اثر نہیں پڑتا۔',
       ),
@@ -66,37 +66,37 @@ export const items: Sheet = {
     optional(
       'cost',
       'number',
-      words('Unit cost', 'ایک کی لاگت'),
-      words('What one piece cost you.', 'ایک عدد آپ کو کتنے کا پڑا۔'),
+      bilingual('Unit cost', 'ایک کی لاگت'),
+      bilingual('What one piece cost you.', 'ایک عدد آپ کو کتنے کا پڑا۔'),
     ),
     required(
       'price',
       'number',
-      words('Sale price', 'قیمتِ فروخت'),
-      words('What one piece sells for.', 'ایک عدد کتنے کا بکتا ہے۔'),
+      bilingual('Sale price', 'قیمتِ فروخت'),
+      bilingual('What one piece sells for.', 'ایک عدد کتنے کا بکتا ہے۔'),
     ),
-    optional('brand', 'text', words('Brand', 'برانڈ'), freeText),
-    optional('compatible', 'text', words('Fits', 'کس موبائل کے لیے'), freeText),
+    optional('brand', 'text', bilingual('Brand', 'برانڈ'), optionalHelp),
+    optional('compatible', 'text', bilingual('Fits', 'کس موبائل کے لیے'), optionalHelp),
     optional(
       'reorder_level',
       'number',
-      words('Low stock at', 'کم اسٹاک کی حد'),
-      words('Empty means 3.', 'خالی ہو تو 3۔'),
+      bilingual('Low stock at', 'کم اسٹاک کی حد'),
+      bilingual('Empty means 3.', 'خالی ہو تو 3۔'),
     ),
-    optional('location', 'text', words('Shelf', 'جگہ'), freeText),
+    optional('location', 'text', bilingual('Shelf', 'جگہ'), optionalHelp),
     notesColumn,
   ],
   samples: [
-    ['Type-C cable', kinds.cable, 36, 150, 350, null, null, 10, null, sample],
-    ['25W charger', kinds.charger, 12, 900, 1500, 'Samsung', null, null, null, sample],
-    ['Silicone cover', kinds.cover, 20, 120, 400, null, 'iPhone 13', null, null, sample],
+    ['Type-C cable', kinds.cable, 36, 150, 350, null, null, 10, null, sampleRowText],
+    ['25W charger', kinds.charger, 12, 900, 1500, 'Samsung', null, null, null, sampleRowText],
+    ['Silicone cover', kinds.cover, 20, 120, 400, null, 'iPhone 13', null, null, sampleRowText],
   ],
   async listChoices(tx, shop) {
-    const names = new Map<string, Words>(Object.entries(kinds))
+    const names = new Map<string, BilingualText>(Object.entries(kinds))
     return {
       category: (await listKinds(tx, shop)).map((value) => ({
         value,
-        name: names.get(value) ?? words(value, value),
+        name: names.get(value) ?? bilingual(value, value),
       })),
     }
   },
@@ -104,7 +104,7 @@ export const items: Sheet = {
   async plan({ database, asker }, rows) {
     const known = await database.transaction((tx) =>
       tx.list<Named>(sql`
-        select ${itemLabel} as name, brand, compatible from item where shop_id = ${asker.shop} and ${isListed}`),
+        select ${itemLabelSql} as name, brand, compatible from item where shop_id = ${asker.shop} and ${isItemListedSql}`),
     )
     const taken = new Set(known.map(identityOf))
     return mapInTimeSlices(rows, (row) => {
@@ -145,11 +145,11 @@ export const items: Sheet = {
   },
 
   listExported: (tx, shop) =>
-    listAsJson(
+    listViaJson(
       tx,
       sql`
-    select ${itemLabel} as name, category, qty, rupees(avg_cost_paisa) as cost, rupees(price_paisa) as price, brand, compatible,
+    select ${itemLabelSql} as name, category, qty, rupees(avg_cost_paisa) as cost, rupees(price_paisa) as price, brand, compatible,
       reorder_level, location, description as notes
-    from item where shop_id = ${shop} and ${isListed} order by lower(item.name), variant, sku`,
+    from item where shop_id = ${shop} and ${isItemListedSql} order by lower(item.name), variant, sku`,
     ),
 }

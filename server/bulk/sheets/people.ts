@@ -1,27 +1,38 @@
 import { toPaisa, toRupees } from '../../../contract/money.ts'
 import { OpeningBalanceRequest, type Party, type PartyKind, PartyRequest } from '../../../contract/parties.ts'
-import { folded } from '../../../contract/search.ts'
-import { listAsJson, sql } from '../../core/database/database.ts'
+import { normalizeText } from '../../../contract/search.ts'
+import { listViaJson, sql } from '../../core/database/database.ts'
 import type { RequestTo } from '../../core/http/requests.ts'
 import { mapInTimeSlices } from '../../core/time-slices.ts'
 import { addOpeningBalance } from '../../money/opening-balances.ts'
-import { addParty, changeParty, partyIsListed } from '../../parties/parties.ts'
+import { addParty, changeParty, isPartyListedSql } from '../../parties/parties.ts'
 import { type Chunk, singleRowStep } from '../chunks.ts'
-import { choicesOf, freeText, notesColumn, optional, required, sample, words } from '../columns.ts'
+import {
+  bilingual,
+  notesColumn,
+  optional,
+  optionalHelp,
+  required,
+  sampleRowText,
+  toChoices,
+} from '../columns.ts'
 import type { Row } from '../row.ts'
 import type { Sheet } from '../sheet.ts'
 import { type SheetPerson, skipRepeatedPeople } from './repeated-people.ts'
 
 const types = {
-  customer: words('Customer', 'گاہک'),
-  supplier: words('Supplier', 'سپلائر'),
-  shop: words('Shopkeeper', 'دکاندار'),
-  technician: words('Technician', 'ٹیکنیشن'),
+  customer: bilingual('Customer', 'گاہک'),
+  supplier: bilingual('Supplier', 'سپلائر'),
+  shop: bilingual('Shopkeeper', 'دکاندار'),
+  technician: bilingual('Technician', 'ٹیکنیشن'),
 } satisfies Record<PartyKind, unknown>
 
-const directions = { receivable: words('Owes me', 'مجھے لینے ہیں'), payable: words('I owe', 'مجھے دینے ہیں') }
+const directions = {
+  receivable: bilingual('Owes me', 'مجھے لینے ہیں'),
+  payable: bilingual('I owe', 'مجھے دینے ہیں'),
+}
 
-const yesOrNo = { yes: words('Yes', 'ہاں'), no: words('No', 'نہیں') }
+const yesOrNo = { yes: bilingual('Yes', 'ہاں'), no: bilingual('No', 'نہیں') }
 
 /** Other names that people use in their own registers. */
 const registerWords = {
@@ -34,19 +45,19 @@ const registerWords = {
 }
 
 export const people: Sheet = {
-  title: words('People', 'لوگ'),
+  title: bilingual('People', 'لوگ'),
   columns: [
     required(
       'name',
       'text',
-      words('Name', 'نام'),
-      words('As it stands in your khata.', 'جیسے آپ کے کھاتے میں لکھا ہے۔'),
+      bilingual('Name', 'نام'),
+      bilingual('As it stands in your khata.', 'جیسے آپ کے کھاتے میں لکھا ہے۔'),
     ),
     optional(
       'phone',
       'code',
-      words('Phone', 'موبائل نمبر'),
-      words(
+      bilingual('Phone', 'موبائل نمبر'),
+      bilingual(
         '03001234567. No two people have the same number.',
         'جیسے 03001234567۔ دو لوگوں کا ایک نمبر نہیں ہو سکتا۔',
       ),
@@ -54,8 +65,8 @@ export const people: Sheet = {
     required(
       'type',
       'text',
-      words('Type', 'قسم'),
-      words(
+      bilingual('Type', 'قسم'),
+      bilingual(
         'Choose from the list. Of several, write them with a comma: Customer, Supplier.',
         'فہرست میں سے چنیں۔ ایک سے زیادہ ہوں تو کوما لگا کر لکھیں: گاہک، سپلائر۔',
       ),
@@ -63,8 +74,8 @@ export const people: Sheet = {
     optional(
       'opening',
       'number',
-      words('Opening balance', 'شروع کا بیلنس'),
-      words(
+      bilingual('Opening balance', 'شروع کا بیلنس'),
+      bilingual(
         'What is open on the paper khata, in rupees, without a minus. No cash moves.',
         'کاغذی کھاتے میں جو باقی ہے، روپوں میں، بغیر مائنس کے۔ نقدی پر اثر نہیں پڑتا۔',
       ),
@@ -72,21 +83,21 @@ export const people: Sheet = {
     optional(
       'direction',
       'text',
-      words('Who owes', 'کس نے دینے ہیں'),
-      words(
+      bilingual('Who owes', 'کس نے دینے ہیں'),
+      bilingual(
         'Needed with an opening balance. Choose from the list.',
         'شروع کا بیلنس ہو تو ضروری ہے۔ فہرست میں سے چنیں۔',
       ),
     ),
-    optional('name_ur', 'text', words('Name in Urdu', 'اردو میں نام'), freeText),
-    optional('cnic', 'code', words('CNIC', 'شناختی کارڈ'), freeText),
-    optional('city', 'text', words('City', 'شہر'), freeText),
-    optional('address', 'text', words('Address', 'پتہ'), freeText),
+    optional('name_ur', 'text', bilingual('Name in Urdu', 'اردو میں نام'), optionalHelp),
+    optional('cnic', 'code', bilingual('CNIC', 'شناختی کارڈ'), optionalHelp),
+    optional('city', 'text', bilingual('City', 'شہر'), optionalHelp),
+    optional('address', 'text', bilingual('Address', 'پتہ'), optionalHelp),
     optional(
       'wholesale',
       'text',
-      words('Wholesale', 'ہول سیل'),
-      words('Yes: gets the wholesale price of items.', 'ہاں: اسے آئٹم ہول سیل قیمت پر ملتے ہیں۔'),
+      bilingual('Wholesale', 'ہول سیل'),
+      bilingual('Yes: gets the wholesale price of items.', 'ہاں: اسے آئٹم ہول سیل قیمت پر ملتے ہیں۔'),
     ),
     notesColumn,
   ],
@@ -102,7 +113,7 @@ export const people: Sheet = {
       'Lahore',
       null,
       null,
-      sample,
+      sampleRowText,
     ],
     [
       'Madina Traders',
@@ -115,14 +126,14 @@ export const people: Sheet = {
       'Karachi',
       null,
       yesOrNo.yes,
-      sample,
+      sampleRowText,
     ],
-    ['Usman', '03000000003', types.technician, null, null, null, null, null, null, null, sample],
+    ['Usman', '03000000003', types.technician, null, null, null, null, null, null, null, sampleRowText],
   ],
   listChoices: async () => ({
-    type: choicesOf(types, registerWords),
-    direction: choicesOf(directions, registerWords),
-    wholesale: choicesOf(yesOrNo),
+    type: toChoices(types, registerWords),
+    direction: toChoices(directions, registerWords),
+    wholesale: toChoices(yesOrNo),
   }),
 
   async plan(work, rows) {
@@ -176,13 +187,13 @@ export const people: Sheet = {
   },
 
   listExported: (tx, shop) =>
-    listAsJson(
+    listViaJson(
       tx,
       sql`
     select name, phone, kinds as type, rupees(nullif(abs(balance_paisa), 0)) as opening, name_ur, cnic, city, address, notes,
       case when wholesale then 'yes' end as wholesale,
       case when balance_paisa > 0 then 'receivable' when balance_paisa < 0 then 'payable' end as direction
-    from party where shop_id = ${shop} and ${partyIsListed} order by lower(name), id`,
+    from party where shop_id = ${shop} and ${isPartyListedSql} order by lower(name), id`,
     ),
 }
 
@@ -208,7 +219,7 @@ function readLine(row: Row) {
   return { row, party, said, khata: undefined as string | undefined }
 }
 
-const noMinus = words(
+const noMinus = bilingual(
   'no minus: choose under "Who owes" who has to give.',
   'مائنس نہ لکھیں: "کس نے دینے ہیں" میں چنیں۔',
 )
@@ -234,7 +245,9 @@ async function findSamePerson({ tx, asker }: Chunk, { name, phone, kinds }: NewP
     ? await tx.find<NewPerson & { id: string; phone: string }>(sql`
         select id, name, phone, kinds from party where shop_id = ${asker.shop} and phone = ${phone} and hidden_at is null`)
     : null
-  return him && folded(him.name) === folded(name) && !kinds.some((kind) => him.kinds.includes(kind))
+  return him &&
+    normalizeText(him.name) === normalizeText(name) &&
+    !kinds.some((kind) => him.kinds.includes(kind))
     ? him
     : null
 }
@@ -248,7 +261,7 @@ async function restorePeople(chunk: Chunk, { name, phone }: Person) {
     : [...known].flatMap(([key, person]) => (key.startsWith('person ') ? person : []))
   for (const person of wanted as (NewPerson | undefined)[]) {
     if (!person || inChunk.has(keyOf(person))) continue
-    if (!phone && folded(person.name) !== folded(name ?? '')) continue
+    if (!phone && normalizeText(person.name) !== normalizeText(name ?? '')) continue
     await addParty(tx, asker, person)
     inChunk.set(keyOf(person), person)
   }
@@ -259,7 +272,7 @@ async function restorePeople(chunk: Chunk, { name, phone }: Person) {
  * don't matter.
  */
 const hasName = (name: string) =>
-  sql`strpos(party.names, ${folded(name)}) > 0 and btrim(folded(name)) = ${folded(name)}`
+  sql`strpos(party.names, ${normalizeText(name)}) > 0 and btrim(folded(name)) = ${normalizeText(name)}`
 
 /**
  * Finds the khata of a supplier or customer, or creates it. If it is unclear who he is, adds an error to the rows and returns
@@ -288,7 +301,7 @@ export async function findOrAddPerson(
     return null
   }
   if (known) {
-    if (name && folded(name) !== folded(known.name))
+    if (name && normalizeText(name) !== normalizeText(known.name))
       for (const row of rows)
         row.note(
           `${phone} is the number of ${known.name}: it goes on that khata.`,

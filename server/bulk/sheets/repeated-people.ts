@@ -1,8 +1,8 @@
 import type { Paisa } from '../../../contract/money.ts'
-import { folded } from '../../../contract/search.ts'
+import { normalizeText } from '../../../contract/search.ts'
 import { sql } from '../../core/database/database.ts'
 import type { Row } from '../row.ts'
-import type { Planning } from '../sheet.ts'
+import type { ImportContext } from '../sheet.ts'
 
 /** A person as a sheet describes him. */
 export interface SheetPerson {
@@ -30,7 +30,10 @@ interface Uploaded extends SheetPerson {
  * Skips people who were already imported: a register is often corrected and uploaded again. Each imported person matches only one
  * row, so three people called Ali stay three.
  */
-export async function skipRepeatedPeople({ database, asker, continues, money }: Planning, lines: Line[]) {
+export async function skipRepeatedPeople(
+  { database, asker, continues, money }: ImportContext,
+  lines: Line[],
+) {
   const uploaded = await database.transaction((tx) =>
     tx.list<Uploaded>(sql`
       select party.id, import_id, party.phone as number, said.*
@@ -42,7 +45,7 @@ export async function skipRepeatedPeople({ database, asker, continues, money }: 
   )
   const namesakes = new Map<string, Uploaded[]>()
   for (const him of uploaded)
-    if (!namesakes.get(folded(him.name))?.push(him)) namesakes.set(folded(him.name), [him])
+    if (!namesakes.get(normalizeText(him.name))?.push(him)) namesakes.set(normalizeText(him.name), [him])
   const repeated = new Set<string>()
   let rest = lines.filter(({ row }) => row.isSound)
 
@@ -51,7 +54,7 @@ export async function skipRepeatedPeople({ database, asker, continues, money }: 
     tell: (line: Line, him: Uploaded) => void,
   ) {
     rest = rest.filter((line) => {
-      const all = namesakes.get(folded(line.said.name)) ?? []
+      const all = namesakes.get(normalizeText(line.said.name)) ?? []
       const at = all.findIndex((him) => isHim(line.said, him))
       if (at < 0) return true
       tell(line, all.splice(at, 1)[0]!)

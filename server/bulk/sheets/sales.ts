@@ -5,20 +5,20 @@ import { SaleRequest } from '../../../contract/trade/sales.ts'
 import { isDayOpen } from '../../books/days.ts'
 import { paymentMethodWords } from '../../books/entry-words.ts'
 import { timestampOn } from '../../books/ledger.ts'
-import { listAsJson, sql } from '../../core/database/database.ts'
+import { listViaJson, sql } from '../../core/database/database.ts'
 import { formatDay } from '../../core/documents/format.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { listInChunks } from '../../core/pagination.ts'
 import { mapInTimeSlices } from '../../core/time-slices.ts'
 import { numbersOf } from '../../stock/moves.ts'
 import { describeUnitState, type Unit } from '../../stock/units.ts'
-import { isKept } from '../../trade/bill-sql.ts'
+import { isStillSoldSql } from '../../trade/bill-sql.ts'
 import { bookSale } from '../../trade/sales/book.ts'
 import { listUnitDeals } from '../../trade/unit-deals.ts'
 import { type Step, singleRowStep } from '../chunks.ts'
-import { type Cell, choicesOf, dateHelp, optional, required, words } from '../columns.ts'
+import { bilingual, type Cell, dateHelp, optional, required, toChoices } from '../columns.ts'
 import type { Row } from '../row.ts'
-import type { Planning, Sheet } from '../sheet.ts'
+import type { ImportContext, Sheet } from '../sheet.ts'
 import { findOrAddPerson } from './people.ts'
 import { findUnits } from './units.ts'
 
@@ -30,16 +30,16 @@ const paymentMethods = {
   JazzCash: paymentMethodWords.jazzcash,
 }
 
-const sampleCustomer = words('Sample customer', 'نمونے کا گاہک')
+const sampleCustomer = bilingual('Sample customer', 'نمونے کا گاہک')
 
 export const sales: Sheet = {
-  title: words('Sales', 'فروخت'),
+  title: bilingual('Sales', 'فروخت'),
   columns: [
     required(
       'imei1',
       'code',
-      words('IMEI', 'IMEI'),
-      words(
+      bilingual('IMEI', 'IMEI'),
+      bilingual(
         'Of a phone that is in stock here; without an IMEI, its serial number. Each row is one bill.',
         'اس موبائل کا جو یہاں اسٹاک میں ہے؛ IMEI نہ ہو تو سیریل نمبر۔ ہر قطار کا ایک بل بنتا ہے۔',
       ),
@@ -47,8 +47,8 @@ export const sales: Sheet = {
     required(
       'price',
       'number',
-      words('Sale price', 'قیمتِ فروخت'),
-      words(
+      bilingual('Sale price', 'قیمتِ فروخت'),
+      bilingual(
         'In rupees, after any discount. No sales tax is added.',
         'روپوں میں، رعایت کے بعد۔ سیلز ٹیکس نہیں لگتا۔',
       ),
@@ -56,8 +56,8 @@ export const sales: Sheet = {
     optional(
       'paid',
       'number',
-      words('Paid', 'وصول رقم'),
-      words(
+      bilingual('Paid', 'وصول رقم'),
+      bilingual(
         'Empty means paid in full, 0 means nothing. The rest goes on the khata.',
         'خالی ہو تو پوری رقم وصول، 0 ہو تو کچھ نہیں۔ باقی کھاتے میں جاتا ہے۔',
       ),
@@ -65,36 +65,36 @@ export const sales: Sheet = {
     optional(
       'customer_name',
       'text',
-      words('Customer name', 'گاہک کا نام'),
-      words('Needed when his number is new to the shop.', 'نمبر دکان میں نیا ہو تو ضروری ہے۔'),
+      bilingual('Customer name', 'گاہک کا نام'),
+      bilingual('Needed when his number is new to the shop.', 'نمبر دکان میں نیا ہو تو ضروری ہے۔'),
     ),
     optional(
       'customer_phone',
       'code',
-      words('Customer phone', 'گاہک کا موبائل نمبر'),
-      words(
+      bilingual('Customer phone', 'گاہک کا موبائل نمبر'),
+      bilingual(
         'Needed when something stays on khata. Without it the bill is a walk-in sale.',
         'کھاتے میں کچھ باقی رہے تو ضروری ہے۔ اس کے بغیر بل عام گاہک کا بنتا ہے۔',
       ),
     ),
-    optional('date', 'day', words('Date', 'تاریخ'), dateHelp),
+    optional('date', 'day', bilingual('Date', 'تاریخ'), dateHelp),
     optional(
       'method',
       'text',
-      words('Paid by', 'ادائیگی کا طریقہ'),
-      words('Empty means cash.', 'خالی ہو تو نقد۔'),
+      bilingual('Paid by', 'ادائیگی کا طریقہ'),
+      bilingual('Empty means cash.', 'خالی ہو تو نقد۔'),
     ),
     optional(
       'warranty_days',
       'number',
-      words('Warranty days', 'وارنٹی کے دن'),
-      words('Empty means none.', 'خالی ہو تو کوئی نہیں۔'),
+      bilingual('Warranty days', 'وارنٹی کے دن'),
+      bilingual('Empty means none.', 'خالی ہو تو کوئی نہیں۔'),
     ),
     optional(
       'reason',
       'text',
-      words('Why without ID check', 'شناختی چیک کے بغیر کیوں'),
-      words(
+      bilingual('Why without ID check', 'شناختی چیک کے بغیر کیوں'),
+      bilingual(
         'Only for a used phone whose ID check is still open.',
         'صرف اس پرانے موبائل کے لیے جس کا شناختی کارڈ چیک باقی ہے۔',
       ),
@@ -125,7 +125,7 @@ export const sales: Sheet = {
     ],
     ['350000000000022', 132_000, 0, sampleCustomer, '03000000003', '2025-03-26', null, null, null],
   ],
-  listChoices: async () => ({ method: choicesOf(paymentMethods) }),
+  listChoices: async () => ({ method: toChoices(paymentMethods) }),
 
   async plan(work, rows) {
     const numbers = await mapInTimeSlices(rows, readNumber)
@@ -154,7 +154,7 @@ export const sales: Sheet = {
       async (ids) => {
         const isOneOf = sql`= any(${ids}::uuid[])`
         const deals = await listUnitDeals(tx, shop, 'sale', sql`bill.id ${isOneOf}`)
-        const lines = await listAsJson<Line>(
+        const lines = await listViaJson<Line>(
           tx,
           sql`
           select sale.id as sale_id, device_id, imei1, rupees(net_total_paisa) as price, party.name as customer_name,
@@ -166,7 +166,7 @@ export const sales: Sheet = {
           join device on device.shop_id = line.shop_id and device.id = device_id
           left join party on party.shop_id = sale.shop_id and party.id = sale.party_id
           left join cash_account account on account.shop_id = sale.shop_id and account.id = cash_account_id
-          where line.shop_id = ${shop} and ${isKept} and sale.id ${isOneOf} order by sale.day, sale.no, position`,
+          where line.shop_id = ${shop} and ${isStillSoldSql} and sale.id ${isOneOf} order by sale.day, sale.no, position`,
         )
         const paid = new Map(deals.map((deal) => [deal.bill.id + deal.device_id, toRupees(deal.paid_paisa)]))
         return lines.map((line) => ({ ...line, paid: paid.get(line.sale_id + line.device_id) ?? null }))
@@ -185,7 +185,7 @@ function readNumber(row: Row) {
   return /[a-z]/i.test(typed) && !typed.includes('+') ? serialKey(typed) : row.imei('imei1')
 }
 
-function planSale({ asker, options }: Planning, row: Row, unit: Unit | undefined): Step {
+function planSale({ asker, options }: ImportContext, row: Row, unit: Unit | undefined): Step {
   const price = row.money('price', 0.01)
   const paid = row.money('paid') ?? price
   const customer = { name: row.text('customer_name', 120), phone: row.phone('customer_phone') }

@@ -2,31 +2,31 @@ import { OpeningStockRequest } from '../../../contract/stock/devices.ts'
 import { type DeviceCategory, holdsItsNumber, isSerial, serialKey } from '../../../contract/stock/values.ts'
 import { PurchaseRequest } from '../../../contract/trade/purchases.ts'
 import { listBrands, listColours, listStorages } from '../../catalogue/catalogue.ts'
-import { listAsJson, sql } from '../../core/database/database.ts'
+import { listViaJson, sql } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { listInChunks, splitIntoChunks } from '../../core/pagination.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { mapInTimeSlices } from '../../core/time-slices.ts'
 import { numbersOf } from '../../stock/moves.ts'
 import { bookOpeningStock } from '../../stock/opening-stock.ts'
-import { onHand } from '../../stock/unit-sql.ts'
+import { isOwnedByShopSql } from '../../stock/unit-sql.ts'
 import { categoryWords, conditionWords, ptaWords } from '../../stock/unit-words.ts'
 import { describeUnitState } from '../../stock/units.ts'
 import { bookPurchase } from '../../trade/purchases/book.ts'
 import type { Chunk, Step } from '../chunks.ts'
 import {
-  choicesOf,
-  freeText,
-  inList,
-  namedChoice,
+  bilingual,
+  listHelp,
   notesColumn,
   optional,
+  optionalHelp,
   required,
-  sample,
-  words,
+  sampleRowText,
+  toChoice,
+  toChoices,
 } from '../columns.ts'
 import type { Row } from '../row.ts'
-import type { Planning, Sheet } from '../sheet.ts'
+import type { ImportContext, Sheet } from '../sheet.ts'
 import { resolveCatalogueNames } from './catalogue-names.ts'
 import { findOrAddPerson } from './people.ts'
 import { findUnits } from './units.ts'
@@ -35,13 +35,13 @@ const { used, box_pack } = conditionWords
 const { pta_approved, non_pta } = ptaWords
 
 export const stock: Sheet = {
-  title: words('Phones', 'موبائل'),
+  title: bilingual('Phones', 'موبائل'),
   columns: [
     required(
       'imei1',
       'code',
-      words('IMEI', 'IMEI'),
-      words(
+      bilingual('IMEI', 'IMEI'),
+      bilingual(
         '15 digits. For a laptop, or a tablet or watch without a SIM: its serial number.',
         '15 ہندسے۔ لیپ ٹاپ، یا بغیر سم کے ٹیبلٹ اور گھڑی کا سیریل نمبر۔',
       ),
@@ -49,37 +49,37 @@ export const stock: Sheet = {
     required(
       'brand',
       'text',
-      words('Brand', 'برانڈ'),
-      words('From the list, or a new one.', 'فہرست میں سے، یا نیا۔'),
+      bilingual('Brand', 'برانڈ'),
+      bilingual('From the list, or a new one.', 'فہرست میں سے، یا نیا۔'),
     ),
     required(
       'model',
       'text',
-      words('Model', 'ماڈل'),
-      words(
+      bilingual('Model', 'ماڈل'),
+      bilingual(
         'Without brand and storage: Galaxy A15, iPhone 13.',
         'برانڈ اور اسٹوریج کے بغیر: Galaxy A15، iPhone 13',
       ),
     ),
-    required('condition', 'text', words('Condition', 'حالت'), inList),
+    required('condition', 'text', bilingual('Condition', 'حالت'), listHelp),
     optional(
       'pta',
       'text',
-      words('PTA', 'پی ٹی اے'),
-      words('From the list. Empty means unknown.', 'فہرست میں سے۔ خالی ہو تو معلوم نہیں۔'),
+      bilingual('PTA', 'پی ٹی اے'),
+      bilingual('From the list. Empty means unknown.', 'فہرست میں سے۔ خالی ہو تو معلوم نہیں۔'),
     ),
     required(
       'cost',
       'number',
-      words('Cost', 'لاگت'),
-      words('What you paid for it, in rupees.', 'آپ نے کتنے میں خریدا، روپوں میں۔'),
+      bilingual('Cost', 'لاگت'),
+      bilingual('What you paid for it, in rupees.', 'آپ نے کتنے میں خریدا، روپوں میں۔'),
     ),
-    optional('asking', 'number', words('Asking price', 'مانگی قیمت'), freeText),
+    optional('asking', 'number', bilingual('Asking price', 'مانگی قیمت'), optionalHelp),
     optional(
       'supplier_name',
       'text',
-      words('Supplier name', 'سپلائر کا نام'),
-      words(
+      bilingual('Supplier name', 'سپلائر کا نام'),
+      bilingual(
         "Empty: your own old stock, and no money moves. Otherwise each supplier's rows become an unpaid purchase bill on his khata, of at most 100 phones.",
         'خالی ہو تو آپ کا اپنا پرانا اسٹاک، اور رقم پر اثر نہیں پڑتا۔ ورنہ ہر سپلائر کی قطاروں کا ادھار بل اس کے کھاتے میں بنتا ہے، ایک بل میں زیادہ سے زیادہ 100 موبائل۔',
       ),
@@ -87,48 +87,58 @@ export const stock: Sheet = {
     optional(
       'supplier_phone',
       'code',
-      words('Supplier phone', 'سپلائر کا موبائل نمبر'),
-      words('His khata is found by this number.', 'اس کا کھاتہ اسی نمبر سے ملتا ہے۔'),
+      bilingual('Supplier phone', 'سپلائر کا موبائل نمبر'),
+      bilingual('His khata is found by this number.', 'اس کا کھاتہ اسی نمبر سے ملتا ہے۔'),
     ),
     optional(
       'storage',
       'text',
-      words('Storage', 'اسٹوریج'),
-      words('From the list, or such as 128GB.', 'فہرست میں سے، یا جیسے 128GB'),
+      bilingual('Storage', 'اسٹوریج'),
+      bilingual('From the list, or such as 128GB.', 'فہرست میں سے، یا جیسے 128GB'),
     ),
     optional(
       'colour',
       'text',
-      words('Colour', 'رنگ'),
-      words('From the list, or a new one.', 'فہرست میں سے، یا نیا۔'),
+      bilingual('Colour', 'رنگ'),
+      bilingual('From the list, or a new one.', 'فہرست میں سے، یا نیا۔'),
     ),
-    optional('imei2', 'code', words('IMEI 2', 'IMEI 2'), freeText),
-    optional('battery', 'number', words('Battery health', 'بیٹری ہیلتھ'), words('1 to 100.', '1 سے 100 تک۔')),
-    optional('category', 'text', words('Kind', 'قسم'), words('Empty means a phone.', 'خالی ہو تو موبائل۔')),
-    optional('location', 'text', words('Shelf', 'جگہ'), freeText),
+    optional('imei2', 'code', bilingual('IMEI 2', 'IMEI 2'), optionalHelp),
+    optional(
+      'battery',
+      'number',
+      bilingual('Battery health', 'بیٹری ہیلتھ'),
+      bilingual('1 to 100.', '1 سے 100 تک۔'),
+    ),
+    optional(
+      'category',
+      'text',
+      bilingual('Kind', 'قسم'),
+      bilingual('Empty means a phone.', 'خالی ہو تو موبائل۔'),
+    ),
+    optional('location', 'text', bilingual('Shelf', 'جگہ'), optionalHelp),
     notesColumn,
   ],
   // biome-ignore format: a table
   samples: [
-    ['350000000000006', 'Xiaomi', 'Redmi 12', used, pta_approved, 22_000, 25_000, null, null, '128GB', null, null, null, null, null, sample],
-    ['350000000000014', 'Samsung', 'Galaxy A15', box_pack, pta_approved, 44_000, 48_000, 'Madina Traders', '03000000002', '128GB', null, null, null, null, null, sample],
-    ['350000000000022', 'Apple', 'iPhone 13', used, non_pta, 120_000, 132_000, null, null, '256GB', null, null, 87, null, null, sample],
+    ['350000000000006', 'Xiaomi', 'Redmi 12', used, pta_approved, 22_000, 25_000, null, null, '128GB', null, null, null, null, null, sampleRowText],
+    ['350000000000014', 'Samsung', 'Galaxy A15', box_pack, pta_approved, 44_000, 48_000, 'Madina Traders', '03000000002', '128GB', null, null, null, null, null, sampleRowText],
+    ['350000000000022', 'Apple', 'iPhone 13', used, non_pta, 120_000, 132_000, null, null, '256GB', null, null, 87, null, null, sampleRowText],
   ],
   async listChoices(tx, shop) {
     const { cpid_label } = (await readShopSettings(tx, shop)).device_prefs
     // Use names instead of ids as values, because the user may also type a name that isn't on the list yet.
     const byName = (rows: { name: string; name_ur?: string | null }[]) =>
-      rows.map((row) => namedChoice({ ...row, id: row.name }))
+      rows.map((row) => toChoice({ ...row, id: row.name }))
     return {
       brand: byName(await listBrands(tx, shop)),
-      condition: choicesOf(conditionWords, { box_pack: ['New', 'نیا'], used: ['Kit', 'کٹ'] }),
-      pta: choicesOf(
-        { ...ptaWords, ...(cpid_label && { cpid: words(cpid_label, cpid_label) }) },
+      condition: toChoices(conditionWords, { box_pack: ['New', 'نیا'], used: ['Kit', 'کٹ'] }),
+      pta: toChoices(
+        { ...ptaWords, ...(cpid_label && { cpid: bilingual(cpid_label, cpid_label) }) },
         { pta_approved: ['PTA', 'پی ٹی اے'] },
       ),
       storage: byName(await listStorages(tx, shop)),
       colour: byName(await listColours(tx, shop)),
-      category: choicesOf(categoryWords),
+      category: toChoices(categoryWords),
     }
   },
 
@@ -148,9 +158,9 @@ export const stock: Sheet = {
       tx,
       sql`
     select device.id from device join brand on brand.id = brand_id join model on model.id = model_id
-    where device.shop_id = ${shop} and ${onHand} order by ${inOrder}`,
+    where device.shop_id = ${shop} and ${isOwnedByShopSql} order by ${inOrder}`,
       (ids) =>
-        listAsJson(
+        listViaJson(
           tx,
           sql`
     select imei1, brand.name as brand, model.name as model, condition, pta_status as pta, rupees(cost_paisa) as cost,
@@ -173,7 +183,7 @@ const maxUnitsPerBill = 100
 
 type Line = ReturnType<typeof readLine>
 
-async function bookUnits(work: Planning, chunk: Chunk, group: Line[]) {
+async function bookUnits(work: ImportContext, chunk: Chunk, group: Line[]) {
   await resolveCatalogueNames(chunk, group)
   const lines = group.filter(({ row }) => row.isSound)
   await chunk.save(
@@ -234,7 +244,7 @@ function readLine(row: Row) {
 }
 
 /** Adds an error to each row whose phone is already in stock, or twice in the sheet. */
-async function refuseKnownNumbers(work: Planning, lines: Line[]) {
+async function refuseKnownNumbers(work: ImportContext, lines: Line[]) {
   const ownNumbers = ({ device: { imei1, imei2, serial } }: Line) =>
     [imei1, imei2, serial && serialKey(serial)].filter((number) => number !== null)
   const units = await findUnits(work, lines.flatMap(ownNumbers))
@@ -288,7 +298,7 @@ async function bookOldStock({ tx, asker, created, made }: Chunk, lines: Line[]) 
   created.devices += devices.length
 }
 
-async function bookSupplierBill({ money }: Planning, chunk: Chunk, lines: Line[]) {
+async function bookSupplierBill({ money }: ImportContext, chunk: Chunk, lines: Line[]) {
   const { supplier } = lines.find(({ supplier }) => supplier.name) ?? lines[0]!
   const party = await findOrAddPerson(
     chunk,

@@ -255,7 +255,7 @@ export function wrapPool(pool: pg.Pool, report: (error: unknown) => void): Datab
  * Returns thousands of rows as a single JSON text, which is three times as fast on the embedded database. In JSON, a timestamp is
  * text, so format it with `moment()`.
  */
-export async function listAsJson<Row extends object>(tx: Transaction, query: Sql): Promise<Row[]> {
+export async function listViaJson<Row extends object>(tx: Transaction, query: Sql): Promise<Row[]> {
   const { rows } = await tx.one<{ rows: Row[] | null }>(sql`select json_agg(row) as rows from (${query}) row`)
   return rows ?? []
 }

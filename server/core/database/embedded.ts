@@ -7,7 +7,7 @@ import { NodeFS } from '@electric-sql/pglite/nodefs'
 import pg from 'pg'
 import { diskFullAtStart, isDiskFull } from '../disk.ts'
 import { StartRefusal } from '../environment.ts'
-import { cannotWrite, lockFolder } from './folder-lock.ts'
+import { lockFolder, unwritableFolderRefusal } from './folder-lock.ts'
 import { startUpkeep } from './upkeep.ts'
 
 /**
@@ -18,7 +18,7 @@ export async function openEmbedded(folder: string) {
   const files = join(folder, 'database')
   await refuseForeignFiles(files)
   await mkdir(folder, { recursive: true, mode: 0o700 }).catch((error) => {
-    throw cannotWrite(folder, error)
+    throw unwritableFolderRefusal(folder, error)
   })
   // Lock the folder: two servers in one folder would destroy its data, and the embedded PostgreSQL doesn't notice.
   const unlock = await lockFolder(folder)

@@ -18,7 +18,7 @@ export async function lockFolder(folder: string): Promise<() => Promise<void>> {
   if (process.platform === 'win32') {
     const name = createHash('sha256').update(folder.toLowerCase()).digest('hex')
     return listen(`\\\\.\\pipe\\veltora-${name}`).catch((error) => {
-      throw error.code === 'EADDRINUSE' ? folderInUse(folder) : cannotWrite(folder, error)
+      throw error.code === 'EADDRINUSE' ? folderInUse(folder) : unwritableFolderRefusal(folder, error)
     })
   }
   // Refuse long paths: the system would silently cut them off after about a hundred characters.
@@ -34,7 +34,7 @@ export async function lockFolder(folder: string): Promise<() => Promise<void>> {
     // other.
     const mine = `lock-${randomBytes(4).toString('hex')}`
     const unlock = await listen(join(place, mine)).catch((error) => {
-      throw cannotWrite(folder, error)
+      throw unwritableFolderRefusal(folder, error)
     })
     const others = (await readdir(folder)).filter((name) => name.startsWith('lock-') && name !== mine)
     const living = await Promise.all(others.map((name) => isAnswered(join(place, name))))
@@ -51,7 +51,7 @@ const folderInUse = (folder: string) =>
     `Another Veltora already works with the data in ${folder}. Stop it first, or set DATA_DIR to another folder.`,
   )
 
-export const cannotWrite = (folder: string, { code }: NodeJS.ErrnoException) =>
+export const unwritableFolderRefusal = (folder: string, { code }: NodeJS.ErrnoException) =>
   new StartRefusal(`The data folder ${folder} can't be written (${code}). Set DATA_DIR to another one.`)
 
 async function listen(address: string): Promise<() => Promise<void>> {

@@ -1,7 +1,7 @@
 import type { Day } from '../../../contract/days.ts'
 import { type Paisa, type Rupees, toPaisa } from '../../../contract/money.ts'
 import { adaptToGoods } from '../../../contract/words/other-goods.ts'
-import { canShow, type Paper, type Secrecy, type Text, type Words } from './paper.ts'
+import { type BilingualText, canShow, type Paper, type Secrecy, type Text } from './paper.ts'
 
 /*
  * The content of a document: tables, figures, notes, and sections of them. Pages, workbooks and CSV files are all generated from
@@ -38,11 +38,11 @@ export interface Marks extends Secrecy {
   /** The figure is a number of phones. A shop that sells only accessories doesn't see it if it is 0. */
   ofPhones?: boolean
 }
-export const ofPhones = { ofPhones: true } as const
+export const asPhoneCount = { ofPhones: true } as const
 
 export interface Heading extends Marks {
   kind: Kind
-  name: Words
+  name: BilingualText
 }
 
 export interface Column<Row> extends Heading {
@@ -97,22 +97,22 @@ export interface Line {
 
 export interface Table extends Secrecy {
   is: 'table'
-  title?: Words
+  title?: BilingualText
   columns: Heading[]
   /** The rows are generated while the table is written. Creating the rows of several years in one step would block the tills. */
   lines: Iterable<Line>
 }
 
 interface TableOptions<Row> extends Secrecy {
-  title?: Words
+  title?: BilingualText
   /** Groups the rows by this name, with a subtotal for each group. The groups are in the order of their first rows. */
   groupBy?: (row: Row) => Text
   look?: (row: Row) => RowLook | false | undefined
   /** The total lines, each for some of the rows. Default: one line "Total" for all rows. */
-  totals?: { name: Words; rows: Row[] }[]
+  totals?: { name: BilingualText; rows: Row[] }[]
 }
 
-const total: Words = { en: 'Total', ur: 'کل' }
+const total: BilingualText = { en: 'Total', ur: 'کل' }
 
 export function table<Row>(
   rows: Row[],
@@ -145,7 +145,7 @@ export function table<Row>(
 }
 
 function group<Row>(rows: Row[], nameOf: (row: Row) => Text) {
-  const groups = new Map<string, { name: Words; members: Row[] }>()
+  const groups = new Map<string, { name: BilingualText; members: Row[] }>()
   for (const row of rows) {
     const text = nameOf(row)
     const name = typeof text === 'string' ? { en: text, ur: text } : text
@@ -157,12 +157,15 @@ function group<Row>(rows: Row[], nameOf: (row: Row) => Text) {
 
 export interface Figures extends Secrecy {
   is: 'figures'
-  title?: Words
+  title?: BilingualText
   figures: Figure[]
 }
 
 /** Describes the key figures, which are printed large and side by side. */
-export const figures = (all: (Figure | false)[], more: Secrecy & { title?: Words } = {}): Figures => ({
+export const figures = (
+  all: (Figure | false)[],
+  more: Secrecy & { title?: BilingualText } = {},
+): Figures => ({
   is: 'figures',
   figures: all.filter((one) => one !== false),
   ...more,
@@ -170,11 +173,11 @@ export const figures = (all: (Figure | false)[], more: Secrecy & { title?: Words
 
 export interface Notes extends Secrecy {
   is: 'notes'
-  title?: Words
+  title?: BilingualText
   notes: Text[]
 }
 
-export const notes = (all: Text[], more: Secrecy & { title?: Words } = {}): Notes => ({
+export const notes = (all: Text[], more: Secrecy & { title?: BilingualText } = {}): Notes => ({
   is: 'notes',
   notes: all,
   ...more,
@@ -184,12 +187,12 @@ export type Block = Table | Figures | Notes
 
 export interface Section extends Secrecy {
   is: 'section'
-  title: Words
+  title: BilingualText
   blocks: Block[]
 }
 
 /** Describes a chapter of a long report, which is also a sheet of its workbook. */
-export const section = (title: Words, blocks: (Block | false)[], more: Secrecy = {}): Section => ({
+export const section = (title: BilingualText, blocks: (Block | false)[], more: Secrecy = {}): Section => ({
   is: 'section',
   title,
   blocks: blocks.filter((one) => one !== false),

@@ -1,4 +1,4 @@
-import { partLongWord } from '../../../contract/words/urdu.ts'
+import { splitLongWord } from '../../../contract/words/urdu.ts'
 
 /** Safe markup, which is inserted into a page without escaping. Only `html` creates it. */
 export class Html {
@@ -33,7 +33,7 @@ export function html(parts: TemplateStringsArray, ...values: Value[]): Html {
       pieces.push(text, ...others)
       text = ''
     } else if (value !== null && value !== undefined && value !== false)
-      text += escapeHtml(partLongWord(String(value)))
+      text += escapeHtml(splitLongWord(String(value)))
   }
   for (const [at, part] of parts.entries()) {
     text += part

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { FileStore } from '../files.ts'
-import { DeferredAnswer, FileAnswer, printStart } from '../http/answers.ts'
+import { DeferredAnswer, FileAnswer, printOnLoadScript } from '../http/answers.ts'
 import { mapInTimeSlices } from '../time-slices.ts'
 import { qrCode } from './codes.ts'
 import { formatTimestamp } from './format.ts'
@@ -103,7 +103,7 @@ const policy = [
   "style-src 'self' 'unsafe-inline'",
   "font-src 'self' data:",
   'img-src data:',
-  `script-src 'sha256-${createHash('sha256').update(printStart).digest('base64')}'`,
+  `script-src 'sha256-${createHash('sha256').update(printOnLoadScript).digest('base64')}'`,
   "base-uri 'none'",
   "form-action 'none'",
 ].join('; ')

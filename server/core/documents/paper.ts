@@ -2,16 +2,16 @@ import type { DocumentFormat, DocumentLanguage } from '../../../contract/documen
 import { type Paisa, type Rupees, toPaisa } from '../../../contract/money.ts'
 import { formatMoney } from '../../../contract/money-text.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
-import type { OtherGoods } from '../../../contract/words/other-goods.ts'
+import type { NonPhoneGoods } from '../../../contract/words/other-goods.ts'
 import type { Transaction } from '../database/database.ts'
 import { type Asker, canManage } from '../http/requests.ts'
 import { readShopSettings } from '../shop-settings.ts'
 
 /** A text in both languages of documents. */
-export type Words = Record<DocumentLanguage, string>
+export type BilingualText = Record<DocumentLanguage, string>
 
 /** A text of the system, or one that a user typed. */
-export type Text = Words | string
+export type Text = BilingualText | string
 
 /** What every document needs: the shop, the user who prints it, the language and the format. */
 export interface Paper {
@@ -23,7 +23,7 @@ export interface Paper {
   /** Whether cost and profit may be printed. Always false on a copy for customers. */
   showsSecrets: boolean
   /** What the shop sells, if it sells no phones. */
-  goods?: OtherGoods | undefined
+  goods?: NonPhoneGoods | undefined
   say(text: Text): string
   /** Formats an amount with its currency, for sentences. In tables, the heading has the currency. */
   money(paisa: Paisa): string
@@ -53,7 +53,10 @@ export async function createPaper(
 }
 
 /** Returns a record's name in both languages. Without an Urdu name, both are equal. */
-export const bothNames = (name: string, urdu: string | null): Words => ({ en: name, ur: urdu || name })
+export const bilingualName = (name: string, urdu: string | null): BilingualText => ({
+  en: name,
+  ur: urdu || name,
+})
 
 export interface Secrecy {
   /** The part contains cost or profit, so salesmen and technicians don't see it. */

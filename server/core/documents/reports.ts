@@ -7,14 +7,14 @@ import { formatDay, formatTimestamp } from './format.ts'
 import { type Html, html } from './html.ts'
 import { type Page, printedWord, renderPage, shopName } from './page.ts'
 import { type Person, person, renderFigures, result, type Signature, signatures } from './page-elements.ts'
-import { canShow, type Paper, type Secrecy, type Text, type Words } from './paper.ts'
+import { type BilingualText, canShow, type Paper, type Secrecy, type Text } from './paper.ts'
 import { renderCsv, renderWorkbook } from './spreadsheets.ts'
 import { type MeasuredTable, measureTable, pageWidths, renderTable, tableFontSize } from './tables.ts'
 
 export interface Report extends Secrecy {
   /** The file name without its extension. */
   file: string
-  title: Words
+  title: BilingualText
   /** The period, which may have no first or last day. `as_of`: the report shows the state at the end of this day. */
   period?: { date_from?: Day | undefined; date_to?: Day | undefined } | { as_of: Day }
   person?: Person
@@ -22,7 +22,7 @@ export interface Report extends Secrecy {
   about?: (Text | false | null | undefined)[]
   content: (Block | Section | false)[]
   /** The sentence at the end that sums up the report, for example who owes whom. */
-  result?: Words & Pick<Secrecy, 'secret'>
+  result?: BilingualText & Pick<Secrecy, 'secret'>
   signatures?: Signature[]
 }
 

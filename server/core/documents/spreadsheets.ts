@@ -12,7 +12,13 @@ import {
   type Section,
 } from './content.ts'
 import type { Paper, Text } from './paper.ts'
-import { dateValue, type Look, type Sheet, type SheetCell, writeWorkbook as writeSheets } from './workbook.ts'
+import {
+  type CellStyle,
+  type SheetCell,
+  toWorkbookDate,
+  type WorkbookSheet,
+  writeWorkbook as writeSheets,
+} from './workbook.ts'
 
 /** A row of a workbook or CSV file. Numbers stay numbers, money is in rupees, and days and timestamps are in ISO format. */
 interface Row {
@@ -113,7 +119,7 @@ export async function renderWorkbook(
         ]
       : [{ name: title, parts }]
   const names = new Set<string>()
-  const sheets: Sheet[] = []
+  const sheets: WorkbookSheet[] = []
   for (const [at, { name, parts }] of contents.entries()) {
     const rows = function* () {
       for (const [at, line] of head.entries())
@@ -164,7 +170,7 @@ function nameSheet(wanted: string, taken: Set<string>) {
 }
 
 const bold = { bold: true }
-const looks: Record<NonNullable<Row['look']>, Look> = {
+const looks: Record<NonNullable<Row['look']>, CellStyle> = {
   title: { bold: true, size: 13 },
   head: { bold: true, fill: 'EEEEEE', line: 'bottom' },
   group: bold,
@@ -178,8 +184,8 @@ const looks: Record<NonNullable<Row['look']>, Look> = {
 
 function* toCells(rows: Iterable<Row>, decimals: number): Generator<SheetCell[]> {
   // Cells with equal formats share one object: a workbook has only a few dozen formats.
-  const known = new Map<string, Look>()
-  const lookOf = (look: Row['look'], more: Look) => {
+  const known = new Map<string, CellStyle>()
+  const lookOf = (look: Row['look'], more: CellStyle) => {
     const key = JSON.stringify([look, more])
     if (!known.has(key)) known.set(key, { ...(look && looks[look]), ...more })
     return known.get(key)
@@ -198,7 +204,7 @@ function* toCells(rows: Iterable<Row>, decimals: number): Generator<SheetCell[]>
       }
       if (kind === 'day' || kind === 'moment') {
         const format = kind === 'day' ? 'dd-mm-yyyy' : 'dd-mm-yyyy hh:mm'
-        return { value: dateValue(value), look: lookOf(look, { format, align: 'left' }) }
+        return { value: toWorkbookDate(value), look: lookOf(look, { format, align: 'left' }) }
       }
       return { value, look: lookOf(look, value.includes('\n') ? { wrap: true } : {}) }
     })

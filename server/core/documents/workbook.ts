@@ -1,10 +1,10 @@
 import { buffer } from 'node:stream/consumers'
 import { inTimeSlices } from '../time-slices.ts'
-import { type Entry, zip } from '../zip.ts'
+import { type ZipEntry, zip } from '../zip.ts'
 import { escapeHtml } from './html.ts'
 
 /** A sheet of an Excel workbook, with just the features that this application needs. */
-export interface Sheet {
+export interface WorkbookSheet {
   /** The name of the sheet: at most 31 characters, without []/\:*?' and different from the names of all other sheets. */
   name: string
   rows: Iterable<SheetCell[]>
@@ -16,9 +16,9 @@ export interface Sheet {
 }
 
 /** The value of a cell. A text never becomes a formula, even if it begins with "=". */
-export type SheetCell = { value: string | number | null; look?: Look | undefined } | null
+export type SheetCell = { value: string | number | null; look?: CellStyle | undefined } | null
 
-export interface Look {
+export interface CellStyle {
   bold?: boolean
   size?: number
   struck?: boolean
@@ -39,16 +39,16 @@ interface DropDown {
 }
 
 /** Converts a day or time to the number that workbooks use. Pass the shop's local time, because workbooks have no time zones. */
-export const dateValue = (iso: string) => Date.parse(`${iso.replace(' ', 'T')}Z`) / 86_400_000 + 25_569
+export const toWorkbookDate = (iso: string) => Date.parse(`${iso.replace(' ', 'T')}Z`) / 86_400_000 + 25_569
 
 /** Returns the name of a column: `A`, `Z`, `AA`. */
-export const columnName = (at: number): string =>
-  (at < 26 ? '' : columnName(Math.floor(at / 26) - 1)) + String.fromCharCode(65 + (at % 26))
+export const columnLetters = (at: number): string =>
+  (at < 26 ? '' : columnLetters(Math.floor(at / 26) - 1)) + String.fromCharCode(65 + (at % 26))
 
 /** Writes the workbook in pieces, with pauses for other requests. It can have half a million cells. */
-export async function writeWorkbook(sheets: Sheet[], isUrdu: boolean): Promise<Buffer> {
-  const looks: Look[] = [{}]
-  function* entries(): Generator<Entry> {
+export async function writeWorkbook(sheets: WorkbookSheet[], isUrdu: boolean): Promise<Buffer> {
+  const looks: CellStyle[] = [{}]
+  function* entries(): Generator<ZipEntry> {
     yield { path: '[Content_Types].xml', pieces: [contentTypes(sheets)] }
     yield { path: '_rels/.rels', pieces: [relations(['officeDocument', 'xl/workbook.xml'])] }
     yield { path: 'xl/workbook.xml', pieces: [workbook(sheets)] }
@@ -63,12 +63,12 @@ export async function writeWorkbook(sheets: Sheet[], isUrdu: boolean): Promise<B
 }
 
 async function* writeSheet(
-  { rows, widths, frozenRows, dropDowns = [] }: Sheet,
+  { rows, widths, frozenRows, dropDowns = [] }: WorkbookSheet,
   isUrdu: boolean,
-  looks: Look[],
+  looks: CellStyle[],
 ) {
   const numbers = new Map(looks.map((look, at) => [look, at]))
-  const numberOf = (look: Look) => {
+  const numberOf = (look: CellStyle) => {
     if (!numbers.has(look)) numbers.set(look, looks.push(look) - 1)
     return numbers.get(look)
   }
@@ -86,7 +86,7 @@ async function* writeSheet(
     for (const [at, cell] of cells.entries()) {
       if (!cell) continue
       const { value, look } = cell
-      const place = `r="${columnName(at)}${no}"${look ? ` s="${numberOf(look)}"` : ''}`
+      const place = `r="${columnLetters(at)}${no}"${look ? ` s="${numberOf(look)}"` : ''}`
       if (value === null || value === '') text += `<c ${place}/>`
       else if (typeof value === 'number') text += `<c ${place}><v>${value}</v></c>`
       // Cut the text off: a cell can't contain more characters.
@@ -121,7 +121,7 @@ const relations = (...all: Relation[]) =>
     )
     .join('')}</Relationships>`
 
-function contentTypes(sheets: Sheet[]) {
+function contentTypes(sheets: WorkbookSheet[]) {
   const kind = 'application/vnd.openxmlformats-officedocument.spreadsheetml'
   const parts = [
     ['workbook.xml', 'sheet.main'],
@@ -133,7 +133,7 @@ function contentTypes(sheets: Sheet[]) {
     .join('')}</Types>`
 }
 
-const workbook = (sheets: Sheet[]) =>
+const workbook = (sheets: WorkbookSheet[]) =>
   `${head}<workbook xmlns="${main}" xmlns:r="${documents}"><sheets>${sheets
     .map(({ name }, at) => `<sheet name="${escapeHtml(name)}" sheetId="${at + 1}" r:id="rId${at + 1}"/>`)
     .join('')}</sheets></workbook>`
@@ -142,7 +142,7 @@ const workbook = (sheets: Sheet[]) =>
  * Writes the styles. Each format has its own font, fill, border and number format, with the same index. Excel needs the first two
  * fills for itself.
  */
-function styles(looks: Look[]) {
+function styles(looks: CellStyle[]) {
   const list = (name: string, all: string[]) => `<${name} count="${all.length}">${all.join('')}</${name}>`
   const side = (name: string, isDrawn: boolean) =>
     isDrawn ? `<${name} style="thin"><color auto="1"/></${name}>` : `<${name}/>`

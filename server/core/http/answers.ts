@@ -92,7 +92,7 @@ function isKnown(reply: FastifyReply, pieces: string[]) {
 }
 
 /** The script that starts printing if the URL contains `autoprint=1`. Printed pages may run no other script. */
-export const printStart = "addEventListener('load', () => print())"
+export const printOnLoadScript = "addEventListener('load', () => print())"
 
 function sendFile(reply: FastifyReply, { type, content, name }: FileAnswer) {
   if (name) reply.header('content-disposition', `attachment; filename="${plainFileName(name)}"`)
@@ -103,7 +103,7 @@ function sendFile(reply: FastifyReply, { type, content, name }: FileAnswer) {
   // Printed pages have a content security policy of their own. It allows only the script that starts printing.
   reply.raw.removeHeader('content-security-policy')
   const printsItself = (reply.request.query as { autoprint?: string }).autoprint === '1'
-  return reply.send(inPieces(printsItself ? [...content, `<script>${printStart}</script>`] : content))
+  return reply.send(inPieces(printsItself ? [...content, `<script>${printOnLoadScript}</script>`] : content))
 }
 
 /** Makes a file name that is valid in an HTTP header and on every file system. Names of people can be part of it. */

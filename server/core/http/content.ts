@@ -1,20 +1,24 @@
 import type { FastifyRequest } from 'fastify'
 import type { z } from 'zod'
-import type { Address } from '../../../contract/answers.ts'
+import type { RouteContract } from '../../../contract/answers.ts'
 import { Refusal } from './refusal.ts'
 import type { Upload } from './requests.ts'
 import { validationRefusal } from './validation-refusal.ts'
 
 /** Reads and validates everything that a request contains. If something is invalid, the refusal names the field. */
-export function readContent(request: FastifyRequest, address: Address, upload: Upload | undefined): object {
+export function readContent(
+  request: FastifyRequest,
+  address: RouteContract,
+  upload: Upload | undefined,
+): object {
   const values = cleanTexts(request.params) as Record<string, string>
   for (const [name, value] of Object.entries(values)) {
     if (!/(^|_)id$/.test(name)) continue
     if (!isId(value)) throw new Refusal('not_found')
     values[name] = value.toLowerCase()
   }
-  const read = (schema: Address['body'], sent: unknown) =>
-    schema ? (fitInto(schema, cleanTexts(sent ?? {})) as object) : {}
+  const read = (schema: RouteContract['body'], sent: unknown) =>
+    schema ? (validate(schema, cleanTexts(sent ?? {})) as object) : {}
   // Values from the path come last. Otherwise a body with the field `id` could change another record.
   return {
     ...read(address.query, request.query),
@@ -25,7 +29,7 @@ export function readContent(request: FastifyRequest, address: Address, upload: U
 }
 
 /** Validates content against a schema. Routes also call it after they have merged changes into a saved record. */
-export function fitInto<Schema extends z.ZodType>(schema: Schema, content: unknown): z.output<Schema> {
+export function validate<Schema extends z.ZodType>(schema: Schema, content: unknown): z.output<Schema> {
   const { data, error } = schema.safeParse(content, { reportInput: true })
   if (error) throw validationRefusal(error)
   return data as z.output<Schema>

@@ -50,7 +50,7 @@ interface House {
   findStaff: (tx: Transaction, shop: string, id: string) => Promise<SignedIn['user'] | undefined>
   /** Refuses writes while the machine's clock is wrong or its disk is full. */
   checkMachine: CheckMachine
-  dateLateEntry: (tx: Transaction, asker: Asker, madeAt: Date) => Promise<Date>
+  findLateWriteTimestamp: (tx: Transaction, asker: Asker, madeAt: Date) => Promise<Date>
   /** Compares every answer with the contract. Only for tests, because it is slow. */
   checksAnswers: boolean
 }
@@ -199,7 +199,8 @@ async function serve(
     const { asker, content, key } = await enter(tx)
     if (writes) await takeTurn(tx, house, route, asker)
     const madeAt = route.late && readMadeAt(request)
-    if (madeAt) Object.assign(asker, { madeAt }, momentOf(await house.dateLateEntry(tx, asker, madeAt)))
+    if (madeAt)
+      Object.assign(asker, { madeAt }, momentOf(await house.findLateWriteTimestamp(tx, asker, madeAt)))
     const work = () => run(tx, asker, content)
     return { asker, result: await (route.preview ? dryRun(tx, work) : key ? runOnce(tx, key, work) : work()) }
   })

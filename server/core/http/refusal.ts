@@ -1,6 +1,6 @@
 import type { Activity } from '../../../contract/activity.ts'
 import { type RefusalBody, type RefusalCode, refusals, refusalsOfGoods } from '../../../contract/refusals.ts'
-import { adaptToGoods, type OtherGoods } from '../../../contract/words/other-goods.ts'
+import { adaptToGoods, type NonPhoneGoods } from '../../../contract/words/other-goods.ts'
 
 /** The placeholders in a sentence: `{{name}}`. */
 type NamesIn<Sentence extends string> = Sentence extends `${string}{{${infer Name}}}${infer Rest}`
@@ -49,7 +49,7 @@ export class Refusal<Code extends RefusalCode = RefusalCode> extends Error {
   }
 
   /** Adapts the message to a shop that sells no phones. Inserted values stay unchanged. */
-  speakOf(goods: OtherGoods | undefined) {
+  speakOf(goods: NonPhoneGoods | undefined) {
     if (!goods || !(this.body.code in refusalsOfGoods)) return
     const { en, ur } = adaptToGoods(refusals[this.body.code], goods)
     Object.assign(this.body, { message_en: this.#fill.en(en), message_ur: this.#fill.ur(ur) })

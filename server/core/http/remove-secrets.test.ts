@@ -1,19 +1,22 @@
 import { expect, test } from 'vitest'
 import { z } from 'zod'
-import { money, openTo, record, secret } from '../../../contract/answers.ts'
+import { money, revealSecretsIf, secret, strictObject } from '../../../contract/answers.ts'
 import { createSecretRemover } from './remove-secrets.ts'
 
-const Line = record({ price: money, cost: secret(money), profit: secret(money.nullable()) })
+const Line = strictObject({ price: money, cost: secret(money), profit: secret(money.nullable()) })
 const line = () => ({ price: 500, cost: 0, profit: 500 })
 const hidden = { price: 500, profit: null }
-const Entry = record({ type: z.string(), amount: secret(money, ({ type }) => type === 'purchased') })
-const Bill = openTo(record({ by: z.string(), lines: z.array(Line) }), ({ by }, userId) => by === userId)
+const Entry = strictObject({ type: z.string(), amount: secret(money, ({ type }) => type === 'purchased') })
+const Bill = revealSecretsIf(
+  strictObject({ by: z.string(), lines: z.array(Line) }),
+  ({ by }, userId) => by === userId,
+)
 
 test.each([
   { rule: 'is missing, or null where it may be', schema: Line, answer: line(), shown: hidden },
   {
     rule: 'is found in lists, maps and behind null',
-    schema: record({ rows: z.array(Line.nullable()), by: z.record(z.string(), Line) }),
+    schema: strictObject({ rows: z.array(Line.nullable()), by: z.record(z.string(), Line) }),
     answer: { rows: [line(), null], by: { a: line() } },
     shown: { rows: [hidden, null], by: { a: hidden } },
   },

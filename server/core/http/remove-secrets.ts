@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { findSecretMark, marks, partsOf } from '../../../contract/answers.ts'
+import { childSchemas, findSecretMark, schemaMarks } from '../../../contract/answers.ts'
 
 /** Removes the secrets from a value, in place. */
 type Keeper = (value: unknown, userId: string | undefined) => void
@@ -20,7 +20,7 @@ export function createSecretRemover(schema: z.ZodType) {
 function keeperOf(schema: z.core.$ZodType): Keeper | undefined {
   const keepers = schema instanceof z.ZodObject ? fieldKeepers(schema) : innerKeepers(schema)
   if (!keepers.length) return undefined
-  const openWhen = marks.get(schema)?.openWhen
+  const openWhen = schemaMarks.get(schema)?.openWhen
   return (value, userId) => {
     if (!value || typeof value !== 'object' || (userId && openWhen?.(value, userId))) return
     for (const keep of keepers) keep(value, userId)
@@ -45,7 +45,7 @@ function fieldKeepers({ shape }: z.ZodObject): Keeper[] {
 
 function innerKeepers(schema: z.core.$ZodType): Keeper[] {
   const holdsMany = schema instanceof z.ZodArray || schema instanceof z.ZodRecord
-  return partsOf(schema).flatMap((part): Keeper[] => {
+  return childSchemas(schema).flatMap((part): Keeper[] => {
     if (holdsMany && findSecretMark(part)) throw new Error('Only a field of a record can be a secret')
     const keep = keeperOf(part)
     if (!keep) return []

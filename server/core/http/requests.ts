@@ -1,11 +1,11 @@
 import type { z } from 'zod'
-import type { Address, file } from '../../../contract/answers.ts'
+import type { file, RouteContract } from '../../../contract/answers.ts'
 import { type Api, api } from '../../../contract/api.ts'
 import type { Day } from '../../../contract/days.ts'
 import type { Method } from '../../../contract/paths.ts'
-import { managers, manages } from '../../../contract/users/roles.ts'
+import { isManagerRole, managerRoles } from '../../../contract/users/roles.ts'
 import type { Role } from '../../../contract/users/users.ts'
-import type { OtherGoods } from '../../../contract/words/other-goods.ts'
+import type { NonPhoneGoods } from '../../../contract/words/other-goods.ts'
 import type { Database, Transaction } from '../database/database.ts'
 import type { DeferredAnswer, FileAnswer, JsonAnswer } from './answers.ts'
 import type { Refusal } from './refusal.ts'
@@ -30,7 +30,7 @@ export function defineRoutes(declare: (on: Routes) => void): Endpoint[] {
 }
 
 interface Route<A extends Visitor, Request> {
-  who: Who<A>
+  who: AccessRule<A>
   /**
    * Supports the idempotency key: a repeated request has one effect, and gets the first answer again. With `ownTransactions`, the
    * route's function must call `asker.keepAnswer` in its last transaction.
@@ -68,22 +68,22 @@ interface Route<A extends Visitor, Request> {
 }
 
 /** Who may use a route. The role is read from the database with each request. */
-export interface Who<A extends Visitor> {
+export interface AccessRule<A extends Visitor> {
   needs: 'nothing' | 'signIn' | 'shop' | 'provider'
   roles?: Role[]
   /** Only for the type check: which asker the route's function gets. */
   asker?: A
 }
-export const anonymous: Who<Visitor> = { needs: 'nothing' }
+export const anonymous: AccessRule<Visitor> = { needs: 'nothing' }
 /** Any signed-in user, with or without a shop. */
-export const signedIn: Who<SignedIn> = { needs: 'signIn' }
+export const signedIn: AccessRule<SignedIn> = { needs: 'signIn' }
 /** The provider's own staff. No role in a shop gives this right. */
-export const provider: Who<SignedIn> = { needs: 'provider' }
-export const shopStaff: Who<Asker> = { needs: 'shop' }
-export const ownerOrManager: Who<Asker> = { needs: 'shop', roles: managers }
-export const owner: Who<Asker> = { needs: 'shop', roles: ['owner'] }
+export const provider: AccessRule<SignedIn> = { needs: 'provider' }
+export const shopStaff: AccessRule<Asker> = { needs: 'shop' }
+export const ownerOrManager: AccessRule<Asker> = { needs: 'shop', roles: managerRoles }
+export const owner: AccessRule<Asker> = { needs: 'shop', roles: ['owner'] }
 
-export const canManage = ({ user }: Pick<SignedIn, 'user'>) => manages(user.role)
+export const canManage = ({ user }: Pick<SignedIn, 'user'>) => isManagerRole(user.role)
 
 export interface Visitor {
   /** `key`: identifies the browser profile. Only the client's code sends it. `null`: the browser itself loads a page or file. */
@@ -110,7 +110,7 @@ export interface Asker extends SignedIn {
   shop: string
   business: string
   /** What the shop sells if it sells no phones. Papers and refusals adapt their words to it. */
-  goods?: OtherGoods | undefined
+  goods?: NonPhoneGoods | undefined
   /** Only for a late write that its maker didn't send himself: the user who sent it. */
   sender?: SignedIn['user']
   /** Only for a late write: when the record was made, according to the device. */
@@ -138,7 +138,7 @@ export type RequestTo<Name extends keyof Api> = PathValues<Name> &
 /** The function of a route: check, compute, save. Its result is the answer. */
 type Rule<Name extends keyof Api, R> = (
   work: R extends { ownTransactions: true } ? Database : Transaction,
-  asker: R extends { who: Who<infer A> } ? A : never,
+  asker: R extends { who: AccessRule<infer A> } ? A : never,
   request: RequestTo<Name> & (R extends { uploadMegabytes: number } ? { file: Upload } : unknown),
   prepared: R extends { before: (...given: never) => Promise<infer Prepared> } ? Prepared : undefined,
 ) => Promise<Result<Api[Name]> | Refusal>
@@ -179,7 +179,7 @@ type Routes = { [M in Method as Lowercase<M>]: Declare<M> }
 export interface Endpoint {
   method: Method
   path: string
-  address: Address
+  address: RouteContract
   route: AnyRoute
   rule: (work: never, asker: never, request: never, prepared: never) => Promise<unknown>
 }

@@ -1,7 +1,7 @@
 import Fastify from 'fastify'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { z } from 'zod'
-import { money, record } from '../../../contract/answers.ts'
+import { money, strictObject } from '../../../contract/answers.ts'
 import { startShop, testApp } from '../../testing/shop.ts'
 import { logActivity } from '../activity.ts'
 import { type Database, sql, type Transaction } from '../database/database.ts'
@@ -41,7 +41,7 @@ async function openRoute(
   } as unknown as Parameters<typeof registerEndpoints>[1]
   const address = {
     body: z.object({ amount: z.number(), approval_pin: z.string().optional() }),
-    answer: record({ total: money }),
+    answer: strictObject({ total: money }),
   }
   const server = Fastify()
   registerErrorHandlers(server)

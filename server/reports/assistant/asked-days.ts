@@ -1,6 +1,6 @@
 import { addDays, type Day, utcDay } from '../../../contract/days.ts'
 import { parseDay, parseMonth } from '../../../contract/typed/days.ts'
-import { lastDays, monthUpTo, oneDay, type Period, presets } from '../figures/periods.ts'
+import { lastDays, monthUpTo, oneDay, type Period, periodPresets } from '../figures/periods.ts'
 
 interface AskedDays {
   period?: Period | undefined
@@ -100,14 +100,14 @@ const phrases = [
   phrase(`(?:(?:${last}) )?(?!may i )(\\p{L}{3,9})(?: (20\\d\\d))?`, namedMonth),
   phrase('(20\\d\\d)', (today, year) => (year! <= today.slice(0, 4) ? wholeYear(year!, today) : undefined)),
   phrase('(?:todays?|daily|aaj|aj|آج)(?: ka din| کا دن)?', oneDay),
-  phrase('yesterdays?|ka?l', presets.yesterday),
+  phrase('yesterdays?|ka?l', periodPresets.yesterday),
 ]
 
 /** A calendar period, for example "2 months ago". `number` 0: the current week, month or year up to today. */
 function calendarPeriod(today: Day, number: number, unit: Unit): Period {
   if (unit === 'day') return oneDay(addDays(today, -number))
   if (unit === 'week')
-    return endByToday(lastDays(7, addDays(presets.last_week(today).date_to, 7 * (1 - number))), today)
+    return endByToday(lastDays(7, addDays(periodPresets.last_week(today).date_to, 7 * (1 - number))), today)
   return unit === 'month'
     ? wholeMonth(monthsBefore(today, number), today)
     : wholeYear(String(Number(today.slice(0, 4)) - number), today)
@@ -187,7 +187,7 @@ export function readAskedDays(question: string, today: Day): AskedDays {
       / since §(\d+)(?= )| §(\d+) (?:(?:till|until|to) (?:now|date)|(?:se|سے)(?: (?:ab|abhi|اب) (?:tak|تک))?)(?= )/g,
       (_, since, from) => addPeriod({ date_from: found[Number(since ?? from)]!.date_from, date_to: today }),
     )
-  if (!found.length) text = text.replace(kalAsYesterday, () => addPeriod(presets.yesterday(today)))
+  if (!found.length) text = text.replace(kalAsYesterday, () => addPeriod(periodPresets.yesterday(today)))
   const rest = text.replace(/ §\d+(?= )/g, '')
   const [period, ...others] = [...text.matchAll(/§(\d+)/g)].map(([, at]) => found[Number(at)]!)
   const isOther = ({ date_from, date_to }: Period) =>

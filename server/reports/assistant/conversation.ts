@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { day } from '../../../contract/fields.ts'
 import { type AssistantAnswer, LookUpName } from '../../../contract/reports/assistant.ts'
-import type { OtherGoods } from '../../../contract/words/other-goods.ts'
+import type { NonPhoneGoods } from '../../../contract/words/other-goods.ts'
 import type { Database } from '../../core/database/database.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
 import { lookUp } from './look-ups.ts'
@@ -65,7 +65,7 @@ function readAbout(sent: string, { day: today }: Asker) {
 
 const languages = { en: 'English', roman: 'Roman Urdu (Urdu in Latin letters)', ur: 'Urdu' }
 
-const shopsOf: Record<OtherGoods, string> = {
+const shopsOf: Record<NonPhoneGoods, string> = {
   laptops: 'a laptop shop (where the records say phones, they mean laptops)',
   items: 'a shop of mobile accessories',
 }

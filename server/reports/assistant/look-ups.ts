@@ -2,21 +2,33 @@ import type { Day } from '../../../contract/days.ts'
 import { type Rupees, sumOf, toRupees } from '../../../contract/money.ts'
 import type { LookUpName } from '../../../contract/reports/assistant.ts'
 import { type DeviceStatus, serialKey } from '../../../contract/stock/values.ts'
-import { isListed, itemLabel, itemTexts } from '../../accessories/item-sql.ts'
+import { isItemListedSql, itemLabelSql, itemTexts } from '../../accessories/item-sql.ts'
 import { sumKhatas } from '../../books/khata.ts'
-import { holdsGoodsWords } from '../../catalogue/goods-search.ts'
+import { matchesGoodsSearchSql } from '../../catalogue/goods-search.ts'
 import { emptySql, rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, canManage } from '../../core/http/requests.ts'
-import { partyIsCalled, partyIsListed, partyKnownBy, partyMayBeMeant } from '../../parties/parties.ts'
+import {
+  isPartyListedSql,
+  partyKnownBySql,
+  partyNameMatchesSql,
+  partySoundsLikeSql,
+} from '../../parties/parties.ts'
 import { countStock } from '../../stock/devices.ts'
-import { cameInOn, displayStatus, isKnown, onShelf, partyName, unitLabel } from '../../stock/unit-sql.ts'
-import { matchesNumbers } from '../../stock/units.ts'
-import { isKept } from '../../trade/bill-sql.ts'
+import {
+  cameInOnSql,
+  displayStatusSql,
+  isNotRemovedSql,
+  isOnShelfSql,
+  partyNameSql,
+  unitLabelSql,
+} from '../../stock/unit-sql.ts'
+import { matchesNumbersSql } from '../../stock/units.ts'
+import { isStillSoldSql } from '../../trade/bill-sql.ts'
 import { countDueInstallments } from '../../trade/installments/plans.ts'
-import { keptPaisa, liveBills, sumBills } from '../figures/by-bill.ts'
+import { isLiveBillInPeriodSql, sumBills, unreturnedPaisaSql } from '../figures/by-bill.ts'
 import { readProfit } from '../figures/by-book.ts'
-import { sumHeldOn } from '../figures/money.ts'
-import { oneDay, type Period, within } from '../figures/periods.ts'
+import { sumMoneyOn } from '../figures/money.ts'
+import { dayInPeriodSql, oneDay, type Period } from '../figures/periods.ts'
 import type { Named } from './names.ts'
 
 /** What a look-up is about. Each look-up uses only the fields that it needs. */
@@ -81,25 +93,26 @@ async function hisaab(tx: Transaction, { shop }: Asker, { period, staff }: About
 /** Lists what each user sold, the highest amount first. */
 const listSoldBy = (tx: Transaction, shop: string, period: Period, staff: Named[]) =>
   tx.list<{ name: string; sales_total: Rupees; bills: number; phones_sold: number }>(sql`
-    select name, rupees(coalesce(sum(${keptPaisa.sale}), 0)) as sales_total, count(sale.id) as bills,
+    select name, rupees(coalesce(sum(${unreturnedPaisaSql.sale}), 0)) as sales_total, count(sale.id) as bills,
       coalesce(sum((
         select count(*) from sale_line line
         where line.shop_id = sale.shop_id and line.sale_id = sale.id and device_id is not null
       )), 0)::int as phones_sold
-    from app_user left join sale on sale.user_id = app_user.id and ${liveBills('sale', shop, period)}
+    from app_user left join sale on sale.user_id = app_user.id and ${isLiveBillInPeriodSql('sale', shop, period)}
     where app_user.id = any(${staff.map(({ id }) => id)})
-    group by app_user.id order by coalesce(sum(${keptPaisa.sale}), 0) desc, name`)
+    group by app_user.id order by coalesce(sum(${unreturnedPaisaSql.sale}), 0) desc, name`)
 
 /** Answers a question about khatas. A positive balance is owed to the shop. */
 async function khata(tx: Transaction, { shop }: Asker, { text }: About) {
   const people = (which: Sql, order: Sql) =>
     tx.list<{ name: string; known_by: string | null; balance: Rupees; in_all: number }>(sql`
-      select name, ${partyKnownBy} as known_by, rupees(balance_paisa) as balance, count(*) over () as in_all from party
-      where shop_id = ${shop} and ${partyIsListed} and ${which} order by ${order}, name, id limit 5`)
+      select name, ${partyKnownBySql} as known_by, rupees(balance_paisa) as balance, count(*) over () as in_all from party
+      where shop_id = ${shop} and ${isPartyListedSql} and ${which} order by ${order}, name, id limit 5`)
   const largest = sql`abs(balance_paisa) desc`
   // Search for whole names first. "Ali" finds Khalid and Malik only if nobody is called Ali.
-  const calledExactly = text ? await people(partyIsCalled(text, true), largest) : []
-  const named = text && !calledExactly.length ? await people(partyMayBeMeant(text), largest) : calledExactly
+  const calledExactly = text ? await people(partyNameMatchesSql(text, true), largest) : []
+  const named =
+    text && !calledExactly.length ? await people(partySoundsLikeSql(text), largest) : calledExactly
   const sums = await sumKhatas(tx, shop)
   const rows = (found: Awaited<ReturnType<typeof people>>) => found.map(({ in_all, ...person }) => person)
   return {
@@ -130,12 +143,12 @@ async function phoneByImei(tx: Transaction, { shop }: Asker, { text }: About) {
   const number = serialKey(text)
   const isEnd = /^\d{4,14}$/.test(number)
   const found = await tx.list<FoundPhone & { cost: Rupees; seller: string | null }>(sql`
-    select ${unitLabel} as label, imei1 as imei, ${displayStatus} as status, ${cameInOn} as came_in_on,
-      ${partyName('current_party_id')} as holder,
-      rupees(asking_paisa) as asking_price, rupees(cost_paisa) as cost, ${partyName('source_party_id')} as seller
+    select ${unitLabelSql} as label, imei1 as imei, ${displayStatusSql} as status, ${cameInOnSql} as came_in_on,
+      ${partyNameSql('current_party_id')} as holder,
+      rupees(asking_paisa) as asking_price, rupees(cost_paisa) as cost, ${partyNameSql('source_party_id')} as seller
     from device
-    where shop_id = ${shop} and ${isKnown}
-      and ${isEnd ? sql`(imei1 like ${`%${number}`} or imei2 like ${`%${number}`})` : matchesNumbers(shop, [number])}
+    where shop_id = ${shop} and ${isNotRemovedSql}
+      and ${isEnd ? sql`(imei1 like ${`%${number}`} or imei2 like ${`%${number}`})` : matchesNumbersSql(shop, [number])}
     order by last_event_at desc limit 3`)
   return {
     phones: found.map(({ cost, seller, ...phone }) => phone),
@@ -157,17 +170,17 @@ const inAll = (...lists: { in_all: number }[][]) => sumOf(lists, ([first]) => fi
 /** Lists the units (by model) and items that match the text. Without a text, lists the models with the most units. */
 async function listOnShelf(tx: Transaction, asker: Asker, { text, ofUnits }: About) {
   const units = await tx.list<OnShelf>(sql`
-    select ${unitLabel} as label, count(*) as count, sum(count(*)) over () as in_all,
+    select ${unitLabelSql} as label, count(*) as count, sum(count(*)) over () as in_all,
       rupees(min(asking_paisa)) as lowest_price, rupees(max(asking_paisa)) as highest_price
-    from device where shop_id = ${asker.shop} and ${onShelf} ${text ? sql`and ${holdsGoodsWords(text, { words: sql`device.words` })}` : emptySql}
+    from device where shop_id = ${asker.shop} and ${isOnShelfSql} ${text ? sql`and ${matchesGoodsSearchSql(text, { words: sql`device.words` })}` : emptySql}
     group by brand_id, model_id, storage_id order by count desc, label limit ${text ? 20 : 5}`)
   const items =
     !text || (ofUnits && units.length)
       ? []
       : await tx.list<OnShelf>(sql`
-    select ${itemLabel} as label, qty as count, sum(greatest(qty, 0)) over () as in_all,
+    select ${itemLabelSql} as label, qty as count, sum(greatest(qty, 0)) over () as in_all,
       rupees(price_paisa) as lowest_price, rupees(price_paisa) as highest_price
-    from item where shop_id = ${asker.shop} and ${isListed} and ${holdsGoodsWords(text, itemTexts)} order by qty desc, name limit 5`)
+    from item where shop_id = ${asker.shop} and ${isItemListedSql} and ${matchesGoodsSearchSql(text, itemTexts)} order by qty desc, name limit 5`)
   return { in_all: inAll(units, items), on_shelf: [...units, ...items].map(({ in_all, ...row }) => row) }
 }
 
@@ -176,7 +189,7 @@ async function stock(tx: Transaction, asker: Asker, about: About) {
   // Count the stock as the home screen and the reports do: without units that are in repair or out on amanat.
   const [shelf] = await tx.list<{ devices: number; phones: number }>(sql`
     select count(*) as devices, count(*) filter (where category = 'phone') as phones
-    from device where shop_id = ${asker.shop} and ${onShelf}`)
+    from device where shop_id = ${asker.shop} and ${isOnShelfSql}`)
   return {
     devices: shelf!.devices,
     of_them_phones: shelf!.phones,
@@ -192,7 +205,7 @@ async function rate(tx: Transaction, asker: Asker, about: About) {
   const { text } = about
   const last_sold = await tx.list<{ label: string; day: Day; price: Rupees }>(sql`
     select label, day, rupees(unit_price_paisa) as price from sale_line line
-    where shop_id = ${asker.shop} and day > ${asker.day}::date - 183 and ${isKept} and device_id is not null
+    where shop_id = ${asker.shop} and day > ${asker.day}::date - 183 and ${isStillSoldSql} and device_id is not null
       ${text ? sql`and ${soldGoodsMatch('device', text)}` : emptySql}
     order by day desc, id limit 1`)
   const { on_shelf } = await listOnShelf(tx, asker, about)
@@ -201,12 +214,12 @@ async function rate(tx: Transaction, asker: Asker, about: About) {
 
 /** Whether a sale line named `line` contains goods that match the text. */
 const soldGoodsMatch = (goods: 'device' | 'item', text: string) => sql`${rawSql(goods)}_id in (
-  select id from ${rawSql(goods)} where shop_id = line.shop_id and ${holdsGoodsWords(text, { words: sql`words` })})`
+  select id from ${rawSql(goods)} where shop_id = line.shop_id and ${matchesGoodsSearchSql(text, { words: sql`words` })})`
 
 /** Lists what sold most. With a text, only the goods that match it are counted. */
 async function bestSellers(tx: Transaction, { shop }: Asker, { period, text, ofUnits, staff }: About) {
   const byStaff = sql`and sale_id in (
-    select id from sale where shop_id = ${shop} and ${within(period)} and user_id = any(${staff?.map(({ id }) => id)})
+    select id from sale where shop_id = ${shop} and ${dayInPeriodSql(period)} and user_id = any(${staff?.map(({ id }) => id)})
   )`
   const best = (goods: 'device' | 'item') =>
     tx.list<{
@@ -219,7 +232,7 @@ async function bestSellers(tx: Transaction, { shop }: Asker, { period, text, ofU
       select label, sum(qty) as sold, sum(sum(qty)) over () as in_all, rupees(sum(net_total_paisa)) as amount,
         rupees(sum(sum(net_total_paisa)) over ()) as amount_in_all
       from sale_line line
-      where shop_id = ${shop} and ${within(period)} and ${isKept} and ${rawSql(goods)}_id is not null
+      where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isStillSoldSql} and ${rawSql(goods)}_id is not null
         ${text ? sql`and ${soldGoodsMatch(goods, text)}` : emptySql} ${staff ? byStaff : emptySql}
       group by label order by sold desc, amount desc, label limit ${text ? 20 : 5}`)
   const devices = await best('device')
@@ -239,7 +252,7 @@ async function todayOverview(tx: Transaction, asker: Asker, about: About) {
   const ids = about.accounts?.map(({ id }) => id)
   const { for_managers, ...today } = await hisaab(tx, asker, { ...about, period: oneDay(day) })
   const khatas = await sumKhatas(tx, shop)
-  const held = await sumHeldOn(tx, shop, day)
+  const held = await sumMoneyOn(tx, shop, day)
   return {
     ...today,
     to_get: toRupees(khatas.receivable_paisa),

@@ -1,11 +1,17 @@
-import { findSynonyms, folded, searchSound, singular, soundsAlike } from '../../../contract/search.ts'
+import {
+  createSoundalikeFinder,
+  findSynonyms,
+  normalizeText,
+  searchSound,
+  singular,
+} from '../../../contract/search.ts'
 import { deviceConditions, ptaStatuses } from '../../../contract/stock/values.ts'
 import { parseMonth } from '../../../contract/typed/days.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
-import { partyIsListed } from '../../parties/parties.ts'
-import { isAdmitted } from '../../users/me.ts'
-import { staffOf } from '../../users/staff.ts'
+import { isPartyListedSql } from '../../parties/parties.ts'
+import { isAccessValidSql } from '../../users/me.ts'
+import { isStaffOfShopSql } from '../../users/staff.ts'
 import { cueOf, knownWords } from './words.ts'
 
 /** The people, shops, accounts and goods that a question can name. */
@@ -41,7 +47,7 @@ export function isWordOf(named: Named, word: string): boolean {
 function readWords(named: Named) {
   let words = wordsOfNames.get(named)
   if (!words) {
-    words = folded(`${named.name} ${named.name_ur ?? ''}`)
+    words = normalizeText(`${named.name} ${named.name_ur ?? ''}`)
       .split(' ')
       .map((text) => ({ text, sound: cueOf(text) ? undefined : searchSound(text) }))
     wordsOfNames.set(named, words)
@@ -60,7 +66,7 @@ export async function findNames(tx: Transaction, asker: Asker, asked: string[]):
   const { shop, business, user } = asker
   const shops = await tx.list<Named>(sql`
     select id, name, name_ur from shop where business_id = ${business}
-      and id in (select shop_id from shop_member where user_id = ${user.id} and ${isAdmitted})`)
+      and id in (select shop_id from shop_member where user_id = ${user.id} and ${isAccessValidSql})`)
   const branches = shops.filter(({ id }) => id !== shop)
   const text = sql`concat_ws(' ', '', names, digits, '')`
   const people = await tx.list<{ word: string; lives_there: boolean }>(sql`
@@ -68,7 +74,7 @@ export async function findNames(tx: Transaction, asker: Asker, asked: string[]):
       select word, sound, ' ' || word || repeat(' ', (length(word) < 4)::int) as begun
       from unnest(${words}::text[], ${words.map(soundOfName)}::text[]) asked (word, sound)
     ), khata as (
-      select names, places, digits, sounds from party where shop_id = ${shop} and ${partyIsListed}
+      select names, places, digits, sounds from party where shop_id = ${shop} and ${isPartyListedSql}
     )
     select word, not is_name as lives_there from asked
     cross join lateral (select exists (select from khata where strpos(${text}, begun) > 0 or strpos(sounds, sound) > 0) as is_name) named
@@ -99,7 +105,9 @@ export async function findNames(tx: Transaction, asker: Asker, asked: string[]):
       .filter(({ word, lives_there }) => !lives_there || !branches.some((branch) => isWordOf(branch, word)))
       .map(({ word }) => word),
   )
-  const staff = await tx.list<Named>(sql`select id, name from app_user where ${staffOf(shop)} order by name`)
+  const staff = await tx.list<Named>(
+    sql`select id, name from app_user where ${isStaffOfShopSql(shop)} order by name`,
+  )
   const accounts = await tx.list<Named>(sql`
     select id, name, name_ur from cash_account where shop_id = ${shop} and hidden_at is null`)
   const isAmong = (known: Set<string>, word: string) =>
@@ -111,7 +119,7 @@ export async function findNames(tx: Transaction, asker: Asker, asked: string[]):
   const isPerson = (word: string) => ofPeople.has(word)
   const isNamed = (word: string) =>
     isGoods(word) || isPerson(word) || [...branches, ...staff, ...accounts].some((one) => isWordOf(one, word))
-  let alike: ReturnType<typeof soundsAlike> | undefined
+  let alike: ReturnType<typeof createSoundalikeFinder> | undefined
   return {
     shop: shops.find(({ id }) => id === shop)!,
     branches,
@@ -124,7 +132,7 @@ export async function findNames(tx: Transaction, asker: Asker, asked: string[]):
       if (cueOf(word) || parseMonth(word) || isNamed(word)) return word
       if (isNamed(removePossessive(word))) return removePossessive(word)
       if (!isLongSound(searchSound(word))) return word
-      alike ??= soundsAlike([...knownWords, ...[...ofGoods].filter((name) => name.length > 3)])
+      alike ??= createSoundalikeFinder([...knownWords, ...[...ofGoods].filter((name) => name.length > 3)])
       return alike(word).find((known) => isMisspelling(word, known)) ?? word
     },
   }

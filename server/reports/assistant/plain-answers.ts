@@ -1,7 +1,7 @@
 import { type Rupees, toPaisa } from '../../../contract/money.ts'
 import { formatMoney } from '../../../contract/money-text.ts'
 import type { AssistantAnswer, LookUpName } from '../../../contract/reports/assistant.ts'
-import { adaptToGoods, type OtherGoods } from '../../../contract/words/other-goods.ts'
+import { adaptToGoods, type NonPhoneGoods } from '../../../contract/words/other-goods.ts'
 import type { Database } from '../../core/database/database.ts'
 import { formatDay } from '../../core/documents/format.ts'
 import { type Asker, canManage, type RequestTo } from '../../core/http/requests.ts'
@@ -86,7 +86,7 @@ function remarks({ name, about, branch, unread }: ParsedQuestion, asker: Asker, 
 interface Voice {
   say: (name: keyof typeof sentences, values?: Record<string, string | number>) => string
   money: (rupees: Rupees) => string
-  goods: OtherGoods | undefined
+  goods: NonPhoneGoods | undefined
 }
 
 type Line = string | false | undefined

@@ -4,12 +4,12 @@ import { joinSql, rawSql, sql, type Transaction } from '../../core/database/data
 import { type Asker, canManage, defineRoutes, shopStaff } from '../../core/http/requests.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { countDueLending } from '../../money/lending.ts'
-import { onShelf } from '../../stock/unit-sql.ts'
+import { isOnShelfSql } from '../../stock/unit-sql.ts'
 import { countDueInstallments } from '../../trade/installments/plans.ts'
 import { sumBills, sumReturns } from '../figures/by-bill.ts'
 import { readProfit } from '../figures/by-book.ts'
 import { type KhataSums, sumKhatasOn } from '../figures/khatas.ts'
-import { type Flows, listMoneyOn, readFlows } from '../figures/money.ts'
+import { listMoneyOn, type MoneyFlows, readMoneyFlows } from '../figures/money.ts'
 import {
   type AuditPeriod,
   type BalanceDay,
@@ -18,7 +18,7 @@ import {
   readAuditPeriod,
 } from '../figures/periods.ts'
 import { inRupees } from '../figures/rupees.ts'
-import { stockAlerts, sumStockOn } from '../figures/stock.ts'
+import { stockAlertConditions, sumStockOn } from '../figures/stock.ts'
 
 export const auditOverview = defineRoutes((on) => {
   on.get('/shop-audit/overview', { who: shopStaff }, async (tx, asker, query) =>
@@ -36,8 +36,8 @@ export async function readAuditOverview(
   const days = balanceDays(period, asker.day)
   const profit = inRupees(await readProfit(tx, shop, period, asker))
   const before = inRupees(await readProfit(tx, shop, period.previous, asker))
-  const flows = await readFlows(tx, shop, period)
-  const flowsBefore = inRupees(await readFlows(tx, shop, period.previous))
+  const flows = await readMoneyFlows(tx, shop, period)
+  const flowsBefore = inRupees(await readMoneyFlows(tx, shop, period.previous))
   const sales = await sumBills(tx, 'sale', shop, period)
   const purchases = await sumBills(tx, 'purchase', shop, period)
   const sentBack = await sumReturns(tx, 'purchase', shop, period)
@@ -104,7 +104,7 @@ async function readMoney(
   tx: Transaction,
   asker: Asker,
   period: AuditPeriod,
-  flows: Flows,
+  flows: MoneyFlows,
 ): Promise<AuditOverview['money']> {
   const all = await listMoneyOn(tx, asker.shop, balanceDays(period, asker.day))
   const shown = all.filter(({ is_hidden, paisa }) => !is_hidden || paisa.closing || paisa.as_of)
@@ -136,11 +136,11 @@ async function readMoney(
 async function readAttention(tx: Transaction, asker: Asker): Promise<AuditOverview['attention']> {
   const { shop, day } = asker
   const { audit_prefs } = await readShopSettings(tx, shop)
-  const counts = Object.entries(stockAlerts(audit_prefs, day, canManage(asker))).map(
+  const counts = Object.entries(stockAlertConditions(audit_prefs, day, canManage(asker))).map(
     ([kind, test]) => sql`count(*) filter (where ${test}) as ${rawSql(kind)}`,
   )
   const alerts = await tx.one<Record<string, number>>(
-    sql`select ${joinSql(counts)} from device where shop_id = ${shop} and ${onShelf}`,
+    sql`select ${joinSql(counts)} from device where shop_id = ${shop} and ${isOnShelfSql}`,
   )
   return {
     verification_pending: alerts.verification_pending!,

@@ -1,16 +1,23 @@
 import type { Day } from '../../../contract/days.ts'
 import { sumOf, toRupees } from '../../../contract/money.ts'
 import type { AuditRepairs } from '../../../contract/reports/audit-repairs.ts'
-import { listAsJson, sql, type Transaction } from '../../core/database/database.ts'
-import { column, figure, figures, ofPhones, section, table } from '../../core/documents/content.ts'
+import { listViaJson, sql, type Transaction } from '../../core/database/database.ts'
+import { asPhoneCount, column, figure, figures, section, table } from '../../core/documents/content.ts'
 import { type Asker, defineRoutes, shopStaff } from '../../core/http/requests.ts'
-import { isLate, isOverdue, jobsWithKhata, labCharges, ofJob, tripsWithLab } from '../../repairs/job-sql.ts'
 import { listLabs } from '../../repairs/labs.ts'
-import { faultOf, ownDevice } from '../../repairs/words.ts'
+import {
+  belongsToRepairSql,
+  isOverdueSql,
+  isTripLateSql,
+  labChargesSql,
+  repairsWithKhata,
+  tripsWithLab,
+} from '../../repairs/repair-sql.ts'
+import { faultFromCode, ownDeviceWords } from '../../repairs/words.ts'
 import { readProfit } from '../figures/by-book.ts'
-import { bucketOf, fillBuckets, granularityOf, type Period, within } from '../figures/periods.ts'
+import { bucketSql, chooseGranularity, dayInPeriodSql, fillBuckets, type Period } from '../figures/periods.ts'
 import { sumClosedRepairs } from '../figures/repairs.ts'
-import { type AuditSection, forAuditPeriod, listTitle, summed } from './section.ts'
+import { type AuditSection, forAuditPeriod, listTitle, withTotal } from './section.ts'
 
 export const auditRepairs = defineRoutes((on) => {
   on.get('/shop-audit/repairs', { who: shopStaff }, forAuditPeriod(readAuditRepairs))
@@ -20,13 +27,13 @@ type Counts = AuditRepairs['counts']
 
 async function readAuditRepairs(tx: Transaction, asker: Asker, period: Period): Promise<AuditRepairs> {
   const { shop, day } = asker
-  const takenIn = sql`shop_id = ${shop} and ${within(period)} and voided_at is null`
+  const takenIn = sql`shop_id = ${shop} and ${dayInPeriodSql(period)} and voided_at is null`
   const series = await tx.list<{ bucket: Day; came: number; given: number }>(sql`
     select bucket, sum(came) as came, sum(given) as given from (
-      select ${bucketOf(period)} as bucket, 1 as came, 0 as given from repair_job where ${takenIn}
+      select ${bucketSql(period)} as bucket, 1 as came, 0 as given from repair_job where ${takenIn}
       union all
-      select ${bucketOf(period, 'closed_on')}, 0, 1 from repair_job
-      where shop_id = ${shop} and ${within(period, 'closed_on')} and status = 'delivered'
+      select ${bucketSql(period, 'closed_on')}, 0, 1 from repair_job
+      where shop_id = ${shop} and ${dayInPeriodSql(period, 'closed_on')} and status = 'delivered'
     ) job group by bucket`)
   const closed = await sumClosedRepairs(tx, shop, period)
   const { lab_waiting, lab_stock, ...now } = await tx.one<
@@ -34,23 +41,23 @@ async function readAuditRepairs(tx: Transaction, asker: Asker, period: Period): 
   >(sql`
     select count(*) as open_now, count(party_id) filter (where status in ('repaired', 'unclaimed')) as ready_now,
       (select count(*) from lab_trip where shop_id = ${shop} and status = 'at_lab') as at_lab_now,
-      rupees(coalesce(sum(${labCharges}) filter (where party_id is not null), 0)) as lab_waiting, (
-        select rupees(coalesce(sum(final_cost_paisa), 0)) from lab_trip trip join repair_job on ${ofJob('trip')}
-        where trip.shop_id = ${shop} and ${within(period, 'back_on')} and device_id is not null and voided_at is null
+      rupees(coalesce(sum(${labChargesSql}) filter (where party_id is not null), 0)) as lab_waiting, (
+        select rupees(coalesce(sum(final_cost_paisa), 0)) from lab_trip trip join repair_job on ${belongsToRepairSql('trip')}
+        where trip.shop_id = ${shop} and ${dayInPeriodSql(period, 'back_on')} and device_id is not null and voided_at is null
       ) as lab_stock
     from repair_job where shop_id = ${shop} and closed_on is null`)
-  const late_at_lab = await listAsJson<AuditRepairs['late_at_lab'][number]>(
+  const late_at_lab = await listViaJson<AuditRepairs['late_at_lab'][number]>(
     tx,
     sql`
     select trip.id, job_id, device_desc, lab.name as lab_name, repair_job.no as job_no, expected_back, ${day}::date - sent_on as days
-    from ${tripsWithLab} join repair_job on ${ofJob('trip')}
-    where trip.shop_id = ${shop} and trip.status = 'at_lab' and ${isLate(day)} order by expected_back, repair_job.no`,
+    from ${tripsWithLab} join repair_job on ${belongsToRepairSql('trip')}
+    where trip.shop_id = ${shop} and trip.status = 'at_lab' and ${isTripLateSql(day)} order by expected_back, repair_job.no`,
   )
-  const late_jobs = await listAsJson<AuditRepairs['late_jobs'][number]>(
+  const late_jobs = await listViaJson<AuditRepairs['late_jobs'][number]>(
     tx,
     sql`
-    select repair_job.id, device_desc, party.name as customer, no, ${day}::date - promised_at as days_late from ${jobsWithKhata}
-    where repair_job.shop_id = ${shop} and closed_on is null and ${isOverdue(day)} order by promised_at, no`,
+    select repair_job.id, device_desc, party.name as customer, no, ${day}::date - promised_at as days_late from ${repairsWithKhata}
+    where repair_job.shop_id = ${shop} and closed_on is null and ${isOverdueSql(day)} order by promised_at, no`,
   )
   const faults = await tx.list<{ code: string; count: number }>(sql`
     select code, count(*) as count from repair_job, unnest(fault_codes) code where ${takenIn}
@@ -76,7 +83,7 @@ async function readAuditRepairs(tx: Transaction, asker: Asker, period: Period): 
       avg_bill: closed.bills && toRupees(Math.round(closed.income / closed.bills)),
     },
     series: fillBuckets(period, series, { came: 0, given: 0 }),
-    granularity: granularityOf(period),
+    granularity: chooseGranularity(period),
     labs: labs
       .filter(({ sent }) => sent > 0)
       .map(({ party_id, name, sent, fixed, not_fixed, avg_days, at_lab, fix_rate, cost = null }) => ({
@@ -92,7 +99,7 @@ async function readAuditRepairs(tx: Transaction, asker: Asker, period: Period): 
       })),
     late_at_lab,
     late_jobs,
-    faults: faults.map(({ code, count }) => ({ ...faultOf(code), count })),
+    faults: faults.map(({ code, count }) => ({ ...faultFromCode(code), count })),
   }
 }
 
@@ -120,7 +127,7 @@ export const repairsSection: AuditSection = async (tx, asker, period, { paper, m
           'Lab charges on phones given back',
           'واپس دیے گئے موبائلوں پر لیب کے پیسے',
           money.lab_customer,
-          ofPhones,
+          asPhoneCount,
         ),
         figure('rupees', 'Repair profit', 'مرمت کا منافع', money.profit, { strong: true }),
         figure(
@@ -128,7 +135,7 @@ export const repairsSection: AuditSection = async (tx, asker, period, { paper, m
           'Lab charges on own phones',
           'اپنے موبائلوں پر لیب کے پیسے',
           money.lab_stock,
-          ofPhones,
+          asPhoneCount,
         ),
         figure(
           'rupees',
@@ -144,12 +151,12 @@ export const repairsSection: AuditSection = async (tx, asker, period, { paper, m
         labs,
         [
           column('text', 'Lab', 'لیب', (row) => row.name),
-          column('count', 'Sent', 'بھیجے', (row) => row.sent, summed),
-          column('count', 'Fixed', 'ٹھیک', (row) => row.fixed, summed),
-          column('count', 'Not fixed', 'ٹھیک نہیں', (row) => row.not_fixed, summed),
-          column('count', 'At lab', 'لیب میں', (row) => row.at_lab, summed),
+          column('count', 'Sent', 'بھیجے', (row) => row.sent, withTotal),
+          column('count', 'Fixed', 'ٹھیک', (row) => row.fixed, withTotal),
+          column('count', 'Not fixed', 'ٹھیک نہیں', (row) => row.not_fixed, withTotal),
+          column('count', 'At lab', 'لیب میں', (row) => row.at_lab, withTotal),
           column('percent', 'Fix rate', 'کامیابی', (row) => row.fix_rate),
-          column('rupees', 'Charges', 'خرچہ', (row) => row.cost, { ...summed, secret: true }),
+          column('rupees', 'Charges', 'خرچہ', (row) => row.cost, { ...withTotal, secret: true }),
         ],
         {
           title: {
@@ -176,7 +183,7 @@ export const repairsSection: AuditSection = async (tx, asker, period, { paper, m
         [
           column('code', 'No.', 'نمبر', (row) => row.no),
           device,
-          column('text', 'Customer', 'گاہک', (row) => row.customer ?? ownDevice(paper)),
+          column('text', 'Customer', 'گاہک', (row) => row.customer ?? ownDeviceWords(paper)),
           column('count', 'Days late', 'دن لیٹ', (row) => row.days_late),
         ],
         { title: listTitle('Past the promised day', 'وعدے کا دن گزر گیا', maxRows, late_jobs.length) },

@@ -2,7 +2,7 @@ import { AuditSectionName } from '../../../contract/reports/audit-report.ts'
 import type { Transaction } from '../../core/database/database.ts'
 import { filterVisible, notes, type Section, section } from '../../core/documents/content.ts'
 import { formatDay } from '../../core/documents/format.ts'
-import { createPaper, type Paper, type Words } from '../../core/documents/paper.ts'
+import { type BilingualText, createPaper, type Paper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
@@ -41,7 +41,7 @@ async function exportAudit(tx: Transaction, asker: Asker, query: RequestTo<'GET 
   })
 }
 
-const headLine = ({ settings: { currency } }: Paper, { as_of }: AuditPeriod): Words => ({
+const headLine = ({ settings: { currency } }: Paper, { as_of }: AuditPeriod): BilingualText => ({
   en: `Balances as on ${formatDay(as_of)} · Amounts in ${currency.symbol}`,
   ur: `بیلنس \u2066${formatDay(as_of)}\u2069 تک · رقمیں \u2068${currency.symbol}\u2069 میں`,
 })

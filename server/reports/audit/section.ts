@@ -2,7 +2,7 @@ import type { Day } from '../../../contract/days.ts'
 import type { AuditQuery, Granularity } from '../../../contract/reports/periods.ts'
 import type { Transaction } from '../../core/database/database.ts'
 import { type Column, column, type Section } from '../../core/documents/content.ts'
-import type { Paper, Words } from '../../core/documents/paper.ts'
+import type { BilingualText, Paper } from '../../core/documents/paper.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { type AuditPeriod, readAuditPeriod } from '../figures/periods.ts'
 
@@ -20,10 +20,10 @@ interface SectionForm {
 }
 
 /** The title of a list. If the list is cut off, the title says how many rows are shown. */
-export const listTitle = (en: string, ur: string, maxRows: number, all: number): Words =>
+export const listTitle = (en: string, ur: string, maxRows: number, all: number): BilingualText =>
   all > maxRows ? { en: `${en} (${maxRows} of ${all})`, ur: `${ur} (${all} میں سے ${maxRows})` } : { en, ur }
 
-export const summed = { total: 'sum' } as const
+export const withTotal = { total: 'sum' } as const
 
 /** The first column of a table that has one row for each day, week or month. */
 export const bucketColumn = (granularity: Granularity): Column<{ bucket: Day }> => bucketColumns[granularity]
@@ -35,7 +35,7 @@ const bucketColumns: Record<Granularity, Column<{ bucket: Day }>> = {
 }
 
 /** Screens get the notes of a section only in English. */
-export const inEnglish = (notes: Words[]) => notes.map(({ en }) => en)
+export const inEnglish = (notes: BilingualText[]) => notes.map(({ en }) => en)
 
 /** Converts a function that reads a section for a period into the function of a route. */
 export const forAuditPeriod =

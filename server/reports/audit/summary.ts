@@ -2,12 +2,12 @@ import type { Rupees } from '../../../contract/money.ts'
 import type { AuditOverview } from '../../../contract/reports/audit-overview.ts'
 import type { BooksCheck } from '../../../contract/reports/checks.ts'
 import { adaptDeviceCount } from '../../../contract/words/other-goods.ts'
-import { column, figure, figures, notes, ofPhones, section, table } from '../../core/documents/content.ts'
-import { bothNames, type Paper, type Words } from '../../core/documents/paper.ts'
+import { asPhoneCount, column, figure, figures, notes, section, table } from '../../core/documents/content.ts'
+import { type BilingualText, bilingualName, type Paper } from '../../core/documents/paper.ts'
 import { checkTheBooks } from '../figures/checks.ts'
 import { type BalanceDay, changePct } from '../figures/periods.ts'
 import { readAuditOverview } from './overview.ts'
-import { type AuditSection, summed } from './section.ts'
+import { type AuditSection, withTotal } from './section.ts'
 
 /* The first page of the audit as a paper: its figures, what they mean in words, and the checks of the books. */
 
@@ -35,13 +35,19 @@ export const summarySection: AuditSection = async (tx, asker, period, { paper })
       figure('rupees', 'Profit on sales', 'فروخت پر منافع', profit?.gross_profit, { secret: true }),
       figure('rupees', 'Expenses', 'خرچے', expenses.total),
       figure('count', 'Bills', 'بل', sales.invoices),
-      figure('count', 'Phones sold', 'بکے موبائل', sales.phones_sold, ofPhones),
+      figure('count', 'Phones sold', 'بکے موبائل', sales.phones_sold, asPhoneCount),
       figure('rupees', 'Stock bought', 'خریدا گیا اسٹاک', purchases.purchases_net),
-      figure('count', 'Phones bought', 'خریدے موبائل', purchases.phones_bought, ofPhones),
+      figure('count', 'Phones bought', 'خریدے موبائل', purchases.phones_bought, asPhoneCount),
       figure('rupees', 'Money in', 'پیسہ آیا', money.inflows),
       figure('rupees', 'Money out', 'پیسہ گیا', money.outflows),
       figure('rupees', 'Moved between own accounts', 'اپنے اکاؤنٹس میں منتقل', money.transfers || null),
-      figure('count', 'Phones in stock at the end', 'آخر میں اسٹاک کے موبائل', stock.closing.count, ofPhones),
+      figure(
+        'count',
+        'Phones in stock at the end',
+        'آخر میں اسٹاک کے موبائل',
+        stock.closing.count,
+        asPhoneCount,
+      ),
     ]),
     table(
       [
@@ -73,9 +79,9 @@ export const summarySection: AuditSection = async (tx, asker, period, { paper })
     table(
       money.accounts,
       [
-        column('text', 'Account', 'اکاؤنٹ', (row) => bothNames(row.name, row.name_ur)),
-        column('rupees', 'End', 'آخر', (row) => row.closing, summed),
-        hasAsOf && column('rupees', 'On the chosen day', 'چنے ہوئے دن', (row) => row.as_of, summed),
+        column('text', 'Account', 'اکاؤنٹ', (row) => bilingualName(row.name, row.name_ur)),
+        column('rupees', 'End', 'آخر', (row) => row.closing, withTotal),
+        hasAsOf && column('rupees', 'On the chosen day', 'چنے ہوئے دن', (row) => row.as_of, withTotal),
       ],
       { title: { en: 'Where the money is', ur: 'رقم کہاں ہے' } },
     ),
@@ -87,7 +93,7 @@ const markWords = {
   watch: { en: 'Watch', ur: 'توجہ دیں' },
   info: { en: 'Info', ur: 'اطلاع' },
 }
-type Insight = Words & { mark: keyof typeof markWords }
+type Insight = BilingualText & { mark: keyof typeof markWords }
 
 export const insightsSection: AuditSection = async (tx, asker, period, { paper }) =>
   section({ en: 'Insights', ur: 'اہم باتیں' }, [
@@ -176,7 +182,7 @@ function listInsights(
   return all
 }
 
-const checkWords: Record<BooksCheck['key'], Words> = {
+const checkWords: Record<BooksCheck['key'], BilingualText> = {
   cash: { en: 'Cash: start + in − out = end', ur: 'نقد: شروع + آیا − گیا = آخر' },
   groups_balanced: { en: 'Every entry balances', ur: 'ہر اندراج برابر' },
   party_balances: { en: 'Khata = ledger', ur: 'کھاتہ = لیجر' },

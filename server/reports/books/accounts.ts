@@ -3,8 +3,8 @@ import type { AccountKind } from '../../../contract/ledger/books.ts'
 import { nonExpenseCategories } from '../../../contract/ledger/expenses.ts'
 import type { Paisa } from '../../../contract/money.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
-import { bothNames, type Words } from '../../core/documents/paper.ts'
-import { listBalances } from '../figures/by-book.ts'
+import { type BilingualText, bilingualName } from '../../core/documents/paper.ts'
+import { listAccountBalances } from '../figures/by-book.ts'
 import { sumKhatasOn } from '../figures/khatas.ts'
 
 /*
@@ -39,16 +39,16 @@ const builtIn: Record<string, [AccountKind, en: string, ur: string]> = {
   branch_transfer: ['other', 'Moved to / from branches', 'برانچوں کو گیا / سے آیا'],
 }
 
-export function accountWords({ key, named }: Account): Words {
+export function accountWords({ key, named }: Account): BilingualText {
   const [, en = key, ur = key] = builtIn[key] ?? []
-  return named ? bothNames(named.name, named.name_ur) : { en, ur }
+  return named ? bilingualName(named.name, named.name_ur) : { en, ur }
 }
 
 /** The sign that turns debits minus credits into the account's balance: -1 for liabilities, equity and income, otherwise 1. */
 export const balanceSign = ({ kind }: Account) => (['liability', 'equity', 'income'].includes(kind) ? -1 : 1)
 
 /** Lists money accounts first and expense categories last. */
-export async function listAccounts(tx: Transaction, shop: string): Promise<Account[]> {
+export async function listLedgerAccounts(tx: Transaction, shop: string): Promise<Account[]> {
   type Row = { key: string; hide_when_zero: boolean } & NonNullable<Account['named']>
   const money = await tx.list<Row>(sql`
     select 'cash:' || id as key, name, name_ur, hidden_at is not null as hide_when_zero from cash_account where shop_id = ${shop}
@@ -79,23 +79,25 @@ export interface Balance extends Account {
  * wrong one is noticed: the balance sheet then doesn't balance.
  */
 export async function listAccountsOn(tx: Transaction, shop: string, day: Day): Promise<Balance[]> {
-  const balances = new Map((await listBalances(tx, shop, day)).map((one) => [one.key, one.balance_paisa]))
+  const balances = new Map(
+    (await listAccountBalances(tx, shop, day)).map((one) => [one.key, one.balance_paisa]),
+  )
   const { khatas } = await sumKhatasOn(tx, shop, { khatas: day })
   const people: Record<string, Pick<Balance, 'paisa' | 'count'>> = {
     receivable: { paisa: khatas.receivable_paisa, count: khatas.receivable_parties },
     payable: { paisa: 0 - khatas.payable_paisa, count: khatas.payable_parties },
   }
-  const known = await listAccounts(tx, shop)
+  const known = await listLedgerAccounts(tx, shop)
   // On a past day, the ledger may contain expenses of a category that was deleted later.
   const gone = [...balances.keys()]
     .filter((key) => key.startsWith('expense:') && !known.some((account) => account.key === key))
-    .map(deletedExpense)
+    .map(deletedExpenseAccount)
   return [...known, ...gone]
     .map((account) => ({ ...account, paisa: balances.get(account.key) ?? 0, ...people[account.key] }))
     .filter((account) => !account.hideWhenZero || account.paisa !== 0)
 }
 
-export const deletedExpense = (key: string): Account => ({
+export const deletedExpenseAccount = (key: string): Account => ({
   key,
   kind: 'expense',
   named: { name: 'A deleted kind of expense', name_ur: 'خرچے کی ڈیلیٹ شدہ قسم' },

@@ -2,16 +2,16 @@ import { type AccountKind, accountKinds } from '../../../contract/ledger/books.t
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { BalanceSheet, LedgerAccount, TrialBalance } from '../../../contract/reports/books.ts'
 import { defineRoutes, ownerOrManager } from '../../core/http/requests.ts'
-import { readAsOf } from '../figures/periods.ts'
+import { allowedAsOfDay } from '../figures/periods.ts'
 import { type Balance, balanceSign, listAccountsOn } from './accounts.ts'
 
 /** Three reports on the same balances: balance sheet, trial balance and chart of accounts. */
 export const bookBalances = defineRoutes((on) => {
   on.get('/reports/balance-sheet', { who: ownerOrManager }, async (tx, asker, { as_of }) =>
-    balanceSheetOf(await listAccountsOn(tx, asker.shop, readAsOf(asker, as_of))),
+    balanceSheetOf(await listAccountsOn(tx, asker.shop, allowedAsOfDay(asker, as_of))),
   )
   on.get('/reports/trial-balance', { who: ownerOrManager }, async (tx, asker, { as_of }) =>
-    trialBalanceOf(await listAccountsOn(tx, asker.shop, readAsOf(asker, as_of))),
+    trialBalanceOf(await listAccountsOn(tx, asker.shop, allowedAsOfDay(asker, as_of))),
   )
   on.get('/reports/chart-of-accounts', { who: ownerOrManager }, async (tx, asker) =>
     chartOf(await listAccountsOn(tx, asker.shop, asker.day)),

@@ -3,17 +3,23 @@ import { maxLedgerRows } from '../../../contract/ledger/books.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import type { LedgerPage, LedgerRow } from '../../../contract/reports/books.ts'
 import { entryWords, translateMemo } from '../../books/entry-words.ts'
-import { listAsJson, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import { listViaJson, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Block, column, figure, figures, table } from '../../core/documents/content.ts'
 import { createPaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
 import { listMonthByMonth } from '../../core/periods.ts'
-import { expenseInUrdu, partyOfEntry } from '../../money/account-book.ts'
-import { type Period, readPeriod, within } from '../figures/periods.ts'
+import { entryPartySql, urduExpenseMemoSql } from '../../money/account-book.ts'
+import { dayInPeriodSql, type Period, readPeriod } from '../figures/periods.ts'
 import { inRupees } from '../figures/rupees.ts'
-import { type Account, accountWords, balanceSign, deletedExpense, listAccounts } from './accounts.ts'
+import {
+  type Account,
+  accountWords,
+  balanceSign,
+  deletedExpenseAccount,
+  listLedgerAccounts,
+} from './accounts.ts'
 
 /** Lists every journal line of one account. */
 export const generalLedger = defineRoutes((on) => {
@@ -105,7 +111,7 @@ function ledgerBlocks({ rows, ...sums }: Awaited<ReturnType<typeof readLedger>>)
 }
 
 async function readAccount(tx: Transaction, shop: string, key: string): Promise<Account> {
-  const account = (await listAccounts(tx, shop)).find((one) => one.key === key)
+  const account = (await listLedgerAccounts(tx, shop)).find((one) => one.key === key)
   if (account) return account
   const wasUsed =
     key.startsWith('expense:') &&
@@ -113,7 +119,7 @@ async function readAccount(tx: Transaction, shop: string, key: string): Promise<
       sql`select true as found from ledger_day where shop_id = ${shop} and account = ${key} limit 1`,
     ))
   if (!wasUsed) throw new Refusal('unknown_account')
-  return deletedExpense(key)
+  return deletedExpenseAccount(key)
 }
 
 const isPeople = ({ key }: Account) => key === 'receivable' || key === 'payable'
@@ -127,7 +133,7 @@ const belongsTo = (account: Account) =>
 // The condition `party_id is null` is true for every account except khatas. PostgreSQL uses the index `journal_line_account` only
 // if the query contains it.
 const linesOf = (shop: string, account: Account, period: Period) => sql`
-  from journal_line where shop_id = ${shop} and ${within(period)} and ${belongsTo(account)}
+  from journal_line where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${belongsTo(account)}
     and ${isPeople(account) ? sql`true` : sql`party_id is null`}`
 
 /** The balance before a day, as debits minus credits. */
@@ -155,12 +161,12 @@ async function readLedger(
   const sums = await tx.one<Record<`${'opening' | 'debit' | 'credit'}_paisa`, Paisa>>(sql`
     select (${side}::int * (${balanceBefore(shop, account, period.date_from)}))::bigint as opening_paisa,
       coalesce(sum(debit_paisa), 0)::bigint as debit_paisa, coalesce(sum(credit_paisa), 0)::bigint as credit_paisa
-    from ledger_day where shop_id = ${shop} and ${within(period)} and ${belongsTo(account)}`)
-  const rows = await listAsJson<Omit<Row, 'memo_ur'> & { expense_ur: string | null }>(
+    from ledger_day where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${belongsTo(account)}`)
+  const rows = await listViaJson<Omit<Row, 'memo_ur'> & { expense_ur: string | null }>(
     tx,
     sql`
-    select entry.type, entry.document_no as no, line.day as date, entry.memo, ${expenseInUrdu} as expense_ur, entry.reversed, debit_paisa, credit_paisa,
-      (select name from party where shop_id = ${shop} and id = coalesce(line.party_id, ${partyOfEntry})) as party_name,
+    select entry.type, entry.document_no as no, line.day as date, entry.memo, ${urduExpenseMemoSql} as expense_ur, entry.reversed, debit_paisa, credit_paisa,
+      (select name from party where shop_id = ${shop} and id = coalesce(line.party_id, ${entryPartySql})) as party_name,
       (${sums.opening_paisa}::bigint + ${side}::int * sum(debit_paisa - credit_paisa) over (order by line.day, line.id))::bigint as balance_paisa
     from (
       select entry_id, id, day, party_id, debit_paisa, credit_paisa ${linesOf(shop, account, period)} order by day, id limit ${limit}

@@ -2,15 +2,15 @@ import type { CashAccountKind } from '../../../contract/ledger/accounts.ts'
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { DayItem, DayReport } from '../../../contract/reports/day.ts'
 import type { PeriodQuery } from '../../../contract/reports/periods.ts'
-import { listAsJson, listJsonChunks, sql, type Transaction } from '../../core/database/database.ts'
+import { listJsonChunks, listViaJson, sql, type Transaction } from '../../core/database/database.ts'
 import { createPaper } from '../../core/documents/paper.ts'
 import { JsonAnswer } from '../../core/http/answers.ts'
 import { type Asker, canManage, defineRoutes, shopStaff } from '../../core/http/requests.ts'
 import { listMonthByMonth, splitPeriod } from '../../core/periods.ts'
-import { liveBills, onCreditPaisa, sumBills, sumReturns } from '../figures/by-bill.ts'
+import { isLiveBillInPeriodSql, sumBills, sumReturns, unpaidAtFirstPaisaSql } from '../figures/by-bill.ts'
 import { type Reader, readProfit } from '../figures/by-book.ts'
-import { groupReasons, readFlows } from '../figures/money.ts'
-import { oneDay, type Period, readPeriod, within } from '../figures/periods.ts'
+import { groupReasons, readMoneyFlows } from '../figures/money.ts'
+import { dayInPeriodSql, oneDay, type Period, readPeriod } from '../figures/periods.ts'
 import { eachInRupees } from '../figures/rupees.ts'
 import { exportDay } from './export.ts'
 
@@ -27,7 +27,7 @@ export const dayReport = defineRoutes((on) => {
     const paper = await createPaper(tx, asker, query)
     const figures = await readDayFigures(tx, shop, period, asker)
     const items = await listMonthByMonth(period, (stretch) =>
-      listAsJson<DayItem>(tx, soldLines(shop, stretch)),
+      listViaJson<DayItem>(tx, soldLines(shop, stretch)),
     )
     return exportDay(paper, period, { ...figures, items })
   })
@@ -47,7 +47,7 @@ export async function readDayFigures(
   reader?: Reader,
 ): Promise<Omit<DayReport, 'items'>> {
   const sales = await sumBills(tx, 'sale', shop, period)
-  const flows = await readFlows(tx, shop, period)
+  const flows = await readMoneyFlows(tx, shop, period)
   const profit = await readProfit(tx, shop, period, reader)
   const returns = await sumReturns(tx, 'sale', shop, period)
   return {
@@ -78,7 +78,7 @@ const paidInto = sql`coalesce(account.kind, 'cash')`
 async function sumReceived(tx: Transaction, shop: string, period: Period): Promise<DayReport['received']> {
   const sums = await tx.list<{ kind: string; paisa: Paisa }>(sql`
     select ${paidInto} as kind, sum(paid_paisa)::bigint as paisa
-    from sale ${withAccount} where ${liveBills('sale', shop, period)} group by 1`)
+    from sale ${withAccount} where ${isLiveBillInPeriodSql('sale', shop, period)} group by 1`)
   const into = (kind: CashAccountKind) => toRupees(sumOf(sums, (sum) => (sum.kind === kind ? sum.paisa : 0)))
   return {
     cash: into('cash'),
@@ -104,7 +104,7 @@ async function listSoldLines(tx: Transaction, shop: string, period: Period) {
  * What the customer still had to pay when the sale was made. What his khata held at that time, such as an advance or the credit of
  * a return, has paid the sale at once and isn't udhaar.
  */
-const leftOpenPaisa = sql`(${onCreditPaisa.sale} - (
+const leftOpenPaisa = sql`(${unpaidAtFirstPaisaSql.sale} - (
   select coalesce(sum(amount_paisa), 0) from (
     select part.amount_paisa from allocation part
     join payment on payment.shop_id = part.shop_id and payment.id = payment_id and payment.at <= sale.at and not is_lending
@@ -123,13 +123,13 @@ const soldLines = (shop: string, period: Period) => sql`
       (select name from party where shop_id = sale.shop_id and id = sale.party_id) as party_name, app_user.name as sold_by,
       case
         when nullif(set_off_paisa, 0) = sale.total_paisa then 'exchange'
-        when ${onCreditPaisa.sale} = 0 then ${paidInto}
+        when ${unpaidAtFirstPaisaSql.sale} = 0 then ${paidInto}
         else case ${leftOpenPaisa} when 0 then 'advance' when sale.total_paisa then 'udhaar' else 'part' end
       end as how,
       rupees(sum(net_total_paisa)) as amount, return_id is not null as returned
     from sale ${withAccount}
     join app_user on app_user.id = sale.user_id
-    join sale_line line on line.shop_id = sale.shop_id and line.sale_id = sale.id and ${within(period, 'line.day')}
-    where ${liveBills('sale', shop, period)}
+    join sale_line line on line.shop_id = sale.shop_id and line.sale_id = sale.id and ${dayInPeriodSql(period, 'line.day')}
+    where ${isLiveBillInPeriodSql('sale', shop, period)}
     group by sale.shop_id, sale.id, account.kind, app_user.name, label, unit_price_paisa, return_id is not null
     order by sale.at desc, sale.no desc, sale.id, min(position)`

@@ -1,8 +1,8 @@
 import type { Rupees } from '../../../contract/money.ts'
 import type { DayItem, DayReport } from '../../../contract/reports/day.ts'
 import { paymentMethodWords } from '../../books/entry-words.ts'
-import { column, figure, figures, ofPhones, table } from '../../core/documents/content.ts'
-import type { Paper, Words } from '../../core/documents/paper.ts'
+import { asPhoneCount, column, figure, figures, table } from '../../core/documents/content.ts'
+import type { BilingualText, Paper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import type { Period } from '../figures/periods.ts'
 
@@ -29,7 +29,7 @@ export function exportDay(paper: Paper, period: Period, day: DayReport) {
         day.billed !== day.sales_total &&
           amount('Of it came back', 'اس میں سے واپس آیا', day.billed - day.sales_total),
         day.exchanged !== 0 && amount('Paid with exchanged goods', 'ایکسچینج کے مال سے ادا', day.exchanged),
-        figure('count', 'Phones sold', 'موبائل بکے', day.phones_sold, ofPhones),
+        figure('count', 'Phones sold', 'موبائل بکے', day.phones_sold, asPhoneCount),
         amount('Left in hand', 'ہاتھ میں بچا', day.cash_net),
         amount('Profit', 'منافع', day.profit, { secret: true }),
         amount('Given on udhaar', 'ادھار دیا', day.udhaar_given),
@@ -92,10 +92,10 @@ export function exportDay(paper: Paper, period: Period, day: DayReport) {
 
 /** A table with one row for each amount. Returns `false` if all amounts are 0. */
 function amountsBy<Key extends string>(
-  title: Words,
-  heading: Words,
+  title: BilingualText,
+  heading: BilingualText,
   amounts: Record<Key, Rupees>,
-  names: Record<NoInfer<Key>, Words>,
+  names: Record<NoInfer<Key>, BilingualText>,
 ) {
   const keys = (Object.keys(amounts) as Key[]).filter((key) => amounts[key] !== 0)
   return (
@@ -130,7 +130,7 @@ const wentOut = {
   transfer: { en: 'Moved to own account', ur: 'اپنے اکاؤنٹ میں گئے' },
   other,
 }
-const ways: Record<DayItem['how'], Words> = {
+const ways: Record<DayItem['how'], BilingualText> = {
   ...paymentMethodWords,
   udhaar: { en: 'Udhaar', ur: 'ادھار' },
   part: { en: 'Part udhaar', ur: 'کچھ ادھار' },

@@ -2,47 +2,53 @@ import type { Day } from '../../../contract/days.ts'
 import type { Paisa } from '../../../contract/money.ts'
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import type { BillKind } from '../../trade/bill-kinds.ts'
-import { duePaisa, isLive, isSentBack, paidPaisa, saleStatus } from '../../trade/bill-sql.ts'
-import { bucketOf, fillBuckets, type Period, within } from './periods.ts'
+import {
+  duePaisaSql,
+  isLiveBillSql,
+  isPurchaseReturnedSql,
+  paidPaisaSql,
+  saleStatusSql,
+} from '../../trade/bill-sql.ts'
+import { bucketSql, dayInPeriodSql, fillBuckets, type Period } from './periods.ts'
 
 /* The sums in this file are sums of bills, with tax. What was returned later is subtracted from the bill. */
 
-export const liveBills = (bill: BillKind, shop: string, period: Period) =>
-  sql`${rawSql(bill)}.shop_id = ${shop} and ${within(period, `${bill}.day`)} and ${isLive(bill)}`
+export const isLiveBillInPeriodSql = (bill: BillKind, shop: string, period: Period) =>
+  sql`${rawSql(bill)}.shop_id = ${shop} and ${dayInPeriodSql(period, `${bill}.day`)} and ${isLiveBillSql(bill)}`
 
 /** The total of a bill minus what was returned. `total_paisa` alone is the amount that was billed. */
-export const keptPaisa = {
+export const unreturnedPaisaSql = {
   sale: sql`greatest(sale.total_paisa - sale.returned_paisa, 0)`,
   purchase: sql`greatest(purchase.total_paisa - purchase.returned_paisa, 0)`,
 }
 
 /** The part of a bill that wasn't paid when it was made. A phone that was traded in counts as paid. */
-export const onCreditPaisa = {
+export const unpaidAtFirstPaisaSql = {
   sale: sql`(sale.total_paisa - sale.paid_paisa - sale.set_off_paisa)`,
   purchase: sql`greatest(purchase.total_paisa - purchase.paid_paisa - purchase.set_off_paisa, 0)`,
 }
 
 /**
  * The profit on a row of `sale_line` that is named `line`, before expenses. Sum only lines that weren't voided or returned
- * (`isKept`).
+ * (`isStored`).
  */
-export const lineProfitPaisa = sql`(line.net_total_paisa - line.tax_paisa - line.cost_paisa)`
+export const lineProfitPaisaSql = sql`(line.net_total_paisa - line.tax_paisa - line.cost_paisa)`
 
 /** Today's status of a bill: `open`, `partially_paid`, `paid`, `returned` or `void`. The query must join `withDebt`. */
-export const billStatus = {
-  sale: saleStatus,
+export const billStatusSql = {
+  sale: saleStatusSql,
   purchase: sql`case
     when purchase.voided_at is not null then 'void'
-    when ${isSentBack} then 'returned'
-    when ${duePaisa} = 0 then 'paid'
-    when ${paidPaisa('purchase')} > 0 then 'partially_paid'
+    when ${isPurchaseReturnedSql} then 'returned'
+    when ${duePaisaSql} = 0 then 'paid'
+    when ${paidPaisaSql('purchase')} > 0 then 'partially_paid'
     else 'open'
   end`,
 }
 
 /** The status of a live bill in the words of the audit: `unpaid`, `partial`, `paid` or `returned`. */
-export const payStatus = (bill: BillKind) =>
-  sql`replace(replace(${billStatus[bill]}, 'partially_paid', 'partial'), 'open', 'unpaid')`
+export const payStatusSql = (bill: BillKind) =>
+  sql`replace(replace(${billStatusSql[bill]}, 'partially_paid', 'partial'), 'open', 'unpaid')`
 
 interface BillSums {
   bills: number
@@ -60,19 +66,19 @@ export const sumBills = (tx: Transaction, bill: BillKind, shop: string, period: 
   tx.one<BillSums>(sql`
     select count(*) as bills, (
         select count(*) from ${rawSql(bill)}_line line
-        where line.shop_id = ${shop} and ${within(period, 'line.day')} and not is_void and device_id is not null
+        where line.shop_id = ${shop} and ${dayInPeriodSql(period, 'line.day')} and not is_void and device_id is not null
       ) as phones,
       coalesce(sum(total_paisa), 0)::bigint as billed_paisa,
-      coalesce(sum(${keptPaisa[bill]}), 0)::bigint as total_paisa,
-      coalesce(sum(${onCreditPaisa[bill]}), 0)::bigint as on_credit_paisa,
+      coalesce(sum(${unreturnedPaisaSql[bill]}), 0)::bigint as total_paisa,
+      coalesce(sum(${unpaidAtFirstPaisaSql[bill]}), 0)::bigint as on_credit_paisa,
       coalesce(sum(set_off_paisa), 0)::bigint as exchanged_paisa
-    from ${rawSql(bill)} where ${liveBills(bill, shop, period)}`)
+    from ${rawSql(bill)} where ${isLiveBillInPeriodSql(bill, shop, period)}`)
 
 /** Returns the total of the bills for each bucket of the period, such as each day or month. Returned goods are subtracted. */
 export async function listBillTotals(tx: Transaction, bill: BillKind, shop: string, period: Period) {
   const rows = await tx.list<{ bucket: Day; total_paisa: Paisa }>(sql`
-    select ${bucketOf(period)} as bucket, sum(${keptPaisa[bill]})::bigint as total_paisa
-    from ${rawSql(bill)} where ${liveBills(bill, shop, period)} group by 1`)
+    select ${bucketSql(period)} as bucket, sum(${unreturnedPaisaSql[bill]})::bigint as total_paisa
+    from ${rawSql(bill)} where ${isLiveBillInPeriodSql(bill, shop, period)} group by 1`)
   return fillBuckets(period, rows, { total_paisa: 0 })
 }
 
@@ -98,4 +104,4 @@ export const sumReturns = (tx: Transaction, kind: BillKind, shop: string, period
       coalesce(sum(amount_paisa), 0)::bigint as amount_paisa,
       coalesce(sum(refund_paisa), 0)::bigint as refund_paisa,
       coalesce(sum(kept_paisa), 0)::bigint as kept_paisa
-    from bill_return where shop_id = ${shop} and ${within(period)} and kind = ${kind} and voided_at is null`)
+    from bill_return where shop_id = ${shop} and ${dayInPeriodSql(period)} and kind = ${kind} and voided_at is null`)

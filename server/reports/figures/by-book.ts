@@ -1,8 +1,8 @@
 import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
-import { emptySql, listAsJson, sql, type Transaction } from '../../core/database/database.ts'
+import { emptySql, listViaJson, sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, canManage } from '../../core/http/requests.ts'
-import { bucketOf, listBuckets, type Period, within } from './periods.ts'
+import { bucketSql, dayInPeriodSql, listBuckets, type Period } from './periods.ts'
 
 /*
  * The sums in this file come from the ledger: a return counts on the day on which it was made, and tax is left out. Every profit
@@ -20,7 +20,7 @@ export const readProfit = async (
   calculateProfit(
     await tx.list<AccountSum>(sql`
       select account, why, sum(live_paisa)::bigint as paisa from ledger_day
-      where shop_id = ${shop} and ${within(period)} and ${isProfitAccount(reader)} group by account, why`),
+      where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isProfitAccount(reader)} group by account, why`),
   )
 
 /** SQL for the sale lines that customers returned in the period, even if the sales are older. */
@@ -30,16 +30,16 @@ export const returnedLines = (shop: string, period: Period) => sql`(
   from bill_return back
   join bill_return_line returned on returned.shop_id = back.shop_id and returned.return_id = back.id
   join sale_line line on line.shop_id = back.shop_id and line.id = returned.sale_line_id
-  where back.shop_id = ${shop} and ${within(period, 'back.day')} and back.kind = 'sale' and back.voided_at is null
+  where back.shop_id = ${shop} and ${dayInPeriodSql(period, 'back.day')} and back.kind = 'sale' and back.voided_at is null
 )`
 
 /** Calculates the profit for each bucket of the period. */
 export async function listProfits(tx: Transaction, shop: string, period: Period, reader?: Reader) {
-  const sums = await listAsJson<AccountSum & { bucket: Day }>(
+  const sums = await listViaJson<AccountSum & { bucket: Day }>(
     tx,
     sql`
-    select ${bucketOf(period)} as bucket, account, why, sum(live_paisa)::bigint as paisa from ledger_day
-    where shop_id = ${shop} and ${within(period)} and ${isProfitAccount(reader)} group by 1, 2, 3`,
+    select ${bucketSql(period)} as bucket, account, why, sum(live_paisa)::bigint as paisa from ledger_day
+    where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isProfitAccount(reader)} group by 1, 2, 3`,
   )
   return listBuckets(period).map((bucket) => ({
     bucket,
@@ -121,7 +121,7 @@ function calculateProfit(sums: AccountSum[]) {
  * Lists the balance of every account of the ledger at the end of a day. Positive: debit. Negative: credit. Money accounts have
  * the key `cash:<id>`, and all khatas together have the key `people`.
  */
-export const listBalances = (tx: Transaction, shop: string, day: Day) =>
+export const listAccountBalances = (tx: Transaction, shop: string, day: Day) =>
   tx.list<{ key: string; balance_paisa: Paisa }>(sql`
     select concat_ws(':', account, cash_account_id) as key, sum(debit_paisa - credit_paisa)::bigint as balance_paisa
     from ledger_day where shop_id = ${shop} and day <= ${day} group by account, cash_account_id order by 1`)

@@ -2,8 +2,8 @@ import { cashAccountKinds } from '../../../contract/ledger/books.ts'
 import { sumOf, toRupees } from '../../../contract/money.ts'
 import { BooksCheck, type BooksChecks } from '../../../contract/reports/checks.ts'
 import { type Sql, sql, type Transaction } from '../../core/database/database.ts'
-import { onShelf } from '../../stock/unit-sql.ts'
-import { countDays, type Period, readInChunks, within } from './periods.ts'
+import { isOnShelfSql } from '../../stock/unit-sql.ts'
+import { countDays, dayInPeriodSql, type Period, readInChunks } from './periods.ts'
 import { shelfMove } from './stock.ts'
 
 /** Runs the six checks of the books, which compare stored figures with what the records add up to. */
@@ -56,20 +56,20 @@ const comparisons = (
   shop: string,
   period: Period,
   units = sql`id = any(array(
-    select id from device where shop_id = ${shop} and ${onShelf}
+    select id from device where shop_id = ${shop} and ${isOnShelfSql}
     union
-    select device_id from device_event where shop_id = ${shop} and ${within(period)} and from_status <> to_status
+    select device_id from device_event where shop_id = ${shop} and ${dayInPeriodSql(period)} and from_status <> to_status
   ))`,
 ): Record<BooksCheck['key'], Sql> => ({
   // The balance of a money account must equal the sum of its journal lines.
   cash: sql`
     select name, balance_paisa, coalesce(paisa, 0) + (
       select coalesce(sum(debit_paisa - credit_paisa), 0) from ledger_day
-      where shop_id = ${shop} and cash_account_id = cash_account.id and not ${within(period)}
+      where shop_id = ${shop} and cash_account_id = cash_account.id and not ${dayInPeriodSql(period)}
     ), true
     from cash_account left join (
       select cash_account_id as id, sum(debit_paisa - credit_paisa) as paisa from journal_line
-      where shop_id = ${shop} and ${within(period)} and account = 'cash' group by 1
+      where shop_id = ${shop} and ${dayInPeriodSql(period)} and account = 'cash' group by 1
     ) moved using (id) where shop_id = ${shop}`,
 
   // Each journal entry must balance. The stored sums of each day (`ledger_day`), from which profits are read, must match the
@@ -77,14 +77,14 @@ const comparisons = (
   groups_balanced: sql`
     with line as materialized (
       select entry_id, account, sum(debit_paisa)::bigint as debit, sum(credit_paisa)::bigint as credit
-      from journal_line where shop_id = ${shop} and ${within(period)} group by grouping sets ((entry_id), (account))
+      from journal_line where shop_id = ${shop} and ${dayInPeriodSql(period)} group by grouping sets ((entry_id), (account))
     )
     select case when debit <> credit then (select document_no from journal_entry where shop_id = ${shop} and id = entry_id) end,
       debit, credit, true
     from line where entry_id is not null
     union all
     select account, sum(kept), sum(counted), false from (
-      select account, debit_paisa - credit_paisa as kept, 0 as counted from ledger_day where shop_id = ${shop} and ${within(period)}
+      select account, debit_paisa - credit_paisa as kept, 0 as counted from ledger_day where shop_id = ${shop} and ${dayInPeriodSql(period)}
       union all
       select account, 0, debit - credit from line where account is not null
     ) part group by account`,
@@ -96,14 +96,14 @@ const comparisons = (
     select name, balance_paisa, paisa, false from party join (
       select party_id as id, sum(debit_paisa - credit_paisa) as paisa from journal_line
       where shop_id = ${shop} and party_id = any(array(
-        select distinct party_id from journal_line where shop_id = ${shop} and ${within(period)} and account = 'people'
+        select distinct party_id from journal_line where shop_id = ${shop} and ${dayInPeriodSql(period)} and account = 'people'
       )) group by 1
     ) moved using (id) where shop_id = ${shop}`,
 
   // For each unit, the number of times it came onto the shelf minus the number of times it left must be 1 if it is on the shelf
   // now, otherwise 0.
   stock_units: sql`
-    select imei1, (${onShelf})::int,
+    select imei1, (${isOnShelfSql})::int,
       (select coalesce(sum(${shelfMove}), 0) from device_event where shop_id = device.shop_id and device_id = device.id), true
     from device where shop_id = ${shop} and ${units}`,
 
@@ -112,7 +112,7 @@ const comparisons = (
     select no, 1, (given = allocated_paisa and given <= case when voided_at is null then amount_paisa else 0 end)::int, true
     from payment cross join lateral (
       select coalesce(sum(amount_paisa), 0) as given from allocation where shop_id = payment.shop_id and payment_id = payment.id
-    ) parts where shop_id = ${shop} and ${within(period)}
+    ) parts where shop_id = ${shop} and ${dayInPeriodSql(period)}
     union all
     select document_no, 1, (settled_paisa = (
       select coalesce(sum(amount_paisa), 0) from allocation where shop_id = debt.shop_id and document_id = debt.document_id
@@ -120,7 +120,7 @@ const comparisons = (
       select coalesce(sum(case when is_set_off or document_id = debt.document_id then amount_paisa else -amount_paisa end), 0)
       from credit_use where shop_id = debt.shop_id and debt.document_id in (document_id, credit_id)
     ))::int, true
-    from debt where shop_id = ${shop} and ${within(period)}`,
+    from debt where shop_id = ${shop} and ${dayInPeriodSql(period)}`,
 
   account_kinds: sql`
     select name, 1, (kind = any(${cashAccountKinds}))::int, true from cash_account where shop_id = ${shop}
@@ -128,6 +128,6 @@ const comparisons = (
     select account, 1, exists (
       select from expense_category where (shop_id = ${shop} or shop_id is null) and 'expense:' || key = account
     )::int, true
-    from ledger_day where shop_id = ${shop} and ${within(period)} and account like 'expense:%'
+    from ledger_day where shop_id = ${shop} and ${dayInPeriodSql(period)} and account like 'expense:%'
     group by account having sum(live_paisa) <> 0`,
 })

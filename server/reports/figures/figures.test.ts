@@ -4,10 +4,10 @@ import { aSale, expectOk, unitAt } from '../../testing/goods.ts'
 import { startShop, testApp } from '../../testing/shop.ts'
 import { days, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
 import { withDebt } from '../../trade/bill-sql.ts'
-import { listBillTotals, payStatus, sumBills } from './by-bill.ts'
-import { listBalances, listProfits, readProfit } from './by-book.ts'
+import { listBillTotals, payStatusSql, sumBills } from './by-bill.ts'
+import { listAccountBalances, listProfits, readProfit } from './by-book.ts'
 import { khatasOn, readKhataMovements, sumKhatasOn } from './khatas.ts'
-import { listMoneyOn, readFlows } from './money.ts'
+import { listMoneyOn, readMoneyFlows } from './money.ts'
 import { listBuckets, oneDay } from './periods.ts'
 import { inRupees } from './rupees.ts'
 import { sumStockOn } from './stock.ts'
@@ -31,14 +31,14 @@ test('a bill deleted later leaves the profit of its day, and every balance of th
     tax_collected: 90,
     owner_drawing: 5_000,
   })
-  const balances = await read((tx) => listBalances(tx, shop.id, second))
+  const balances = await read((tx) => listAccountBalances(tx, shop.id, second))
 
   await fourthDay()
   await expectOk(owner.patch(`/devices/${units.c.id}`, { asking_price: 55_000 }))
   expect([(await profitOn(second)).net_profit, (await profitOn(fourth)).net_profit]).toEqual([4_650, 0])
   await read(async (tx) => {
     const ends = { before: '2025-03-02', first, second, fourth }
-    expect(await listBalances(tx, shop.id, second)).toEqual(balances)
+    expect(await listAccountBalances(tx, shop.id, second)).toEqual(balances)
     expect(Object.values(await sumKhatasOn(tx, shop.id, ends)).map(inRupees)).toEqual([
       { receivable: 0, payable: 0, receivable_parties: 0, payable_parties: 0 },
       { receivable: 5_000, payable: 40_500, receivable_parties: 1, payable_parties: 1 },
@@ -56,7 +56,9 @@ test('a bill deleted later leaves the profit of its day, and every balance of th
     ])
     const [galla] = await listMoneyOn(tx, shop.id, ends)
     expect(galla?.paisa).toEqual({ before: 0, first: 4_850_000, second: 10_909_000, fourth: 5_009_000 })
-    expect((await readFlows(tx, shop.id, oneDay(fourth))).out).toEqual({ reversal_of_sales_now: 5_900_000 })
+    expect((await readMoneyFlows(tx, shop.id, oneDay(fourth))).out).toEqual({
+      reversal_of_sales_now: 5_900_000,
+    })
     expect(await readKhataMovements(tx, shop.id, oneDay(second))).toMatchObject({
       udhaar_given: 1_860_000,
       received: 800_000,
@@ -82,7 +84,7 @@ test('a bill deleted later leaves the profit of its day, and every balance of th
     ])
     expect(
       await tx.list(sql`
-        select ${payStatus('purchase')} as status from purchase ${withDebt('purchase')} where purchase.shop_id = ${shop.id} order by no`),
+        select ${payStatusSql('purchase')} as status from purchase ${withDebt('purchase')} where purchase.shop_id = ${shop.id} order by no`),
     ).toEqual([{ status: 'partial' }, { status: 'paid' }])
   })
 })

@@ -3,8 +3,8 @@ import { type Paisa, sumOf } from '../../../contract/money.ts'
 import type { UdhaarMovement } from '../../../contract/reports/audit-people.ts'
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import type { BillKind } from '../../trade/bill-kinds.ts'
-import { liveBills } from './by-bill.ts'
-import { mapDays, type Period, within } from './periods.ts'
+import { isLiveBillInPeriodSql } from './by-bill.ts'
+import { dayInPeriodSql, mapDays, type Period } from './periods.ts'
 
 /*
  * The balance of a khata on a past day is today's balance minus what has changed it since. So a report of last month stays fast,
@@ -94,11 +94,11 @@ export const movementSigns: Record<UdhaarMovement, 1 | -1> = {
 export async function readKhataMovements(tx: Transaction, shop: string, period: Period) {
   const sums = await tx.list<{ why: UdhaarMovement; paisa: Paisa; live_paisa: Paisa }>(sql`
     select why, sum(debit_paisa - credit_paisa)::bigint as paisa, sum(live_paisa)::bigint as live_paisa from ledger_day
-    where shop_id = ${shop} and ${within(period)} and account = 'people' group by why`)
+    where shop_id = ${shop} and ${dayInPeriodSql(period)} and account = 'people' group by why`)
   // Read the udhaar from the bills: the ledger may have the correction of a purchase on a later day.
   const unpaid = (bill: BillKind) => sql`(
     select coalesce(sum(total_paisa - paid_paisa - set_off_paisa), 0)::bigint
-    from ${rawSql(bill)} where ${liveBills(bill, shop, period)}
+    from ${rawSql(bill)} where ${isLiveBillInPeriodSql(bill, shop, period)}
   )`
   const udhaar = await tx.one<Record<'udhaar_given' | 'udhaar_taken', Paisa>>(
     sql`select ${unpaid('sale')} as udhaar_given, ${unpaid('purchase')} as udhaar_taken`,
@@ -120,4 +120,4 @@ export async function readKhataMovements(tx: Transaction, shop: string, period: 
  * Whether a row named `debt` is a bill, repair or lab's charge that isn't fully paid today. `due_paisa > 0` lets the database use
  * an index.
  */
-export const isUnpaidBill = sql`(debt.due_paisa > 0 and debt.document_type <> 'opening_balance')`
+export const isUnpaidBillSql = sql`(debt.due_paisa > 0 and debt.document_type <> 'opening_balance')`

@@ -1,6 +1,6 @@
 import type { Day } from '../../../contract/days.ts'
 import type { CashAccountKind } from '../../../contract/ledger/accounts.ts'
-import { bankKinds, type MoneyReason, onItsWayKinds } from '../../../contract/ledger/books.ts'
+import { bankKinds, inTransitKinds, type MoneyReason } from '../../../contract/ledger/books.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import { moneyMoves } from '../../books/cash-accounts.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
@@ -39,7 +39,7 @@ type Side = 'in' | 'out'
 /** Amounts by reason, in the order of `moneyReasons`. `reversal_of_…`: money that moved back. */
 type ByReason = Record<string, Paisa>
 
-export interface Flows {
+export interface MoneyFlows {
   in: ByReason
   out: ByReason
   /** Transfers between the shop's own accounts are included on both sides. */
@@ -53,7 +53,7 @@ export interface Flows {
 }
 
 /** Sums the money in and out of all money accounts together. `of(id)` returns the same sums for one account. */
-export async function readFlows(tx: Transaction, shop: string, period: Period) {
+export async function readMoneyFlows(tx: Transaction, shop: string, period: Period) {
   const moves = await tx.list<Move>(sql`
     select cash_account_id, why, sum(in_paisa)::bigint as "in", sum(out_paisa)::bigint as out, sum(live_paisa)::bigint as live
     from ${moneyMoves(shop, period)} move group by 1, 2`)
@@ -65,7 +65,7 @@ export async function readFlows(tx: Transaction, shop: string, period: Period) {
 
 type Move = { cash_account_id: string; why: string } & Record<Side | 'live', Paisa>
 
-function flowsOf(moves: Move[]): Flows {
+function flowsOf(moves: Move[]): MoneyFlows {
   const total = (side: Side | 'live', counts: (why: string) => boolean = () => true): Paisa =>
     sumOf(moves, (move) => (counts(move.why) ? move[side] : 0))
   const byReason = (side: Side) => {
@@ -91,7 +91,7 @@ function flowsOf(moves: Move[]): Flows {
 type Group<S extends Side> = (typeof moneyReasons)[S][keyof (typeof moneyReasons)[S]] & string
 
 /** Groups money in or out under the few headings of the day report. A heading without money has the amount 0. */
-export function groupReasons<S extends Side>(flows: Flows, side: S) {
+export function groupReasons<S extends Side>(flows: MoneyFlows, side: S) {
   const headings: Record<string, string> = moneyReasons[side]
   const amounts = Object.entries(flows[side])
   return Object.fromEntries(
@@ -103,14 +103,14 @@ export function groupReasons<S extends Side>(flows: Flows, side: S) {
 }
 
 /** The shop's money at the end of a day: in cash drawers, in banks, and on its way (cheques and money from abroad). */
-export async function sumHeldOn(tx: Transaction, shop: string, day: Day) {
+export async function sumMoneyOn(tx: Transaction, shop: string, day: Day) {
   const accounts = await listMoneyOn(tx, shop, { day })
   const held = (...kinds: CashAccountKind[]) =>
     sumOf(accounts, ({ kind, paisa }) => (kinds.includes(kind) ? paisa.day : 0))
   return {
     in_drawers: held('cash'),
     in_banks: held(...bankKinds),
-    on_its_way: held(...onItsWayKinds),
+    on_its_way: held(...inTransitKinds),
   }
 }
 

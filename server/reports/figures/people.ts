@@ -3,7 +3,8 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import type { Period } from './periods.ts'
 
 /** The timestamp at which the period ends: midnight after its last day. */
-export const endOf = ({ date_to }: Period) => sql`(${startOfDay(date_to)}::timestamptz + interval '24 hours')`
+export const periodEndSql = ({ date_to }: Period) =>
+  sql`(${startOfDay(date_to)}::timestamptz + interval '24 hours')`
 
 /**
  * Counts the parties for each combination of kinds, such as customer and supplier. `today`: all of them. `by_then`: those that
@@ -22,7 +23,7 @@ export function countPartiesByKinds(tx: Transaction, shop: string, period: Perio
     select kinds, today, today - later as by_then, added from mix,
       lateral (select count(*) as today from ${ofMix}) everybody,
       lateral (
-        select count(*) filter (where created_at < ${endOf(period)}) as added, count(*) filter (where created_at >= ${endOf(period)}) as later
+        select count(*) filter (where created_at < ${periodEndSql(period)}) as added, count(*) filter (where created_at >= ${periodEndSql(period)}) as later
         from ${ofMix} and created_at >= ${startOfDay(period.date_from)}
       ) since
     where kinds is not null`)

@@ -3,10 +3,17 @@ import { changePct } from '../../../contract/reports/change.ts'
 import type { AuditQuery, Granularity } from '../../../contract/reports/periods.ts'
 import { rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, canManage } from '../../core/http/requests.ts'
-import { countDays, firstOfMonth, type Period, readInChunks, readPeriod, within } from '../../core/periods.ts'
+import {
+  countDays,
+  dayInPeriodSql,
+  firstOfMonth,
+  type Period,
+  readInChunks,
+  readPeriod,
+} from '../../core/periods.ts'
 
 // These functions are defined in `core`, because other subjects use them, too.
-export { changePct, countDays, type Period, readInChunks, readPeriod, within }
+export { changePct, countDays, dayInPeriodSql, type Period, readInChunks, readPeriod }
 
 export const oneDay = (day: Day): Period => ({ date_from: day, date_to: day })
 export const monthUpTo = (day: Day): Period => ({ date_from: firstOfMonth(day), date_to: day })
@@ -19,12 +26,12 @@ export const dayBefore = (period: Period) => addDays(period.date_from, -1)
 
 const startOfNextDay = (day: Day) => startOfDay(addDays(day, 1))
 
-/** SQL for whether a column with a timestamp is in the period. For a column with a day, use `within`. */
-export const happenedIn = ({ date_from, date_to }: Period, column: string) =>
+/** SQL for whether a column with a timestamp is in the period. For a column with a day, use `dayInPeriodSql`. */
+export const timestampInPeriodSql = ({ date_from, date_to }: Period, column: string) =>
   sql`${rawSql(column)} >= ${startOfDay(date_from)} and ${rawSql(column)} < ${startOfNextDay(date_to)}`
 
 /** The day on which a balance is calculated: never after today. Salesmen and technicians always get today's balance. */
-export const readAsOf = (asker: Pick<Asker, 'day' | 'user'>, asked: Day = asker.day) =>
+export const allowedAsOfDay = (asker: Pick<Asker, 'day' | 'user'>, asked: Day = asker.day) =>
   asked < asker.day && canManage(asker) ? asked : asker.day
 
 export interface AuditPeriod extends Period {
@@ -50,18 +57,18 @@ export async function readAuditPeriod(
       ? readPeriod(asker, asked)
       : preset === 'all_time'
         ? { date_from: (await findFirstDay(tx, asker.shop)) ?? today, date_to: today }
-        : presets[preset](today)
+        : periodPresets[preset](today)
   const days = countDays(period)
   return {
     ...period,
     days,
-    as_of: readAsOf(asker, as_of ?? period.date_to),
-    asked_as_of: as_of && readAsOf(asker, as_of),
+    as_of: allowedAsOfDay(asker, as_of ?? period.date_to),
+    asked_as_of: as_of && allowedAsOfDay(asker, as_of),
     previous: lastDays(days, dayBefore(period)),
   }
 }
 
-export const presets = {
+export const periodPresets = {
   today: oneDay,
   yesterday: (today) => oneDay(addDays(today, -1)),
   this_week: (today) => ({ date_from: mondayOf(today), date_to: today }),
@@ -84,7 +91,7 @@ export async function findFirstDay(tx: Transaction, shop: string): Promise<Day |
 
 const mondayOf = (day: Day): Day => addDays(day, -((new Date(day).getUTCDay() + 6) % 7))
 
-export const granularityOf = (period: Period): Granularity =>
+export const chooseGranularity = (period: Period): Granularity =>
   countDays(period) <= 31 ? 'day' : countDays(period) <= 180 ? 'week' : 'month'
 
 /**
@@ -96,16 +103,16 @@ export function listBuckets(period: Period): Day[] {
     day: () => true,
     week: (day: Day) => day === mondayOf(day),
     month: (day: Day) => day.endsWith('-01'),
-  }[granularityOf(period)]
+  }[chooseGranularity(period)]
   const days = Array.from({ length: countDays(period) }, (_, index) => addDays(period.date_from, index))
   return days.filter((day, index) => index === 0 || startsOne(day))
 }
 
-/** SQL for the bucket to which a day belongs: `select ${bucketOf(period, 'sale.day')} as bucket, … group by 1`. */
-export const bucketOf = (period: Period, column = 'day'): Sql =>
-  granularityOf(period) === 'day'
+/** SQL for the bucket to which a day belongs: `select ${bucketSql(period, 'sale.day')} as bucket, … group by 1`. */
+export const bucketSql = (period: Period, column = 'day'): Sql =>
+  chooseGranularity(period) === 'day'
     ? rawSql(column)
-    : sql`greatest(date_trunc(${granularityOf(period)}, ${rawSql(column)}::timestamp)::date, ${period.date_from}::date)`
+    : sql`greatest(date_trunc(${chooseGranularity(period)}, ${rawSql(column)}::timestamp)::date, ${period.date_from}::date)`
 
 /** Returns one row for each bucket, the oldest first. Buckets without a row get the values of `blank`. */
 export function fillBuckets<Row extends { bucket: Day }>(

@@ -1,4 +1,4 @@
-import type { Words } from '../../core/documents/paper.ts'
+import type { BilingualText } from '../../core/documents/paper.ts'
 
 /** The labels of a profit statement, from sales down to net profit. */
 export const profitWords = {
@@ -13,4 +13,4 @@ export const profitWords = {
   repair_income: { en: 'Repair profit', ur: 'مرمت کا منافع' },
   other_income: { en: 'Other income', ur: 'دیگر آمدنی' },
   net_profit: { en: 'Real profit (after expenses)', ur: 'اصل منافع (خرچوں کے بعد)' },
-} satisfies Record<string, Words>
+} satisfies Record<string, BilingualText>

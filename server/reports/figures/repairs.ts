@@ -1,7 +1,7 @@
 import type { Paisa } from '../../../contract/money.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
-import { labCharges } from '../../repairs/job-sql.ts'
-import { type Period, within } from './periods.ts'
+import { labChargesSql } from '../../repairs/repair-sql.ts'
+import { dayInPeriodSql, type Period } from './periods.ts'
 
 interface ClosedRepairs {
   not_fixed: number
@@ -27,5 +27,5 @@ export const sumClosedRepairs = (tx: Transaction, shop: string, period: Period) 
         select due_paisa from debt where debt.shop_id = repair_job.shop_id and document_id = repair_job.id
       )) filter (where status = 'delivered'), 0)::bigint as due,
       coalesce(sum(parts_cost_paisa) filter (where party_id is not null), 0)::bigint as parts,
-      coalesce(sum(${labCharges}) filter (where party_id is not null), 0)::bigint as labs
-    from repair_job where shop_id = ${shop} and ${within(period, 'closed_on')} and voided_at is null`)
+      coalesce(sum(${labChargesSql}) filter (where party_id is not null), 0)::bigint as labs
+    from repair_job where shop_id = ${shop} and ${dayInPeriodSql(period, 'closed_on')} and voided_at is null`)

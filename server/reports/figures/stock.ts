@@ -4,7 +4,7 @@ import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import { shelfStatuses } from '../../../contract/stock/values.ts'
 import { rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
-import { cameInOn, onShelf } from '../../stock/unit-sql.ts'
+import { cameInOnSql, isOnShelfSql } from '../../stock/unit-sql.ts'
 import { mapDays } from './periods.ts'
 
 /* A unit is in stock while it is on the shelf. The stock of a past day is today's stock without the moves since that day. */
@@ -22,7 +22,7 @@ export const shelfMove = rawSql(`((to_status in ${shelf})::int - (from_status in
 export function shelfOn({ shop, day: today }: At, day: Day): Sql {
   if (day >= today)
     return sql`(
-      select id, cost_paisa, asking_paisa, ${cameInOn} as came_in_on from device where shop_id = ${shop} and ${onShelf}
+      select id, cost_paisa, asking_paisa, ${cameInOnSql} as came_in_on from device where shop_id = ${shop} and ${isOnShelfSql}
     )`
   // Take a unit's value on `day` from the first later event that changed it. Without such an event, today's value is right.
   const stood = (column: 'asking_paisa' | 'came_in_at', type: string) => sql`(coalesce((
@@ -30,14 +30,14 @@ export function shelfOn({ shop, day: today }: At, day: Day): Sql {
     where shop_id = ${shop} and device_id = there.id and day > ${day} and before ? '${rawSql(column)}' order by seq limit 1
   ), (select to_jsonb(${rawSql(column)}) from device where shop_id = ${shop} and id = there.id)) #>> '{}')::${rawSql(type)}`
   return sql`(
-    select id, cost_paisa, asking_paisa, ${cameInOn} as came_in_on from (
+    select id, cost_paisa, asking_paisa, ${cameInOnSql} as came_in_on from (
       select id, (
         select coalesce(sum(debit_paisa - credit_paisa) filter (where day <= ${day}), 0)::bigint from journal_line
         where shop_id = ${shop} and device_id = there.id
       ) as cost_paisa, ${stood('asking_paisa', 'bigint')} as asking_paisa, ${stood('came_in_at', 'timestamptz')} as came_in_at
       from (
         select id from (
-          select id, 1 as move from device where shop_id = ${shop} and ${onShelf}
+          select id, 1 as move from device where shop_id = ${shop} and ${isOnShelfSql}
           union all
           select device_id, -${shelfMove} from device_event where shop_id = ${shop} and day > ${day} and from_status <> to_status
         ) moves group by id having sum(move) > 0
@@ -67,13 +67,13 @@ export async function sumStockOn<Name extends string>(tx: Transaction, asker: At
 }
 
 /** The alerts about units in stock, the most serious first. Each is an SQL condition on a row named `device`. */
-export function stockAlerts(
+export function stockAlertConditions(
   prefs: ShopSettings['audit_prefs'],
   today: Day,
   showCost: boolean,
 ): Record<string, Sql> {
   const [, normal, , dead] = prefs.age_bands
-  const age = sql`(${today}::date - ${cameInOn})`
+  const age = sql`(${today}::date - ${cameInOnSql})`
   const ofCost = (alert: Record<string, Sql>) => (showCost ? alert : {})
   return {
     verification_flagged: sql`device.verification_status = 'flagged'`,
@@ -89,11 +89,11 @@ export function stockAlerts(
         and (device.asking_paisa - device.cost_paisa) * 100 < ${prefs.low_margin_pct}::numeric * device.cost_paisa)`,
     }),
     // Test `last_seq` first, because this is fast: a unit that was returned twice has at least five events.
-    repeat_returns: sql`(device.last_seq > 4 and ${timesReturned} >= 2)`,
+    repeat_returns: sql`(device.last_seq > 4 and ${timesReturnedSql} >= 2)`,
   }
 }
 
-export const timesReturned = sql`(
+export const timesReturnedSql = sql`(
   select count(*) from device_event event
   where event.shop_id = device.shop_id and event.device_id = device.id and event.type = 'sale_returned' and not event.reversed
 )`

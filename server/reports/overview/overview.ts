@@ -5,17 +5,23 @@ import { createPaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, canManage, defineRoutes, shopStaff } from '../../core/http/requests.ts'
 import { countStock } from '../../stock/devices.ts'
-import { onShelf } from '../../stock/unit-sql.ts'
+import { isOnShelfSql } from '../../stock/unit-sql.ts'
 import type { BillKind } from '../../trade/bill-kinds.ts'
-import { isKept, isLive, settledPaisa, withDebt } from '../../trade/bill-sql.ts'
+import { isLiveBillSql, isStillSoldSql, settledPaisaSql, withDebt } from '../../trade/bill-sql.ts'
 import { allowedPeriod } from '../day/day.ts'
-import { keptPaisa, lineProfitPaisa, liveBills, sumBills, sumReturns } from '../figures/by-bill.ts'
+import {
+  isLiveBillInPeriodSql,
+  lineProfitPaisaSql,
+  sumBills,
+  sumReturns,
+  unreturnedPaisaSql,
+} from '../figures/by-bill.ts'
 import { readProfit } from '../figures/by-book.ts'
-import { readFlows } from '../figures/money.ts'
-import { monthUpTo, type Period, readInChunks, within } from '../figures/periods.ts'
+import { readMoneyFlows } from '../figures/money.ts'
+import { dayInPeriodSql, monthUpTo, type Period, readInChunks } from '../figures/periods.ts'
 import { inRupees } from '../figures/rupees.ts'
 import { listLatestActivity } from '../staff-activity.ts'
-import { isOlderThan60 } from '../tabs/stock.ts'
+import { isOlderThan60DaysSql } from '../tabs/stock.ts'
 import { listTopGoods } from '../tabs/top-sellers.ts'
 import { overviewSections } from './export.ts'
 import { countPeople, readDues, readPayments } from './people.ts'
@@ -75,7 +81,7 @@ async function readOverview(tx: Transaction, asker: Asker, period: Period): Prom
       out: show_cost ? payments.out : { ...payments.out, people: [] },
     },
     udhaar_given: toRupees(sales.on_credit_paisa),
-    udhaar_collected: toRupees((await readFlows(tx, shop, period)).live('udhaar_received')),
+    udhaar_collected: toRupees((await readMoneyFlows(tx, shop, period)).live('udhaar_received')),
     expenses: toRupees(profit.total_expenses_paisa),
     returns: {
       sale: inRupees(await sumReturns(tx, 'sale', shop, period)),
@@ -94,21 +100,21 @@ async function readOverview(tx: Transaction, asker: Asker, period: Period): Prom
 
 async function sumProfitOnBills(tx: Transaction, shop: string, period: Period) {
   const { paisa } = await tx.one<{ paisa: Paisa }>(sql`
-    select coalesce(sum(${lineProfitPaisa}), 0)::bigint as paisa
-    from sale_line line where shop_id = ${shop} and ${within(period)} and ${isKept}`)
+    select coalesce(sum(${lineProfitPaisaSql}), 0)::bigint as paisa
+    from sale_line line where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isStillSoldSql}`)
   return paisa
 }
 
 /** Sums how the period's bills were paid: with money, with the other phone of an exchange, or not yet (`credit`). */
 async function sumPaidAndDue(tx: Transaction, bill: BillKind, shop: string, period: Period) {
-  const { byMoney, byPhone } = settledPaisa(bill)
+  const { byMoney, byPhone } = settledPaisaSql(bill)
   const stretches = await readInChunks(period, (stretch) =>
     tx.one<{ paid: Paisa; exchanged: Paisa; credit: Paisa }>(sql`
       select coalesce(sum(paid), 0)::bigint as paid, coalesce(sum(exchanged), 0)::bigint as exchanged,
         coalesce(sum(kept - paid - exchanged), 0)::bigint as credit
       from ${rawSql(bill)} ${withDebt(bill, stretch)}
-      cross join lateral (select ${keptPaisa[bill]} as kept, ${byMoney} as paid, ${byPhone} as exchanged) total
-      where ${liveBills(bill, shop, stretch)}`),
+      cross join lateral (select ${unreturnedPaisaSql[bill]} as kept, ${byMoney} as paid, ${byPhone} as exchanged) total
+      where ${isLiveBillInPeriodSql(bill, shop, stretch)}`),
   )
   const total = (part: 'paid' | 'exchanged' | 'credit') =>
     toRupees(sumOf(stretches, (stretch) => stretch[part]))
@@ -130,10 +136,10 @@ async function findRepairs(tx: Transaction, shop: string, period: Period, profit
   const jobs = await tx.find<Omit<NonNullable<BusinessOverview['repairs']>, 'profit'>>(sql`
     select * from (
       select count(*) as came, count(party_id) as customer, count(device_id) as own
-      from repair_job where shop_id = ${shop} and ${within(period)} and voided_at is null
+      from repair_job where shop_id = ${shop} and ${dayInPeriodSql(period)} and voided_at is null
     ) taken_in, (
       select count(*) as delivered, rupees(coalesce(sum(total_paisa) filter (where party_id is not null), 0)) as income
-      from repair_job where shop_id = ${shop} and ${within(period, 'closed_on')} and status = 'delivered'
+      from repair_job where shop_id = ${shop} and ${dayInPeriodSql(period, 'closed_on')} and status = 'delivered'
     ) given_back,
     (select count(*) as open from repair_job where shop_id = ${shop} and closed_on is null) waiting,
     (select count(*) as at_lab from lab_trip where shop_id = ${shop} and status = 'at_lab') away
@@ -145,7 +151,7 @@ async function countAlerts(tx: Transaction, asker: Asker): Promise<BusinessOverv
   const { units, items } = await countStock(tx, asker)
   const { on_hand, available, faulty, inspection, in_repair, reserved, locked } = units
   const { old_60d } = await tx.one<{ old_60d: number }>(sql`
-    select count(*) as old_60d from device where shop_id = ${asker.shop} and ${onShelf} and ${isOlderThan60(asker.day)}`)
+    select count(*) as old_60d from device where shop_id = ${asker.shop} and ${isOnShelfSql} and ${isOlderThan60DaysSql(asker.day)}`)
   return {
     on_hand,
     available,
@@ -167,7 +173,7 @@ function countDocuments(tx: Transaction, shop: string) {
     (select count(*) from ${rawSql(table)} where shop_id = ${shop})
     - (select count(*) from ${rawSql(table)} where shop_id = ${shop} and voided_at is not null)`
   return tx.one<BusinessOverview['counts']>(sql`
-    select (select count(*) from sale where shop_id = ${shop} and ${isLive('sale')}) as sales,
+    select (select count(*) from sale where shop_id = ${shop} and ${isLiveBillSql('sale')}) as sales,
       ${standing('purchase')} as purchases,
       (select count(*) from bill_return where shop_id = ${shop} and voided_at is null) as returns,
       (select count(*) from branch_transfer where ${shop} in (shop_id, to_shop_id)) as transfers,

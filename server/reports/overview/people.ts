@@ -1,11 +1,11 @@
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { BusinessOverview, OverviewPerson } from '../../../contract/reports/overview.ts'
-import { listAsJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import { listViaJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
-import { liveBills } from '../figures/by-bill.ts'
+import { isLiveBillInPeriodSql } from '../figures/by-bill.ts'
 import { sumKhatasOn } from '../figures/khatas.ts'
 import { countPartiesByKinds } from '../figures/people.ts'
-import { type Period, readInChunks, within } from '../figures/periods.ts'
+import { dayInPeriodSql, type Period, readInChunks } from '../figures/periods.ts'
 
 /** A card lists this many parties. The screen that it opens lists all of them. */
 const maxListed = 5
@@ -20,18 +20,18 @@ export async function readPayments(tx: Transaction, shop: string, period: Period
     from journal_entry entry
     join journal_line line on line.shop_id = entry.shop_id and line.entry_id = entry.id
       and (type, money_reason) in (('purchase', 'stock_now'), ('repair', 'repairs'), ('repair', 'repair_parts'))
-    where entry.shop_id = ${shop} and type in ('purchase', 'repair') and ${within(stretch, 'entry.day')} and not reversed
+    where entry.shop_id = ${shop} and type in ('purchase', 'repair') and ${dayInPeriodSql(stretch, 'entry.day')} and not reversed
       and entry.party_id is not null
     group by entry.id, type, document_id, entry.party_id, money_reason`
   const stretches = await readInChunks(period, (stretch) =>
-    listAsJson<Moved>(
+    listViaJson<Moved>(
       tx,
       sql`
       select party_id, direction, count(*) filter (where paisa > 0) as count, sum(paisa) as paisa from (
         select party_id, direction, amount_paisa as paisa from payment
-        where shop_id = ${shop} and ${within(stretch)} and voided_at is null
+        where shop_id = ${shop} and ${dayInPeriodSql(stretch)} and voided_at is null
         union all
-        select party_id, 'in', paid_paisa from sale where ${liveBills('sale', shop, stretch)} and paid_paisa > 0
+        select party_id, 'in', paid_paisa from sale where ${isLiveBillInPeriodSql('sale', shop, stretch)} and paid_paisa > 0
         union all
         ${booked(stretch)}
       ) moved group by party_id, direction`,

@@ -2,7 +2,7 @@ import { sumOf, toRupees } from '../../../contract/money.ts'
 import type { PartyKind } from '../../../contract/parties.ts'
 import type { BalanceGroup, OpenBalances } from '../../../contract/reports/parties.ts'
 import type { BalanceView } from '../../../contract/reports/values.ts'
-import { folded, searchWords } from '../../../contract/search.ts'
+import { normalizeText, searchWords } from '../../../contract/search.ts'
 import type { Transaction } from '../../core/database/database.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
 import { listOpenItems, type OpenItem } from './open-items.ts'
@@ -57,7 +57,7 @@ async function readOpenBalances(
 
 function matchesAll({ party, units, item }: OpenItem, words: string[]) {
   // Skip items without a document number. Most open items have none, and preparing their text for the search takes time.
-  const document = item.no && folded([item.no, ...units.flat()].join(' '))
+  const document = item.no && normalizeText([item.no, ...units.flat()].join(' '))
   return words.every((word) => party.called.includes(word) || document?.includes(word))
 }
 

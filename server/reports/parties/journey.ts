@@ -3,14 +3,14 @@ import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { JourneyEvent, PartyJourney } from '../../../contract/reports/parties.ts'
 import { readKhata } from '../../books/khata.ts'
 import { describeWhoOwes } from '../../books/who-owes.ts'
-import { listAsJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
-import { column, figure, figures, ofPhones, table } from '../../core/documents/content.ts'
-import { bothNames, createPaper, type Words } from '../../core/documents/paper.ts'
+import { listViaJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import { asPhoneCount, column, figure, figures, table } from '../../core/documents/content.ts'
+import { type BilingualText, bilingualName, createPaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
 import type { BillKind } from '../../trade/bill-kinds.ts'
-import { lineProfitPaisa } from '../figures/by-bill.ts'
-import { readAsOf } from '../figures/periods.ts'
+import { lineProfitPaisaSql } from '../figures/by-bill.ts'
+import { allowedAsOfDay } from '../figures/periods.ts'
 import { inRupees } from '../figures/rupees.ts'
 
 /** Everything that the shop has done with one party, up to today or an earlier day. */
@@ -24,7 +24,7 @@ async function readJourney(
   asker: Asker,
   { id, as_of }: RequestTo<'GET /shop-audit/parties/:id/journey'>,
 ): Promise<PartyJourney> {
-  const journey = await readPartyHistory(tx, asker.shop, id, readAsOf(asker, as_of))
+  const journey = await readPartyHistory(tx, asker.shop, id, allowedAsOfDay(asker, as_of))
   const { dealings, returns } = journey
   return {
     first_transaction: dealings.at(-1)?.date ?? null,
@@ -111,7 +111,7 @@ function listDealings(tx: Transaction, shop: string, party: string, day: Day) {
       total_paisa as amount_paisa, paid_paisa as money_paisa, 0::bigint as off_bill_paisa
     from ${rawSql(bill)} dealing where ${his}`
   const itsLines = 'and return_id = dealing.id'
-  return listAsJson<Dealing>(
+  return listViaJson<Dealing>(
     tx,
     sql`
     ${bills('sale')}
@@ -142,10 +142,10 @@ function sumKeptLines(tx: Transaction, shop: string, party: string, day: Day) {
   return tx.one<
     Record<'sold' | 'profit_paisa' | 'bought' | 'sourced_sold' | 'sourced_profit_paisa', number>
   >(sql`
-    with sold as (select line.device_id, ${lineProfitPaisa} as profit ${hisLines('sale')}),
+    with sold as (select line.device_id, ${lineProfitPaisaSql} as profit ${hisLines('sale')}),
     bought as (select line.device_id, line.round ${hisLines('purchase')} and line.device_id is not null),
     sold_on as (
-      select ${lineProfitPaisa} as profit
+      select ${lineProfitPaisaSql} as profit
       from bought join sale_line line on line.shop_id = ${shop} and line.device_id = bought.device_id and line.round = bought.round
       where ${wasKept}
     )
@@ -154,7 +154,7 @@ function sumKeptLines(tx: Transaction, shop: string, party: string, day: Day) {
       (select coalesce(sum(profit), 0)::bigint from sold_on) as sourced_profit_paisa`)
 }
 
-const kindWords: Record<Dealing['kind'], Words> = {
+const kindWords: Record<Dealing['kind'], BilingualText> = {
   sale: { en: 'Sale', ur: 'فروخت' },
   purchase: { en: 'Purchase', ur: 'خرید' },
   payment_in: { en: 'Payment received', ur: 'رقم وصول' },
@@ -169,7 +169,7 @@ async function exportJourney(
   { id, as_of, ...query }: RequestTo<'GET /exports/parties/:id/journey'>,
 ) {
   const paper = await createPaper(tx, asker, query)
-  const day = readAsOf(asker, as_of)
+  const day = allowedAsOfDay(asker, as_of)
   const { party, sold, bought, money, returns, dealings, balance_paisa } = await readPartyHistory(
     tx,
     asker.shop,
@@ -181,14 +181,14 @@ async function exportJourney(
     file: `journey-${id.slice(0, 8)}`,
     title: { en: 'Whole journey', ur: 'پورا سفر' },
     period: { as_of: day },
-    person: { name: bothNames(party.name, party.name_ur), details: [party.phone] },
+    person: { name: bilingualName(party.name, party.name_ur), details: [party.phone] },
     content: [
       figures([
         figure('day', 'First dealing', 'پہلا سودا', dealings.at(-1)?.date),
         figure('day', 'Last dealing', 'آخری سودا', dealings[0]?.date),
-        figure('count', 'Phones sold to them', 'جو موبائل انہیں بیچے', sold.phones, ofPhones),
+        figure('count', 'Phones sold to them', 'جو موبائل انہیں بیچے', sold.phones, asPhoneCount),
         figure('money', 'Sold to them', 'ان کو فروخت', sold.value_paisa),
-        figure('count', 'Phones bought from them', 'جو موبائل ان سے خریدے', bought.phones, ofPhones),
+        figure('count', 'Phones bought from them', 'جو موبائل ان سے خریدے', bought.phones, asPhoneCount),
         figure('money', 'Bought from them', 'ان سے خرید', bought.value_paisa),
         figure(
           'money',
@@ -203,7 +203,7 @@ async function exportJourney(
         bought.phones > 0 &&
           figure('money', 'Profit on phones from them', 'ان کے فونز پر منافع', bought.sourced_profit_paisa, {
             ...secret,
-            ...ofPhones,
+            ...asPhoneCount,
           }),
         figure('money', 'Returns from them', 'ان سے واپسی', returns.sale.amount_paisa),
         figure('money', 'Returns to them', 'ان کو واپسی', returns.purchase.amount_paisa),

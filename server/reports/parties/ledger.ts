@@ -3,7 +3,7 @@ import { formatAmount } from '../../../contract/money-text.ts'
 import type { OpeningBalanceItem } from '../../../contract/parties.ts'
 import { groupIntoLots } from '../../../contract/trade/lots.ts'
 import { type KhataRow, listKhata, readKhata } from '../../books/khata.ts'
-import { listAsJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import { listViaJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { createPaper, type Paper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
@@ -93,7 +93,7 @@ async function readContents(tx: Transaction, paper: Paper, party: string) {
     addAmount(id, settled_paisa, 'Already settled', 'پہلے ادا')
   }
 
-  const told = await listAsJson<{ id: string; words: string }>(
+  const told = await listViaJson<{ id: string; words: string }>(
     tx,
     sql`
     select id, concat_ws(' · ', details ->> 'bank', details ->> 'sender_name', details ->> 'reference') as words
@@ -134,7 +134,7 @@ const lotKey = ({ number, ...line }: BillLine, at: number) => (number ? line : a
 
 /** Lists voided bills, too: they stay on the khata, crossed out. */
 const listBills = (tx: Transaction, shop: string, party: string, bill: BillKind) =>
-  listAsJson<Bill>(
+  listViaJson<Bill>(
     tx,
     sql`
     select id, discount_paisa as discount, total_paisa - subtotal_paisa + discount_paisa as added, (

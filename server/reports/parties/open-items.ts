@@ -2,9 +2,9 @@ import type { Day } from '../../../contract/days.ts'
 import { type Paisa, toRupees } from '../../../contract/money.ts'
 import type { PartyKind } from '../../../contract/parties.ts'
 import type { BalanceItem, BalanceSource } from '../../../contract/reports/parties.ts'
-import { listAsJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import { listViaJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { laterPayments } from '../../money/debts.ts'
-import { partyKnownBy } from '../../parties/parties.ts'
+import { partyKnownBySql } from '../../parties/parties.ts'
 import type { BillKind } from '../../trade/bill-kinds.ts'
 
 /* Splits every khata into its open items: documents, len-den, and the rest. Their sum is the balance of the khata. */
@@ -50,7 +50,7 @@ interface OpenDebt {
 export async function listOpenItems(tx: Transaction, shop: string): Promise<OpenItem[]> {
   const debts = groupByParty(await listOpenDebts(tx, shop))
   const lendings = groupByParty(
-    await listAsJson<{ party_id: string; paisa: Paisa; day: Day }>(
+    await listViaJson<{ party_id: string; paisa: Paisa; day: Day }>(
       tx,
       sql`
       select party_id, sum(case direction when 'out' then open_paisa else -open_paisa end)::bigint as paisa, min(day) as day
@@ -58,10 +58,10 @@ export async function listOpenItems(tx: Transaction, shop: string): Promise<Open
     ),
   )
   // Include khatas with the balance 0: they can have open items in both directions that add up to 0.
-  const people = await listAsJson<Person & { balance_paisa: Paisa }>(
+  const people = await listViaJson<Person & { balance_paisa: Paisa }>(
     tx,
     sql`
-    select id, name, ${partyKnownBy} as known_by, kinds, names || ' ' || digits as called, balance_paisa from party
+    select id, name, ${partyKnownBySql} as known_by, kinds, names || ' ' || digits as called, balance_paisa from party
     where shop_id = ${shop} and (balance_paisa <> 0 or id in (select unnest(${[...debts.keys(), ...lendings.keys()]}::uuid[])))`,
   )
 
@@ -148,7 +148,7 @@ const repairedUnit = (job: string) =>
   )`)
 
 const listOpenDebts = (tx: Transaction, shop: string) =>
-  listAsJson<OpenDebt>(
+  listViaJson<OpenDebt>(
     tx,
     sql`
     select document_type as type, document_id as id, document_no as no, party_id, day,

@@ -4,7 +4,7 @@ import type { PartyModel, PartyUnitDue, PartyUnitRow, PartyUnits } from '../../.
 import { readKhata } from '../../books/khata.ts'
 import {
   emptySql,
-  listAsJson,
+  listViaJson,
   rawSql,
   type Sql,
   sql,
@@ -13,7 +13,7 @@ import {
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { withNames } from '../../stock/unit-sql.ts'
-import { listOnKhata } from '../../trade/installments/plans.ts'
+import { listDueAfterFreeMoney } from '../../trade/installments/plans.ts'
 import { listUnitDeals, type UnitDeal } from '../../trade/unit-deals.ts'
 
 /**
@@ -82,7 +82,7 @@ const isChosen = (choice: Choice) => (part: Choice) =>
  */
 async function listOpen(tx: Transaction, shop: string, party: string, role: Role, choice: Choice = {}) {
   const side = rawSql(sides[role])
-  const bills = await listAsJson<OpenBill>(
+  const bills = await listViaJson<OpenBill>(
     tx,
     sql`
     select json_build_object('type', ${role === 'sold_to' ? 'invoice' : 'purchase'}::text, 'id', bill.id, 'no', bill.no) as bill,
@@ -134,7 +134,7 @@ async function listOpenPhones(
 ): Promise<OpenPart[]> {
   const deals = await listUnitDeals(tx, shop, sides[role], sql`bill.id = any(${bills}::uuid[])`)
   const open = deals.filter((deal) => deal.remaining_paisa > 0)
-  const units = await listAsJson<{ id: string; brand_id: string; model_id: string }>(
+  const units = await listViaJson<{ id: string; brand_id: string; model_id: string }>(
     tx,
     sql`
     select id, brand_id, model_id from device
@@ -169,7 +169,7 @@ async function listDue(
       paisa: (dues.get(key)?.paisa ?? 0) + paisa,
     })
   }
-  const khata = await listOnKhata(tx, asker.shop, id)
+  const khata = await listDueAfterFreeMoney(tx, asker.shop, id)
   return [...dues.values()].map(({ paisa, ...due }) => {
     // The party's free money may already cover a part of the bill. Don't ask for that part again.
     const left = khata.get(due.document_id) ?? 0
@@ -257,7 +257,7 @@ type Described = Pick<
 >
 
 async function describe(tx: Transaction, shop: string, deals: UnitDeal[]): Promise<PartyUnitRow[]> {
-  const units = await listAsJson<Described>(
+  const units = await listViaJson<Described>(
     tx,
     sql`
     select device.id as device_id, concat_ws(' ', brand.name, model.name) as label, storage.name as storage_name, device.imei1,

@@ -2,12 +2,19 @@ import { shopDay } from '../../../contract/days.ts'
 import { repairStatuses, stageOf } from '../../../contract/repairs/values.ts'
 import type { StockCountResult } from '../../../contract/stock/shelf.ts'
 import { type DeviceStatus, isOnShelf, serialKey, shelfStatuses } from '../../../contract/stock/values.ts'
-import { isManualAdjustment } from '../../accessories/adjustments.ts'
-import { isListed, itemLabel } from '../../accessories/item-sql.ts'
-import { listAsJson, sql, type Transaction } from '../../core/database/database.ts'
+import { isManualAdjustmentSql } from '../../accessories/adjustments.ts'
+import { isItemListedSql, itemLabelSql } from '../../accessories/item-sql.ts'
+import { listViaJson, sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
-import { displayStatus, holdsNumber, isKnown, joinedLabel, onShelf, withNames } from '../../stock/unit-sql.ts'
-import { matchesNumbers } from '../../stock/units.ts'
+import {
+  displayStatusSql,
+  holdsNumberSql,
+  isNotRemovedSql,
+  isOnShelfSql,
+  joinedUnitLabelSql,
+  withNames,
+} from '../../stock/unit-sql.ts'
+import { matchesNumbersSql } from '../../stock/units.ts'
 
 export const stockCount = defineRoutes((on) => {
   on.post('/barcodes/count', { who: shopStaff, quiet: true }, checkCount)
@@ -106,7 +113,7 @@ async function countItems(
   const scans = JSON.stringify(
     [...scanned].map(([id, { last, ...scan }]) => ({ id, ...scan, last: new Date(last) })),
   )
-  return listAsJson<StockCountResult['found_items'][number]>(
+  return listViaJson<StockCountResult['found_items'][number]>(
     tx,
     sql`
     with scan as (
@@ -118,7 +125,7 @@ async function countItems(
       select scan.id, sum(qty_delta)::int as qty from scan
       join item_movement movement on movement.shop_id = ${shop} and item_id = scan.id and at > last
         -- Ignore corrections that a user made because of this count. Otherwise the same difference would be shown again.
-        and not (${isManualAdjustment} or document_type = 'adjust_undo')
+        and not (${isManualAdjustmentSql} or document_type = 'adjust_undo')
       group by scan.id
     ),
     -- Pieces that were built into repaired phones at the time of the scan.
@@ -132,48 +139,48 @@ async function countItems(
       )
       group by 1
     )
-    select item.id, ${itemLabel} as name, sku, coalesce(scanned, 0) as scanned, books.qty, coalesce(fitted.qty, 0) as fitted
+    select item.id, ${itemLabelSql} as name, sku, coalesce(scanned, 0) as scanned, books.qty, coalesce(fitted.qty, 0) as fitted
     from item join scan using (id) left join moved_since using (id) left join fitted using (id),
       -- Calculate how many pieces the item had when it was counted. If nobody scanned it, leave out pieces that were sold since,
       -- because they surely aren't missing.
       lateral (select item.qty - case when scanned is null then greatest(0, moved_since.qty) else coalesce(moved_since.qty, 0) end as qty) books
-    where item.shop_id = ${shop} and ${isListed} and (books.qty > 0 or scanned > 0)
+    where item.shop_id = ${shop} and ${isItemListedSql} and (books.qty > 0 or scanned > 0)
     order by lower(item.name), lower(item.variant) nulls first, sku`,
   )
 }
 
 /** Lists the units on the shelf, and all other units that have one of the scanned codes. */
 const listCandidates = (tx: Transaction, shop: string, codes: string[], since: Date) =>
-  listAsJson<Unit>(
+  listViaJson<Unit>(
     tx,
     sql`
-    select device.id, ${joinedLabel} as label, ${displayStatus} as status, imei1, imei2, serial_key, barcode, manufacturer_code, (
+    select device.id, ${joinedUnitLabelSql} as label, ${displayStatusSql} as status, imei1, imei2, serial_key, barcode, manufacturer_code, (
       select moment(max(at)) from device_event event
       where event.shop_id = device.shop_id and event.device_id = device.id and not reversed
         and (from_status = any(${shelfStatuses})) <> (to_status = any(${shelfStatuses}))
         and device.last_event_at > ${since}
     ) as moved_at
     from device ${withNames}
-    where device.shop_id = ${shop} and ${isKnown} and device.id in (
-      select id from device where shop_id = ${shop} and ${onShelf}
+    where device.shop_id = ${shop} and ${isNotRemovedSql} and device.id in (
+      select id from device where shop_id = ${shop} and ${isOnShelfSql}
       union select id from device where shop_id = ${shop} and barcode = any(${codes}::text[])
-      union select id from device where shop_id = ${shop} and ${matchesNumbers(shop, codes.map(serialKey))}
+      union select id from device where shop_id = ${shop} and ${matchesNumbersSql(shop, codes.map(serialKey))}
     )
-    order by ${holdsNumber} desc, case when ${holdsNumber} then ${joinedLabel} end, came_in_at desc`,
+    order by ${holdsNumberSql} desc, case when ${holdsNumberSql} then ${joinedUnitLabelSql} end, came_in_at desc`,
   )
 
 const listItems = (tx: Transaction, shop: string, codes: string[]) =>
-  listAsJson<Item & { code: string }>(
+  listViaJson<Item & { code: string }>(
     tx,
     sql`
-    select code, item.id, ${itemLabel} as name, sku, qty
+    select code, item.id, ${itemLabelSql} as name, sku, qty
     from (
       select id, barcode as code, 1 as rank from item where shop_id = ${shop} and barcode = any(${codes}::text[])
       union all select id, sku, 2 from item where shop_id = ${shop} and sku = any(${codes}::text[])
       union all select item_id, upper(sku), 3 from item_supplier_code where shop_id = ${shop} and upper(sku) = any(${codes}::text[])
     ) hit
     join item on item.shop_id = ${shop} and item.id = hit.id
-    where ${isListed} order by rank, qty desc`,
+    where ${isItemListedSql} order by rank, qty desc`,
   )
 
 function indexBy<Row>(rows: Row[], codesOf: (row: Row) => (string | null)[]) {

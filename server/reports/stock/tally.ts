@@ -2,10 +2,10 @@ import { type Paisa, sumOf } from '../../../contract/money.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { sortRowsBy } from '../../../contract/stock/lists.ts'
 import { isOnShelf } from '../../../contract/stock/values.ts'
-import { isListed, itemLabel } from '../../accessories/item-sql.ts'
-import { sumMoney } from '../../books/cash-accounts.ts'
+import { isItemListedSql, itemLabelSql } from '../../accessories/item-sql.ts'
+import { sumMoneyByAccountKind } from '../../books/cash-accounts.ts'
 import { sumKhatas } from '../../books/khata.ts'
-import { listAsJson, sql, type Transaction } from '../../core/database/database.ts'
+import { listViaJson, sql, type Transaction } from '../../core/database/database.ts'
 import {
   type Column,
   column,
@@ -20,9 +20,9 @@ import { exportReport } from '../../core/documents/reports.ts'
 import { cellText } from '../../core/documents/tables.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
-import { costOf, listForPaper, unitColumnsOn } from '../../stock/shelf/columns.ts'
+import { costOf, listUnitsForPaper, unitColumnsOn } from '../../stock/shelf/columns.ts'
 import { readTallyAccess } from '../../stock/shelf/tally-access.ts'
-import { onHand } from '../../stock/unit-sql.ts'
+import { isOwnedByShopSql } from '../../stock/unit-sql.ts'
 import { modelText, statusWords } from '../../stock/unit-words.ts'
 
 /** A printed sheet for counting the stock by hand. */
@@ -45,12 +45,12 @@ async function exportTally(tx: Transaction, asker: Asker, query: RequestTo<'GET 
   if (!mayPrint) throw new Refusal(query.staff ? 'tally_not_allowed' : 'forbidden')
   // The staff's copy hides all prices and the names of the sellers.
   const paper = { ...(await createPaper(tx, asker, query)), showsSecrets: !query.staff }
-  const units = sortRowsBy(await listForPaper(tx, asker, onHand), modelText, true)
-  const items = await listAsJson<Item>(
+  const units = sortRowsBy(await listUnitsForPaper(tx, asker, isOwnedByShopSql), modelText, true)
+  const items = await listViaJson<Item>(
     tx,
     sql`
-    select ${itemLabel} as name, sku, location, qty, value_paisa
-    from item where shop_id = ${asker.shop} and ${isListed} and qty <> 0 order by category, lower(item.name), variant`,
+    select ${itemLabelSql} as name, sku, location, qty, value_paisa
+    from item where shop_id = ${asker.shop} and ${isItemListedSql} and qty <> 0 order by category, lower(item.name), variant`,
   )
   return exportReport(paper, {
     file: query.staff ? 'stock-tally-staff' : 'stock-tally',
@@ -123,7 +123,7 @@ async function readMoneyFigures(tx: Transaction, { shop, day, user }: Asker, uni
           'money',
           'Cash + bank',
           'نقد اور بینک',
-          sumOf(await sumMoney(tx, shop, day), (sums) => sums.balance_paisa),
+          sumOf(await sumMoneyByAccountKind(tx, shop, day), (sums) => sums.balance_paisa),
         ),
     ],
     secret,

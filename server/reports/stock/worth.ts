@@ -5,7 +5,7 @@ import { column, figure, figures, table } from '../../core/documents/content.ts'
 import { createPaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
-import { onShelf, withNames } from '../../stock/unit-sql.ts'
+import { isOnShelfSql, withNames } from '../../stock/unit-sql.ts'
 
 export const stockWorth = defineRoutes((on) => {
   on.get('/reports/stock-summary', { who: shopStaff }, readWorth)
@@ -27,7 +27,7 @@ const listModels = (tx: Transaction, asker: Asker) =>
   tx.list<ModelWorth>(sql`
     with worth as (
       select brand_id, model_id, count(*) as count, coalesce(sum(${canManage(asker) ? sql`cost_paisa` : sql`asking_paisa`}), 0) as paisa
-      from device where shop_id = ${asker.shop} and ${onShelf} group by brand_id, model_id
+      from device where shop_id = ${asker.shop} and ${isOnShelfSql} group by brand_id, model_id
     )
     select worth.*, brand.name as brand, model.name
     from worth join brand on brand.id = worth.brand_id join model on model.id = worth.model_id
@@ -101,7 +101,7 @@ async function exportItemWise(tx: Transaction, asker: Asker, query: RequestTo<'G
     select brand.name as brand, concat_ws(' ', model.name, storage.name) as name, count(*) as count,
       sum(cost_paisa) as cost_paisa, sum(asking_paisa) as asking_paisa, round(avg(asking_paisa), -2) as asking_each_paisa
     from device ${withNames}
-    where device.shop_id = ${asker.shop} and ${onShelf}
+    where device.shop_id = ${asker.shop} and ${isOnShelfSql}
     group by brand.name, model.name, storage.name, storage.gigabytes
     order by lower(brand.name), lower(model.name), storage.gigabytes`)
   const isAtCost = paper.showsSecrets

@@ -6,11 +6,11 @@ import { type Block, column, figure, figures, notes, table } from '../../core/do
 import { createPaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, defineRoutes, ownerOrManager } from '../../core/http/requests.ts'
-import { onShelf } from '../../stock/unit-sql.ts'
-import { isKept } from '../../trade/bill-sql.ts'
+import { isOnShelfSql } from '../../stock/unit-sql.ts'
+import { isStillSoldSql } from '../../trade/bill-sql.ts'
 import { listBillTotals } from '../figures/by-bill.ts'
-import { countDays, lastDays, type Period, within } from '../figures/periods.ts'
-import { modelName, modelOrLabel } from './top-sellers.ts'
+import { countDays, dayInPeriodSql, lastDays, type Period } from '../figures/periods.ts'
+import { modelNameSql, modelOrLabel } from './top-sellers.ts'
 
 /** Estimates the sales of the next seven days from the last four weeks, and shows which models will run out. */
 export const forecast = defineRoutes((on) => {
@@ -68,14 +68,14 @@ const listModels = (tx: Transaction, { shop, day }: Asker, days: number) =>
       select model_id, count(*) filter (where is_sold) as sold_30_days, count(*) filter (where not is_sold) as in_stock from (
         select model_id, true as is_sold from (
           select ${modelOrLabel} from sale_line line
-          where shop_id = ${shop} and ${within(lastDays(30, day))} and ${isKept} and device_id is not null
+          where shop_id = ${shop} and ${dayInPeriodSql(lastDays(30, day))} and ${isStillSoldSql} and device_id is not null
         ) sold
         union all
-        select model_id, false from device where shop_id = ${shop} and ${onShelf}
+        select model_id, false from device where shop_id = ${shop} and ${isOnShelfSql}
       ) unit group by model_id
     ),
     lasting as (select *, ceil(in_stock * ${days}::numeric / nullif(sold_30_days, 0))::int as days_left from counted)
-    select *, ${modelName} as name, case when days_left is null then 'slow' when days_left <= 7 then 'buy_more' else 'ok' end as advice
+    select *, ${modelNameSql} as name, case when days_left is null then 'slow' when days_left <= 7 then 'buy_more' else 'ok' end as advice
     from lasting order by days_left, sold_30_days desc, in_stock desc, name`)
 
 const adviceWords = {

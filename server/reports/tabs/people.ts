@@ -2,13 +2,13 @@ import type { Day } from '../../../contract/days.ts'
 import type { Paisa } from '../../../contract/money.ts'
 import type { PartyKind } from '../../../contract/parties.ts'
 import { logActivity } from '../../core/activity.ts'
-import { listAsJson, sql, type Transaction } from '../../core/database/database.ts'
+import { listViaJson, sql, type Transaction } from '../../core/database/database.ts'
 import { type Block, column, table } from '../../core/documents/content.ts'
-import { bothNames, createPaper, type Words } from '../../core/documents/paper.ts'
+import { type BilingualText, bilingualName, createPaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { defineRoutes, ownerOrManager } from '../../core/http/requests.ts'
 import { shopDaySql } from '../../core/periods.ts'
-import { partyIsListed } from '../../parties/parties.ts'
+import { isPartyListedSql } from '../../parties/parties.ts'
 
 /** A list of all people with whom the shop deals, including those whose balance is 0. */
 export const peopleList = defineRoutes((on) => {
@@ -26,7 +26,7 @@ export const peopleList = defineRoutes((on) => {
 
 const addedOn = shopDaySql(sql`party.created_at`)
 
-const kindWords: Record<PartyKind, Words> = {
+const kindWords: Record<PartyKind, BilingualText> = {
   customer: { en: 'Customer', ur: 'گاہک' },
   supplier: { en: 'Dealer', ur: 'ڈیلر' },
   shop: { en: 'Shop', ur: 'دکان' },
@@ -44,11 +44,11 @@ interface Person {
 }
 
 async function peopleBlocks(tx: Transaction, shop: string): Promise<Block[]> {
-  const people = await listAsJson<Person>(
+  const people = await listViaJson<Person>(
     tx,
     sql`
     select name, name_ur, phone, kinds, city, balance_paisa, ${addedOn} as since
-    from party where shop_id = ${shop} and ${partyIsListed} order by lower(name), id`,
+    from party where shop_id = ${shop} and ${isPartyListedSql} order by lower(name), id`,
   )
   const kindsOf = ({ kinds }: Person) => ({
     en: kinds.map((kind) => kindWords[kind].en).join(', '),
@@ -56,7 +56,7 @@ async function peopleBlocks(tx: Transaction, shop: string): Promise<Block[]> {
   })
   return [
     table(people, [
-      column('text', 'Name', 'نام', (person) => bothNames(person.name, person.name_ur)),
+      column('text', 'Name', 'نام', (person) => bilingualName(person.name, person.name_ur)),
       column('call', 'Phone', 'فون', (person) => person.phone),
       column('text', 'Kind', 'قسم', kindsOf),
       column('text', 'City', 'شہر', (person) => person.city),

@@ -1,10 +1,10 @@
 import type { PriceChange, PriceChanges } from '../../../contract/reports/tabs.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { defineRoutes, ownerOrManager } from '../../core/http/requests.ts'
-import { unitLabel } from '../../stock/unit-sql.ts'
-import { pricedBy } from '../../trade/bill-sql.ts'
-import { lineProfitPaisa } from '../figures/by-bill.ts'
-import { type Period, readPeriod, within } from '../figures/periods.ts'
+import { unitLabelSql } from '../../stock/unit-sql.ts'
+import { pricedBySql } from '../../trade/bill-sql.ts'
+import { lineProfitPaisaSql } from '../figures/by-bill.ts'
+import { dayInPeriodSql, type Period, readPeriod } from '../figures/periods.ts'
 
 /** Lists who changed asking prices, and who sold a unit for less than its asking price. */
 export const priceChanges = defineRoutes((on) => {
@@ -20,14 +20,14 @@ async function readPriceChanges(tx: Transaction, shop: string, period: Period): 
     select 'asking_changed' as kind, coalesce(data ->> 'source', 'stock') as source, device_id, user_id, at, document_no as invoice_no,
       (data ->> 'from')::numeric as old_asking, (data ->> 'to')::numeric as new_asking, null::numeric as sold_price, null::numeric as profit,
       data ->> 'reason' as reason, data ->> 'approved_by' as approved_by
-    from device_event where shop_id = ${shop} and ${within(period)} and type = 'price_changed' and not reversed
+    from device_event where shop_id = ${shop} and ${dayInPeriodSql(period)} and type = 'price_changed' and not reversed
     union all
     select 'below_asking', 'checkout', device_id, user_id, at, no,
-      asking_paisa / 100.0, null, (unit_price_paisa - discount_paisa) / 100.0, ${lineProfitPaisa} / 100.0,
+      asking_paisa / 100.0, null, (unit_price_paisa - discount_paisa) / 100.0, ${lineProfitPaisaSql} / 100.0,
       null, (select name from app_user where id = sale.approved_by)
     from sale_line line
-    cross join lateral (select ${pricedBy} as user_id, at, no, approved_by from sale where shop_id = line.shop_id and id = line.sale_id offset 0) sale
-    where line.shop_id = ${shop} and ${within(period, 'line.day')} and not is_void and device_id is not null and unit_price_paisa - discount_paisa < asking_paisa
+    cross join lateral (select ${pricedBySql} as user_id, at, no, approved_by from sale where shop_id = line.shop_id and id = line.sale_id offset 0) sale
+    where line.shop_id = ${shop} and ${dayInPeriodSql(period, 'line.day')} and not is_void and device_id is not null and unit_price_paisa - discount_paisa < asking_paisa
   ) change`
   const userName = sql`(select name from app_user where id = user_id) as user_name`
   return {
@@ -39,7 +39,7 @@ async function readPriceChanges(tx: Transaction, shop: string, period: Period): 
       select kind, source, label, imei1, ${userName}, moment(at) as at, invoice_no, old_asking, new_asking, sold_price,
         coalesce(sold_price, new_asking) - old_asking as diff, profit, reason, approved_by
       from (select * from ${changes} order by at desc, kind desc, device_id limit ${maxRows}) newest
-      cross join lateral (select ${unitLabel} as label, imei1 from device where shop_id = ${shop} and id = device_id offset 0) unit
+      cross join lateral (select ${unitLabelSql} as label, imei1 from device where shop_id = ${shop} and id = device_id offset 0) unit
       order by newest.at desc, kind desc, device_id`),
   }
 }

@@ -2,10 +2,10 @@ import type { Paisa } from '../../../contract/money.ts'
 import type { ProfitLoss } from '../../../contract/reports/tabs.ts'
 import type { Transaction } from '../../core/database/database.ts'
 import { type Block, column, figure, figures, table } from '../../core/documents/content.ts'
-import { createPaper, type Words } from '../../core/documents/paper.ts'
+import { type BilingualText, createPaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
-import { accountWords, deletedExpense, listAccounts } from '../books/accounts.ts'
+import { accountWords, deletedExpenseAccount, listLedgerAccounts } from '../books/accounts.ts'
 import { readProfit } from '../figures/by-book.ts'
 import { type Period, readPeriod } from '../figures/periods.ts'
 import { profitWords as words } from '../figures/profit-words.ts'
@@ -51,12 +51,12 @@ async function exportProfitLoss(tx: Transaction, asker: Asker, query: RequestTo<
  */
 async function profitLossBlocks(tx: Transaction, shop: string, period: Period): Promise<Block[]> {
   const profit = await readProfit(tx, shop, period)
-  const accounts = await listAccounts(tx, shop)
+  const accounts = await listLedgerAccounts(tx, shop)
   const expenseName = (key: string) =>
-    accountWords(accounts.find((account) => account.key === `expense:${key}`) ?? deletedExpense(key))
-  const line = (name: Words, paisa: Paisa) => ({ name, paisa, isSum: false })
-  const ifAny = (name: Words, paisa: Paisa) => (paisa === 0 ? [] : [line(name, paisa)])
-  const sum = (name: Words, paisa: Paisa) => ({ name, paisa, isSum: true })
+    accountWords(accounts.find((account) => account.key === `expense:${key}`) ?? deletedExpenseAccount(key))
+  const line = (name: BilingualText, paisa: Paisa) => ({ name, paisa, isSum: false })
+  const ifAny = (name: BilingualText, paisa: Paisa) => (paisa === 0 ? [] : [line(name, paisa)])
+  const sum = (name: BilingualText, paisa: Paisa) => ({ name, paisa, isSum: true })
 
   const lines = [
     line(words.gross_sales, profit.gross_sales_paisa),

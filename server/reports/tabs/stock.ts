@@ -2,12 +2,19 @@ import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { AgeBucket, StockByType } from '../../../contract/reports/tabs.ts'
 import { deviceCategories } from '../../../contract/stock/values.ts'
-import { listAsJson, sql, type Transaction } from '../../core/database/database.ts'
+import { listViaJson, sql, type Transaction } from '../../core/database/database.ts'
 import { type Block, column, table } from '../../core/documents/content.ts'
 import { createPaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, defineRoutes, ownerOrManager, shopStaff } from '../../core/http/requests.ts'
-import { cameInOn, joinedLabel, lockOn, lockUnchecked, onShelf, withNames } from '../../stock/unit-sql.ts'
+import {
+  cameInOnSql,
+  isLockedSql,
+  isLockUncheckedSql,
+  isOnShelfSql,
+  joinedUnitLabelSql,
+  withNames,
+} from '../../stock/unit-sql.ts'
 import { inRupees } from '../figures/rupees.ts'
 
 /** The stock on the shelf now, by age and by category. */
@@ -26,15 +33,15 @@ export const stockTabs = defineRoutes((on) => {
   on.get('/reports/stock-by-type', { who: shopStaff }, readStockByType)
 })
 
-const ageOn = (today: Day) => sql`(${today}::date - ${cameInOn})`
-export const isOlderThan60 = (today: Day) => sql`${ageOn(today)} > 60`
+const ageOn = (today: Day) => sql`(${today}::date - ${cameInOnSql})`
+export const isOlderThan60DaysSql = (today: Day) => sql`${ageOn(today)} > 60`
 
 const buckets = ['0-15', '16-30', '31-60', '60+'] satisfies AgeBucket['bucket'][]
 
 async function listAgeBuckets(tx: Transaction, { shop, day }: Asker) {
   const sums = await tx.list<{ index: number; count: number; paisa: Paisa }>(sql`
     select width_bucket(${ageOn(day)}, array[16, 31, 61]) as index, count(*) as count, sum(cost_paisa)::bigint as paisa
-    from device where shop_id = ${shop} and ${onShelf} group by 1`)
+    from device where shop_id = ${shop} and ${isOnShelfSql} group by 1`)
   return buckets.map((bucket, index) => {
     const sum = sums.find((one) => one.index === index)
     return { bucket, count: sum?.count ?? 0, value_paisa: sum?.paisa ?? 0 }
@@ -50,11 +57,11 @@ interface OldUnit {
 }
 
 async function oldStockBlocks(tx: Transaction, asker: Asker): Promise<Block[]> {
-  const units = await listAsJson<OldUnit>(
+  const units = await listViaJson<OldUnit>(
     tx,
     sql`
-    select ${joinedLabel} as label, imei1, ${ageOn(asker.day)} as days, cost_paisa, asking_paisa
-    from device ${withNames} where device.shop_id = ${asker.shop} and ${onShelf} order by days desc, label, imei1`,
+    select ${joinedUnitLabelSql} as label, imei1, ${ageOn(asker.day)} as days, cost_paisa, asking_paisa
+    from device ${withNames} where device.shop_id = ${asker.shop} and ${isOnShelfSql} order by days desc, label, imei1`,
   )
   return [
     table(
@@ -90,10 +97,10 @@ async function readStockByType(tx: Transaction, { shop, day }: Asker): Promise<S
     select category, count(*) as count, sum(cost_paisa)::bigint as cost_paisa, coalesce(sum(asking_paisa), 0)::bigint as retail_paisa,
       count(*) filter (where condition <> 'box_pack') as used,
       count(*) filter (where pta_status in ('non_pta', 'jv')) as non_pta,
-      count(*) filter (where ${lockUnchecked}) as lock_unchecked,
-      count(*) filter (where ${lockOn}) as lock_failed,
-      count(*) filter (where ${isOlderThan60(day)}) as slow_60d
-    from device where shop_id = ${shop} and ${onShelf}
+      count(*) filter (where ${isLockUncheckedSql}) as lock_unchecked,
+      count(*) filter (where ${isLockedSql}) as lock_failed,
+      count(*) filter (where ${isOlderThan60DaysSql(day)}) as slow_60d
+    from device where shop_id = ${shop} and ${isOnShelfSql}
     group by category order by array_position(${deviceCategories}::text[], category)`)
   return {
     types: types.map(inRupees),

@@ -1,15 +1,15 @@
 import type { Paisa } from '../../../contract/money.ts'
 import type { TopSeller } from '../../../contract/reports/tabs.ts'
-import { listAsJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import { listViaJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Block, column, table } from '../../core/documents/content.ts'
 import { createPaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { defineRoutes, ownerOrManager, shopStaff } from '../../core/http/requests.ts'
 import type { BillKind } from '../../trade/bill-kinds.ts'
-import { isKept } from '../../trade/bill-sql.ts'
+import { isStillSoldSql } from '../../trade/bill-sql.ts'
 import { allowedPeriod } from '../day/day.ts'
-import { lineProfitPaisa } from '../figures/by-bill.ts'
-import { type Period, readInChunks, readPeriod, within } from '../figures/periods.ts'
+import { lineProfitPaisaSql } from '../figures/by-bill.ts'
+import { dayInPeriodSql, type Period, readInChunks, readPeriod } from '../figures/periods.ts'
 import { inRupees } from '../figures/rupees.ts'
 
 export const topSellers = defineRoutes((on) => {
@@ -34,7 +34,7 @@ interface Goods extends Pick<TopSeller, 'kind' | 'name' | 'qty'> {
 }
 
 /** SQL for the name of a model, such as "Samsung Galaxy A15". The row needs a `model_id`. */
-export const modelName = sql`(
+export const modelNameSql = sql`(
   select brand.name || ' ' || model.name from model join brand on brand.id = model.brand_id where model.id = model_id
 )`
 
@@ -44,7 +44,7 @@ export const modelOrLabel = sql`
   case when line.device_id is null then line.label end as label`
 
 const sums = {
-  sale: sql`sum(qty) as qty, sum(net_total_paisa) as amount_paisa, sum(tax_paisa) as tax_paisa, sum(${lineProfitPaisa}) as profit_paisa`,
+  sale: sql`sum(qty) as qty, sum(net_total_paisa) as amount_paisa, sum(tax_paisa) as tax_paisa, sum(${lineProfitPaisaSql}) as profit_paisa`,
   purchase: sql`sum(pieces) as qty, sum(landed_cost_paisa) as amount_paisa, 0 as tax_paisa, 0 as profit_paisa`,
 }
 
@@ -60,14 +60,14 @@ export async function listTopGoods(
   { maxRows = 50, modelsFirst = false } = {},
 ): Promise<Goods[]> {
   const stretches = await readInChunks(period, (stretch) =>
-    listAsJson<Goods & { key: string }>(
+    listViaJson<Goods & { key: string }>(
       tx,
       sql`
       select coalesce(model_id::text, label) as key, case when model_id is null then 'item' else 'device' end as kind,
-        coalesce(label, ${modelName}) as name, qty, amount_paisa, tax_paisa, profit_paisa
+        coalesce(label, ${modelNameSql}) as name, qty, amount_paisa, tax_paisa, profit_paisa
       from (
         select ${modelOrLabel}, ${sums[bill]}
-        from ${rawSql(`${bill}_line`)} line where shop_id = ${shop} and ${within(stretch)} and ${isKept} group by 1, 2
+        from ${rawSql(`${bill}_line`)} line where shop_id = ${shop} and ${dayInPeriodSql(stretch)} and ${isStillSoldSql} group by 1, 2
       ) moved`,
     ),
   )

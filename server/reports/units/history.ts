@@ -1,13 +1,13 @@
 import { shopDay } from '../../../contract/days.ts'
-import { isOfSale, type UnitTimelineEntry } from '../../../contract/stock/unit-page.ts'
+import { isAboutSale, type UnitTimelineEntry } from '../../../contract/stock/unit-page.ts'
 import type { DeviceEventType } from '../../../contract/stock/values.ts'
 import { translateUnitNote } from '../../../contract/words/stored-texts.ts'
 import type { Transaction } from '../../core/database/database.ts'
 import { column, table } from '../../core/documents/content.ts'
-import { createPaper, type Paper, type Words } from '../../core/documents/paper.ts'
+import { type BilingualText, createPaper, type Paper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
-import { checkResultText, checkSkipped, faultText, statusOf } from '../../stock/unit-words.ts'
+import { checkResultText, faultText, idCheckSkippedWords, unitStatusWords } from '../../stock/unit-words.ts'
 import { readUnit } from '../../stock/units.ts'
 import { readUnitMoney } from './money.ts'
 
@@ -26,7 +26,7 @@ async function exportHistory(
   const { timeline } = await readUnitMoney(tx, asker.shop, unit)
   const amountOf = ({ amount }: UnitTimelineEntry) => amount
   const { status: place, lock_type } = unit
-  const status = place === 'removed' ? undefined : statusOf({ status: place, lock_type })
+  const status = place === 'removed' ? undefined : unitStatusWords({ status: place, lock_type })
   return exportReport(paper, {
     file: `history-${id.slice(0, 8)}`,
     title: { en: 'History of a device', ur: 'ڈیوائس کی ہسٹری' },
@@ -42,10 +42,10 @@ async function exportHistory(
           ),
           column('code', 'No.', 'نمبر', (entry) => entry.no),
           column('text', 'With', 'کس کے ساتھ', (entry) => entry.party_name),
-          column('rupees', 'Buying', 'خرید', (entry) => (isOfSale(entry) ? null : amountOf(entry)), {
+          column('rupees', 'Buying', 'خرید', (entry) => (isAboutSale(entry) ? null : amountOf(entry)), {
             secret: true,
           }),
-          column('rupees', 'Selling', 'فروخت', (entry) => (isOfSale(entry) ? amountOf(entry) : null)),
+          column('rupees', 'Selling', 'فروخت', (entry) => (isAboutSale(entry) ? amountOf(entry) : null)),
           column('text', 'Details', 'تفصیل', (entry) => formatDetails(paper, entry)),
           column('text', 'Entered by', 'درج کرنے والا', (entry) => entry.user_name),
         ],
@@ -56,7 +56,7 @@ async function exportHistory(
   })
 }
 
-const missing: Words = { en: 'Missing: written off', ur: 'گم: اسٹاک سے نکالا' }
+const missing: BilingualText = { en: 'Missing: written off', ur: 'گم: اسٹاک سے نکالا' }
 
 function formatDetails(
   { say, rupees, showsSecrets }: Paper,
@@ -73,7 +73,7 @@ function formatDetails(
   return [
     event === 'price_changed' && change,
     event === 'corrected' && `${say(correctedFields[field] ?? field)}${isHidden ? '' : `: ${change}`}`,
-    data.override && say(checkSkipped),
+    data.override && say(idCheckSkippedWords),
     data.result && say(checkResultText(data.result)),
     data.lock_removed && say({ en: 'The lock was removed', ur: 'لاک ہٹ گیا' }),
     data.to_shop ?? data.from_shop,
@@ -85,7 +85,7 @@ function formatDetails(
     .join(' · ')
 }
 
-const correctedFields: Record<string, Words> = {
+const correctedFields: Record<string, BilingualText> = {
   imei1: { en: 'IMEI 1', ur: 'IMEI 1' },
   imei2: { en: 'IMEI 2', ur: 'IMEI 2' },
   model: { en: 'Model', ur: 'ماڈل' },
@@ -95,7 +95,7 @@ const correctedFields: Record<string, Words> = {
   paid: { en: 'Paid at purchase', ur: 'خریداری پر دیا' },
 }
 
-const titles: Record<DeviceEventType | Exclude<UnitTimelineEntry['kind'], 'event'>, Words> = {
+const titles: Record<DeviceEventType | Exclude<UnitTimelineEntry['kind'], 'event'>, BilingualText> = {
   purchase: { en: 'Bought', ur: 'خریدا' },
   sale: { en: 'Sold', ur: 'بیچا' },
   payment_out: { en: 'Paid', ur: 'پیسے دیے' },

@@ -6,7 +6,7 @@ import { defineRoutes, shopStaff } from '../../core/http/requests.ts'
 import { listHistory } from '../../stock/devices.ts'
 import { readUnit, type Unit } from '../../stock/units.ts'
 import type { BillKind } from '../../trade/bill-kinds.ts'
-import { listOnKhata } from '../../trade/installments/plans.ts'
+import { listDueAfterFreeMoney } from '../../trade/installments/plans.ts'
 import { listUnitDeals, type UnitDeal } from '../../trade/unit-deals.ts'
 
 /** What one unit was bought and sold for, what is still owed on it, and its whole history. */
@@ -58,7 +58,7 @@ const orNull = (paisa: Paisa | null | undefined) => (paisa == null ? null : toRu
 /** Returns the part of a phone's unpaid price that the party's free money covers. The party isn't asked to pay this part. */
 async function readHeld(tx: Transaction, shop: string, { bill, remaining_paisa }: UnitDeal) {
   if (!remaining_paisa) return 0
-  const khata = await listOnKhata(tx, shop, bill.party_id!)
+  const khata = await listDueAfterFreeMoney(tx, shop, bill.party_id!)
   return toRupees(Math.max(0, remaining_paisa - (khata.get(bill.id) ?? 0)))
 }
 

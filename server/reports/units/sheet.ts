@@ -9,7 +9,7 @@ import { printPage } from '../../core/documents/page.ts'
 import { facts, largeAmount, person, stamp } from '../../core/documents/page-elements.ts'
 import { createPaper, type Paper } from '../../core/documents/paper.ts'
 import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
-import { readGoods } from '../../core/shop-settings.ts'
+import { readNonPhoneGoods } from '../../core/shop-settings.ts'
 import { readDevice } from '../../stock/devices.ts'
 import {
   boxItemWords,
@@ -20,13 +20,13 @@ import {
   memoryText,
   modelText,
   ptaText,
-  statusOf,
+  unitStatusWords,
 } from '../../stock/unit-words.ts'
 
 /** A printed page with the details of one unit, to give to a customer or to keep with the phone. */
 export const unitSheet = defineRoutes((on) => {
   on.get('/devices/sheet-options', { who: shopStaff }, async (tx, asker) => {
-    const hasMobiles = !(await readGoods(tx, asker.shop))
+    const hasMobiles = !(await readNonPhoneGoods(tx, asker.shop))
     return {
       fields: offeredTo(asker).filter((field) => hasMobiles || !ofMobiles.includes(field)),
       default_fields: defaultFields,
@@ -110,7 +110,7 @@ function describe(paper: Paper, unit: Device): Partial<Record<Field, Figure[]>> 
   const gradeSaysUsed = unit.condition === 'used' && (unit.grade === 'a' || unit.grade === 'b')
   const inTheBox = unit.accessories.filter(({ came_with }) => came_with)
   return {
-    status: [figure('text', 'Status', 'اسٹیٹس', statusOf(unit))],
+    status: [figure('text', 'Status', 'اسٹیٹس', unitStatusWords(unit))],
     // If a phone was locked when it was bought, its IMEI field may contain the shop's own barcode.
     imei: [figure('code', 'IMEI', 'IMEI', takesImei(unit) && isImei(unit.imei1) ? unit.imei1 : null)],
     imei2: [figure('code', 'IMEI 2', 'IMEI 2', unit.imei2)],

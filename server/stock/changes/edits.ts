@@ -5,12 +5,12 @@ import { logActivity } from '../../core/activity.ts'
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
-import { cleanDetails, readLabels, saveDeviceWords } from '../details.ts'
+import { cleanDetails, readLabels, saveDeviceSuggestions } from '../details.ts'
 import { readDevice } from '../devices.ts'
-import { askForCheck } from '../id-check/checks.ts'
+import { requireIdCheckIfNeeded } from '../id-check/checks.ts'
 import { recordUnitEvents } from '../moves.ts'
 import { type Approver, approvePrice, checkOwnerPin } from '../price-rules.ts'
-import { describeUnitState, nameOf, readUnit, refuseTakenNumbers, type Unit } from '../units.ts'
+import { describeUnitState, formatUnitName, readUnit, refuseTakenNumbers, type Unit } from '../units.ts'
 import { changeImeis } from './imei.ts'
 
 /** Routes that edit a unit: its details, its asking price, and the removal of its lock. */
@@ -22,14 +22,18 @@ type Request = RequestTo<'PATCH /devices/:id'>
 
 async function changeUnit(tx: Transaction, asker: Asker, request: Request, approver: Approver | null) {
   const unit = await readUnit(tx, asker.shop, request.id)
-  const sent = editableDetails.filter((name) => request[name] !== undefined)
-  const label = sent.length
-    ? await editDetails(tx, asker, unit, Object.fromEntries(sent.map((name) => [name, request[name]])))
+  const sentFields = editableDetails.filter((name) => request[name] !== undefined)
+  const label = sentFields.length
+    ? await editDetails(tx, asker, unit, Object.fromEntries(sentFields.map((name) => [name, request[name]])))
     : unit.label
-  if (request.asking_price !== undefined) await changeAsking(tx, asker, unit, request, approver)
+  if (request.asking_price !== undefined) await changeAskingPrice(tx, asker, unit, request, approver)
   if (request.lock_type === null) await removeLock(tx, asker, unit)
-  const was = label === unit.label ? '' : `${unit.label} → `
-  await logActivity(tx, asker, { action: 'update', entity: 'device', ref: was + nameOf({ ...unit, label }) })
+  const oldLabelPrefix = label === unit.label ? '' : `${unit.label} → `
+  await logActivity(tx, asker, {
+    action: 'update',
+    entity: 'device',
+    ref: oldLabelPrefix + formatUnitName({ ...unit, label }),
+  })
   return readDevice(tx, asker.shop, unit.id)
 }
 
@@ -38,16 +42,16 @@ async function editDetails(
   tx: Transaction,
   asker: Asker,
   unit: Unit,
-  sent: Partial<Pick<Unit, EditableDetail>>,
+  changedDetails: Partial<Pick<Unit, EditableDetail>>,
 ): Promise<string> {
   const { shop } = asker
-  const details = cleanDetails({ ...unit, ...sent })
+  const details = cleanDetails({ ...unit, ...changedDetails })
   const label = (await readLabels(tx, shop, [details]))[0]!
 
   // Don't change the serial number of a unit without an IMEI: it identifies the unit on its sticker and its bills.
   const serial = takesImei(unit) ? details.serial : unit.serial
   if (serial && serial !== unit.serial) {
-    if (!isSerial(serial)) throw new Refusal('bad_serial', { unit: nameOf(unit) })
+    if (!isSerial(serial)) throw new Refusal('bad_serial', { unit: formatUnitName(unit) })
     await refuseTakenNumbers(tx, shop, [serialKey(serial)], unit.id)
   }
   if (unit.category === 'phone')
@@ -66,13 +70,13 @@ async function editDetails(
     where shop_id = ${shop} and id = ${unit.id}`)
   // A box-packed phone may have come without an ID check. If a salesman opens the box, the check is needed.
   if (details.condition !== unit.condition && !canManage(asker))
-    await askForCheck(tx, unit, details.condition)
-  await saveDeviceWords(tx, shop, [details])
+    await requireIdCheckIfNeeded(tx, unit, details.condition)
+  await saveDeviceSuggestions(tx, shop, [details])
   return label
 }
 
 /** Accepts prices below the cost. Refusing them would let a salesman find out the cost by trying. */
-async function changeAsking(
+async function changeAskingPrice(
   tx: Transaction,
   asker: Asker,
   unit: Unit,
@@ -85,7 +89,7 @@ async function changeAsking(
     tx,
     asker,
     'asking_change',
-    { about: { entity: 'device' }, name: nameOf(unit), paisa: asking_paisa ?? 0 },
+    { about: { entity: 'device' }, name: formatUnitName(unit), paisa: asking_paisa ?? 0 },
     approver,
   )
   const data = {
@@ -100,7 +104,7 @@ async function changeAsking(
 async function removeLock(tx: Transaction, asker: Asker, unit: Unit) {
   if (!canManage(asker)) throw new Refusal('forbidden')
   if (!isOnShelf(unit.status)) throw new Refusal('unit_not_free', describeUnitState(unit))
-  if (!unit.lock_type) throw new Refusal('not_locked', { unit: nameOf(unit) })
+  if (!unit.lock_type) throw new Refusal('not_locked', { unit: formatUnitName(unit) })
   // The lock is removed, so clear the check that had found it: otherwise the phone could not be sold.
   const lock_checks =
     unit.lock_checks &&

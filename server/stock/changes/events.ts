@@ -2,10 +2,10 @@ import { logActivity } from '../../core/activity.ts'
 import type { Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
-import { saveDeviceWords } from '../details.ts'
+import { saveDeviceSuggestions } from '../details.ts'
 import { readDevice } from '../devices.ts'
 import { recordUnitEvents, type UnitEvent } from '../moves.ts'
-import { nameOf, readUnit, type Unit } from '../units.ts'
+import { formatUnitName, readUnit, type Unit } from '../units.ts'
 
 type Request = RequestTo<'POST /devices/:id/events'>
 
@@ -14,19 +14,19 @@ export async function addDeviceEvent(tx: Transaction, asker: Asker, request: Req
   const unit = await readUnit(tx, asker.shop, request.id)
   const event = checkEvent(unit, request)
   await recordUnitEvents(tx, asker, [{ unit, ...event, data: { ...event.changes, note: request.note } }])
-  await saveDeviceWords(tx, asker.shop, [event.changes ?? {}])
-  await logActivity(tx, asker, { action: 'update', entity: 'device', ref: nameOf(unit) })
+  await saveDeviceSuggestions(tx, asker.shop, [event.changes ?? {}])
+  await logActivity(tx, asker, { action: 'update', entity: 'device', ref: formatUnitName(unit) })
   return readDevice(tx, asker.shop, unit.id)
 }
 
 function checkEvent(unit: Unit, { type, note, data }: Request): Pick<UnitEvent, 'type' | 'changes'> {
-  const named = { unit: nameOf(unit) }
+  const refusalValues = { unit: formatUnitName(unit) }
   switch (type) {
     case 'note':
-      if (!note) throw new Refusal('empty_note', named)
+      if (!note) throw new Refusal('empty_note', refusalValues)
       return { type }
     case 'marked_faulty':
-      if (!data?.faults?.length) throw new Refusal('no_fault_named', named)
+      if (!data?.faults?.length) throw new Refusal('no_fault_named', refusalValues)
       return { type, changes: { faults: [...new Set(data.faults)] } }
     case 'faulty_cleared':
       return { type, changes: { faults: [] } }
@@ -34,6 +34,6 @@ function checkEvent(unit: Unit, { type, note, data }: Request): Pick<UnitEvent, 
     case 'approval_returned':
       return { type }
     default:
-      throw new Refusal('event_not_allowed', named)
+      throw new Refusal('event_not_allowed', refusalValues)
   }
 }

@@ -5,8 +5,15 @@ import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
 import { readDevice } from '../devices.ts'
 import { identifyingNumbersOf, listFlaggedNumbers, recordUnitEvents } from '../moves.ts'
-import { isKnown } from '../unit-sql.ts'
-import { describeUnitState, listUnits, matchesNumbers, nameOf, readUnit, type Unit } from '../units.ts'
+import { isNotRemovedSql } from '../unit-sql.ts'
+import {
+  describeUnitState,
+  formatUnitName,
+  listUnits,
+  matchesNumbersSql,
+  readUnit,
+  type Unit,
+} from '../units.ts'
 
 /** Corrects a mistyped IMEI. The unit keeps its barcode and its bills, and its history records the old number. */
 export const imeiCorrections = defineRoutes((on) => {
@@ -19,16 +26,21 @@ async function correctImei(
   request: RequestTo<'POST /devices/:id/correct-imei'>,
 ) {
   const unit = await readUnit(tx, asker.shop, request.id)
-  const named = { unit: nameOf(unit) }
-  if (!takesImei(unit)) throw new Refusal('has_no_imei', named)
-  if (request.imei2 && !unit.imei2 && unit.category !== 'phone') throw new Refusal('imei2_of_phones', named)
+  const refusalValues = { unit: formatUnitName(unit) }
+  if (!takesImei(unit)) throw new Refusal('has_no_imei', refusalValues)
+  if (request.imei2 && !unit.imei2 && unit.category !== 'phone')
+    throw new Refusal('imei2_of_phones', refusalValues)
   const numbers = {
     imei1: request.imei1 ?? unit.imei1,
     imei2: request.clear_imei2 ? null : (request.imei2 ?? unit.imei2),
   }
-  const changed = await changeImeis(tx, asker, unit, numbers, request.reason)
-  if (!changed.length) throw new Refusal('same_imei', named)
-  await logActivity(tx, asker, { action: 'correct', entity: 'device', ref: nameOf({ ...unit, ...numbers }) })
+  const changedFields = await changeImeis(tx, asker, unit, numbers, request.reason)
+  if (!changedFields.length) throw new Refusal('same_imei', refusalValues)
+  await logActivity(tx, asker, {
+    action: 'correct',
+    entity: 'device',
+    ref: formatUnitName({ ...unit, ...numbers }),
+  })
   return readDevice(tx, asker.shop, unit.id)
 }
 
@@ -40,24 +52,24 @@ export async function changeImeis(
   numbers: Pick<Unit, 'imei1' | 'imei2'>,
   reason: string | null = null,
 ) {
-  const changed = (['imei1', 'imei2'] as const).filter((field) => numbers[field] !== unit[field])
-  for (const number of changed.flatMap((field) => numbers[field] ?? [])) {
+  const changedFields = (['imei1', 'imei2'] as const).filter((field) => numbers[field] !== unit[field])
+  for (const number of changedFields.flatMap((field) => numbers[field] ?? [])) {
     if (!isImei(number) || numbers.imei1 === numbers.imei2)
-      throw new Refusal('bad_imei', { unit: nameOf(unit) })
+      throw new Refusal('bad_imei', { unit: formatUnitName(unit) })
     // Also refuse the IMEI of a phone that was sold: each phone has one record, and buying it again must find its history.
     const [other] = await listUnits(
       tx,
       asker.shop,
-      sql`${matchesNumbers(asker.shop, [number])} and ${isKnown} and id <> ${unit.id}`,
+      sql`${matchesNumbersSql(asker.shop, [number])} and ${isNotRemovedSql} and id <> ${unit.id}`,
     )
     if (other) throw new Refusal('duplicate_imei', { number, ...describeUnitState(other) })
   }
-  const flagged = await listFlaggedNumbers(tx, asker, identifyingNumbersOf({ ...unit, ...numbers }))
-  const changes = { ...numbers, ...(flagged.length && { verification_status: 'flagged' as const }) }
-  for (const field of changed) {
+  const flaggedNumbers = await listFlaggedNumbers(tx, asker, identifyingNumbersOf({ ...unit, ...numbers }))
+  const changes = { ...numbers, ...(flaggedNumbers.length && { verification_status: 'flagged' as const }) }
+  for (const field of changedFields) {
     const data = { field, from: unit[field], to: numbers[field], reason }
     // `changes` contains both IMEIs, because the correction may have swapped them.
     await recordUnitEvents(tx, asker, [{ unit, type: 'corrected', changes, data }])
   }
-  return changed
+  return changedFields
 }

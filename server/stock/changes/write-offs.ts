@@ -7,54 +7,56 @@ import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
 import { readDevice } from '../devices.ts'
 import { recordUnitEvents, undoUnitMoves } from '../moves.ts'
-import { nameOf, readUnit } from '../units.ts'
+import { formatUnitName, readUnit } from '../units.ts'
 
 /** Routes that remove units from the stock without a sale: those entered by mistake, taken apart or missing. */
 export const writeOffs = defineRoutes((on) => {
-  on.post('/devices/:id/cancel-opening', { who: ownerOrManager, once: true }, cancelOpening)
-  on.post('/devices/:id/use-for-parts', { who: ownerOrManager, once: true }, takeApart)
-  on.post('/devices/:id/turned-up', { who: ownerOrManager, once: true }, takeBackLoss)
+  on.post('/devices/:id/cancel-opening', { who: ownerOrManager, once: true }, deleteOpeningUnit)
+  on.post('/devices/:id/use-for-parts', { who: ownerOrManager, once: true }, writeOffUnit)
+  on.post('/devices/:id/turned-up', { who: ownerOrManager, once: true }, restoreMissingUnit)
 })
 
-export async function cancelOpening(
+export async function deleteOpeningUnit(
   tx: Transaction,
   asker: Asker,
   { id, reason }: RequestTo<'POST /devices/:id/cancel-opening'>,
 ) {
   const unit = await readUnit(tx, asker.shop, id)
-  const since = await tx.find(sql`
+  const laterEvent = await tx.find(sql`
     select seq from device_event
     where shop_id = ${asker.shop} and device_id = ${id} and seq > ${unit.round} and not reversed and type <> 'verified'
       and data ->> 'field' is distinct from 'model' limit 1`)
-  if (unit.source_type !== 'opening_stock' || !isOnShelf(unit.status) || since)
-    throw new Refusal('not_untouched_opening', { unit: nameOf(unit) })
+  if (unit.source_type !== 'opening_stock' || !isOnShelf(unit.status) || laterEvent)
+    throw new Refusal('not_untouched_opening', { unit: formatUnitName(unit) })
 
-  const why = { cause: 'void', reason } as const
-  await undoUnitMoves(tx, asker, unit.source_id, why)
-  await reverseEntries(tx, asker, unit.source_id, why)
+  const reversal = { cause: 'void', reason } as const
+  await undoUnitMoves(tx, asker, unit.source_id, reversal)
+  await reverseEntries(tx, asker, unit.source_id, reversal)
   await logActivity(tx, asker, {
     action: 'delete',
     entity: 'device',
-    ref: nameOf(unit),
+    ref: formatUnitName(unit),
     amount_paisa: unit.cost_paisa,
   })
 }
 
 /** Removes a unit that was taken apart or is missing, and books its cost as a loss. The parts don't enter the stock. */
-async function takeApart(
+async function writeOffUnit(
   tx: Transaction,
   asker: Asker,
   { id, parts, note, missing }: RequestTo<'POST /devices/:id/use-for-parts'>,
 ) {
   const unit = await readUnit(tx, asker.shop, id)
-  const ref = nameOf(unit)
+  const ref = formatUnitName(unit)
   if (missing && !note) throw new Refusal('empty_note', { unit: ref })
   if (!missing && !unit.lock_type) throw new Refusal('not_locked', { unit: ref })
 
   const amount_paisa = unit.cost_paisa
   const document = { type: 'other', id: randomUUID() } as const
-  const how = missing ? { changes: { lock_type: null }, data: { note } } : { data: { parts, note } }
-  await recordUnitEvents(tx, asker, [{ unit, type: 'used_for_parts', document, amount_paisa, ...how }])
+  const eventDetails = missing ? { changes: { lock_type: null }, data: { note } } : { data: { parts, note } }
+  await recordUnitEvents(tx, asker, [
+    { unit, type: 'used_for_parts', document, amount_paisa, ...eventDetails },
+  ])
   await postEntry(
     tx,
     asker,
@@ -66,17 +68,21 @@ async function takeApart(
 }
 
 /** Puts a missing unit back into stock at its cost, and reverses the loss. */
-async function takeBackLoss(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /devices/:id/turned-up'>) {
+async function restoreMissingUnit(
+  tx: Transaction,
+  asker: Asker,
+  { id }: RequestTo<'POST /devices/:id/turned-up'>,
+) {
   const unit = await readUnit(tx, asker.shop, id)
-  const ref = nameOf(unit)
+  const ref = formatUnitName(unit)
   if (!isWrittenOff(unit)) throw new Refusal('not_missing', { unit: ref })
   const { document_id } = await tx.one<{ document_id: string }>(sql`
     select document_id from device_event
     where shop_id = ${asker.shop} and device_id = ${id} and type = 'used_for_parts' and not reversed
     order by seq desc limit 1`)
-  const why = { cause: 'void', reason: 'Turned up' } as const
-  await undoUnitMoves(tx, asker, document_id, why)
-  await reverseEntries(tx, asker, document_id, why)
+  const reversal = { cause: 'void', reason: 'Turned up' } as const
+  await undoUnitMoves(tx, asker, document_id, reversal)
+  await reverseEntries(tx, asker, document_id, reversal)
   await logActivity(tx, asker, {
     action: 'reverse',
     entity: 'device',

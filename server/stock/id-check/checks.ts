@@ -4,7 +4,7 @@ import {
   VerificationRequest,
   type VerificationResult,
 } from '../../../contract/stock/id-check.ts'
-import { isOnHand, type VerificationStatus } from '../../../contract/stock/values.ts'
+import { isOwnedByShop, type VerificationStatus } from '../../../contract/stock/values.ts'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { readKhata } from '../../books/khata.ts'
 import { logActivity } from '../../core/activity.ts'
@@ -12,11 +12,11 @@ import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { checkStateToken, createStateToken } from '../../core/state-tokens.ts'
-import { findHomeRound, isRound, type Round, roundsOf } from '../branch-rounds.ts'
+import { findHomeRound, matchesRoundSql, type Round, roundsInAllShopsSql } from '../branch-rounds.ts'
 import { identifyingNumbersOf, recordUnitEvents } from '../moves.ts'
-import { recordSkippedChecks } from '../skipped-checks.ts'
-import { listRecords, listUnits, nameOf, readUnit, type Unit } from '../units.ts'
-import { needsCheck } from './seller.ts'
+import { recordSkippedIdChecks } from '../skipped-checks.ts'
+import { formatUnitName, listRecordsByNumber, listUnits, readUnit, type Unit } from '../units.ts'
+import { needsIdCheck } from './seller.ts'
 
 /** ID checks: a used phone may be stolen, so the shop records who sold it and what was checked. */
 export const idChecks = defineRoutes((on) => {
@@ -24,17 +24,17 @@ export const idChecks = defineRoutes((on) => {
     const { shop } = asker
     const unit = await readUnit(tx, shop, id)
     const round = await readRound(tx, unit, at)
-    const { check, seller } = await readPapers(tx, round)
-    const isHere = round.shop_id === shop
+    const { check, seller } = await readCheckAndSeller(tx, round)
+    const isBoughtHere = round.shop_id === shop
     // If another branch bought the unit, answer even without a check, because the answer also names the seller.
-    if (!check && isHere && !at) throw new Refusal('not_found')
+    if (!check && isBoughtHere && !at) throw new Refusal('not_found')
     return {
-      ...(check ?? { ...nothingChecked, ...weigh(nothingChecked), override_reason: null }),
-      seller_party_id: isHere ? (seller?.id ?? null) : null,
+      ...(check ?? { ...emptyCheck, ...evaluateCheck(emptyCheck), override_reason: null }),
+      seller_party_id: isBoughtHere ? (seller?.id ?? null) : null,
       check_token: createStateToken(check),
       seller: seller && { name: seller.name, phone: seller.phone, cnic: seller.cnic },
-      bought_in: isHere ? null : await readShopName(tx, round.shop_id),
-      is_past: await isPast(tx, asker, unit, round),
+      bought_in: isBoughtHere ? null : await readShopName(tx, round.shop_id),
+      is_past: await belongsToEarlierPurchase(tx, asker, unit, round),
     }
   })
   on.put('/devices/:id/verification', { who: shopStaff, once: true }, saveCheck)
@@ -43,9 +43,9 @@ export const idChecks = defineRoutes((on) => {
 
 const fields = Object.keys(VerificationRequest.shape) as (keyof Verification)[]
 const columns = rawSql(fields.join(', '))
-const nothingChecked = VerificationRequest.parse({})
+const emptyCheck = VerificationRequest.parse({})
 
-const papers = [
+const paperFields = [
   'cnic_no',
   'cnic_front_path',
   'cnic_back_path',
@@ -55,7 +55,7 @@ const papers = [
   'declaration_signed',
   'declaration_path',
 ] as const
-const isGiven = (paper: Verification[(typeof papers)[number]]) =>
+const isPaperGiven = (paper: Verification[(typeof paperFields)[number]]) =>
   Array.isArray(paper) ? paper.length > 0 : Boolean(paper)
 
 async function saveCheck(
@@ -64,83 +64,84 @@ async function saveCheck(
   { id, check_token, ...check }: RequestTo<'PUT /devices/:id/verification'>,
 ): Promise<VerificationResult> {
   const unit = await readUnit(tx, asker.shop, id)
-  const home = await readPresentRound(tx, asker, unit)
-  const before = await findCheck(tx, home)
+  const homeRound = await readPresentRound(tx, asker, unit)
+  const previousCheck = await findCheck(tx, homeRound)
   // If another branch saves the check, keep the seller that was saved before, because he has no khata in that branch.
-  if (home.shop_id !== asker.shop) check.seller_party_id = before?.seller_party_id ?? null
+  if (homeRound.shop_id !== asker.shop) check.seller_party_id = previousCheck?.seller_party_id ?? null
   else if (check.seller_party_id) await readKhata(tx, asker.shop, check.seller_party_id)
   // A request that changes nothing needs no state token, because it may be a repeated one.
-  const isSaved = before && fields.every((field) => isDeepStrictEqual(check[field], before[field]))
-  if (!isSaved)
+  const isUnchanged =
+    previousCheck && fields.every((field) => isDeepStrictEqual(check[field], previousCheck[field]))
+  if (!isUnchanged)
     checkStateToken(
       check_token === null ? createStateToken(undefined) : check_token,
-      createStateToken(before),
+      createStateToken(previousCheck),
     )
-  const { result, missing } = weigh(check)
+  const { result, missing } = evaluateCheck(check)
   // Only the owner may clear a flagged phone. Otherwise anybody could do it by saving the check again with another answer.
-  if (result !== 'flagged') refuseFlagged(asker, unit)
+  if (result !== 'flagged') refuseFlaggedUnlessOwner(asker, unit)
   // Refuse to remove papers after the phone was sold: the police may ask for them years later.
   if (
-    before &&
-    !isOnHand(unit.status) &&
-    papers.some((paper) => isGiven(before[paper]) && !isGiven(check[paper]))
+    previousCheck &&
+    !isOwnedByShop(unit.status) &&
+    paperFields.some((paper) => isPaperGiven(previousCheck[paper]) && !isPaperGiven(check[paper]))
   )
-    throw new Refusal('papers_stay', { unit: nameOf(unit) })
+    throw new Refusal('papers_stay', { unit: formatUnitName(unit) })
 
-  await tx.run(sql`delete from id_check where ${isRound(home)}`)
+  await tx.run(sql`delete from id_check where ${matchesRoundSql(homeRound)}`)
   await tx.run(sql`
     insert into id_check (shop_id, device_id, round, result, day, at, user_id, ${columns})
-    select ${home.shop_id}::uuid, ${home.device_id}::uuid, ${home.round}::int, ${result}::text, ${asker.day}::date,
+    select ${homeRound.shop_id}::uuid, ${homeRound.device_id}::uuid, ${homeRound.round}::int, ${result}::text, ${asker.day}::date,
       ${asker.at}::timestamptz, ${asker.user.id}::uuid, ${columns}
     from jsonb_populate_record(null::id_check, ${JSON.stringify(check)}::jsonb)`)
 
-  await tellAllBranches(tx, asker, unit, {
-    verification_status: result === 'flagged' ? result : await weighRound(tx, home),
+  await saveStatusInAllBranches(tx, asker, unit, {
+    verification_status: result === 'flagged' ? result : await computeIdCheckStatus(tx, homeRound),
     party: check.seller_party_id,
     data: { result },
   })
-  await logActivity(tx, asker, { action: 'upsert', entity: 'verification', ref: nameOf(unit) })
-  return { result, missing, override_reason: before?.override_reason ?? null }
+  await logActivity(tx, asker, { action: 'upsert', entity: 'verification', ref: formatUnitName(unit) })
+  return { result, missing, override_reason: previousCheck?.override_reason ?? null }
 }
 
 /**
  * Returns the status of a unit that isn't flagged. A box-packed unit from a supplier needs no check, but a pending check stays
  * pending if somebody changes the condition to box-packed later.
  */
-async function weighRound(tx: Transaction, home: Round): Promise<VerificationStatus> {
-  const check = await findAnswers(tx, home)
+async function computeIdCheckStatus(tx: Transaction, homeRound: Round): Promise<VerificationStatus> {
+  const check = await findSavedCheck(tx, homeRound)
   if (check?.result === 'clear' || check?.override_reason) return 'clear'
-  const kind = await findKind(tx, home)
+  const kind = await findPurchaseKind(tx, homeRound)
   if (!kind) return 'not_required'
   const records = await tx.list<Pick<Unit, 'condition'> & { stood: VerificationStatus[] }>(sql`
     select condition, verification_status || array(
       select before ->> 'verification_status' from device_event event
       where (event.shop_id, event.device_id, event.round) = (device.shop_id, device.id, device.round) and seq > round and type = 'verified'
     ) as stood
-    from ${roundsOf(home)} its join device on (device.shop_id, device.id, device.round) = (its.shop_id, its.device_id, its.round)`)
-  const hasStoodAt = (status: VerificationStatus) => records.some(({ stood }) => stood.includes(status))
-  if (hasStoodAt('pending')) return 'pending'
-  const isSealed = records.every(({ condition }) => !needsCheck(kind, condition))
-  return hasStoodAt('not_required') || isSealed ? 'not_required' : 'pending'
+    from ${roundsInAllShopsSql(homeRound)} its join device on (device.shop_id, device.id, device.round) = (its.shop_id, its.device_id, its.round)`)
+  const hasHadStatus = (status: VerificationStatus) => records.some(({ stood }) => stood.includes(status))
+  if (hasHadStatus('pending')) return 'pending'
+  const needsNoCheck = records.every(({ condition }) => !needsIdCheck(kind, condition))
+  return hasHadStatus('not_required') || needsNoCheck ? 'not_required' : 'pending'
 }
 
 /** Returns the kind of the purchase. `undefined`: old stock, which has no purchase. */
-async function findKind(tx: Transaction, home: Round) {
-  const bought = await tx.find<Pick<Purchase, 'kind'>>(sql`
+async function findPurchaseKind(tx: Transaction, homeRound: Round) {
+  const purchase = await tx.find<Pick<Purchase, 'kind'>>(sql`
     select kind from device_event join purchase using (shop_id) where purchase.id = document_id
-      and (shop_id, device_id, seq) = (${home.shop_id}, ${home.device_id}, ${home.round})`)
-  return bought?.kind
+      and (shop_id, device_id, seq) = (${homeRound.shop_id}, ${homeRound.device_id}, ${homeRound.round})`)
+  return purchase?.kind
 }
 
 /** Requires an ID check after a salesman has changed a unit's condition from box-packed to used. */
-export async function askForCheck(tx: Transaction, unit: Unit, condition: Unit['condition']) {
-  const home = await readRound(tx, unit)
-  const kind = await findKind(tx, home)
-  if (kind && needsCheck(kind, condition))
+export async function requireIdCheckIfNeeded(tx: Transaction, unit: Unit, condition: Unit['condition']) {
+  const homeRound = await readRound(tx, unit)
+  const kind = await findPurchaseKind(tx, homeRound)
+  if (kind && needsIdCheck(kind, condition))
     await tx.run(sql`
       update device set verification_status = 'pending'
-      where (shop_id, id, round) in (select * from ${roundsOf(home)} its) and verification_status = 'not_required' and not exists (
-        select from ${roundsOf(home)} its join device_event using (shop_id, device_id, round) where type = 'sale_returned' and not reversed
+      where (shop_id, id, round) in (select * from ${roundsInAllShopsSql(homeRound)} its) and verification_status = 'not_required' and not exists (
+        select from ${roundsInAllShopsSql(homeRound)} its join device_event using (shop_id, device_id, round) where type = 'sale_returned' and not reversed
       )`)
 }
 
@@ -151,19 +152,19 @@ async function overrideCheck(
   { id, reason }: RequestTo<'POST /devices/:id/verification/override'>,
 ): Promise<VerificationResult> {
   const unit = await readUnit(tx, asker.shop, id)
-  refuseFlagged(asker, unit)
-  const home = await readPresentRound(tx, asker, unit)
-  const previous = unit.verification_status
+  refuseFlaggedUnlessOwner(asker, unit)
+  const homeRound = await readPresentRound(tx, asker, unit)
+  const previousStatus = unit.verification_status
   // A unit that has passed already has no check to skip.
-  if (previous === 'pending' || previous === 'flagged') {
-    await recordSkippedChecks(tx, asker, [id], reason)
-    await tellAllBranches(tx, asker, unit, {
-      verification_status: previous === 'pending' ? 'clear' : 'flagged',
+  if (previousStatus === 'pending' || previousStatus === 'flagged') {
+    await recordSkippedIdChecks(tx, asker, [id], reason)
+    await saveStatusInAllBranches(tx, asker, unit, {
+      verification_status: previousStatus === 'pending' ? 'clear' : 'flagged',
       data: { override: true, reason },
     })
   }
-  await logActivity(tx, asker, { action: 'override', entity: 'verification', ref: nameOf(unit) })
-  const { result, missing, override_reason } = (await findCheck(tx, home)) ?? {
+  await logActivity(tx, asker, { action: 'override', entity: 'verification', ref: formatUnitName(unit) })
+  const { result, missing, override_reason } = (await findCheck(tx, homeRound)) ?? {
     result: 'clear',
     missing: [],
     override_reason: null,
@@ -172,55 +173,59 @@ async function overrideCheck(
 }
 
 /** Saves the new status in all branches: a phone is flagged everywhere or nowhere. */
-async function tellAllBranches(
+async function saveStatusInAllBranches(
   tx: Transaction,
   asker: Asker,
-  of: Unit,
+  checkedUnit: Unit,
   {
     verification_status,
     party = null,
     data,
   }: { verification_status: VerificationStatus; party?: string | null; data: object },
 ) {
-  const home = await readRound(tx, of)
-  const checked = await tx.list<{ shop: string; id: string; status: VerificationStatus }>(sql`
+  const homeRound = await readRound(tx, checkedUnit)
+  const sameRoundRecords = await tx.list<{ shop: string; id: string; status: VerificationStatus }>(sql`
     select shop_id as shop, id, ${verification_status} as status
-    from ${roundsOf(home)} its join device using (shop_id, round) where id = device_id`)
+    from ${roundsInAllShopsSql(homeRound)} its join device using (shop_id, round) where id = device_id`)
   const isFlagged = verification_status === 'flagged'
-  const others = []
-  for (const { shop_id: shop, id, round, ...record } of await listRecords(
+  const otherRecords = []
+  for (const { shop_id: shop, id, round, ...record } of await listRecordsByNumber(
     tx,
     asker.business,
-    identifyingNumbersOf(of),
+    identifyingNumbersOf(checkedUnit),
   )) {
-    const isOther = !checked.some((told) => told.shop === shop && told.id === id)
+    const isOther = !sameRoundRecords.some((sameRound) => sameRound.shop === shop && sameRound.id === id)
     if (isOther && isFlagged !== (record.verification_status === 'flagged')) {
-      const its = await findHomeRound(tx, { shop_id: shop, device_id: id, round })
-      others.push({ shop, id, status: isFlagged ? verification_status : await weighRound(tx, its) })
+      const otherHomeRound = await findHomeRound(tx, { shop_id: shop, device_id: id, round })
+      otherRecords.push({
+        shop,
+        id,
+        status: isFlagged ? verification_status : await computeIdCheckStatus(tx, otherHomeRound),
+      })
     }
   }
-  for (const { shop, id, status } of [...checked, ...others]) {
+  for (const { shop, id, status } of [...sameRoundRecords, ...otherRecords]) {
     const [unit] = await listUnits(tx, shop, sql`id = ${id}`)
     await recordUnitEvents(tx, { ...asker, shop }, [
       {
         unit: unit!,
         type: 'verified',
         changes: { verification_status: status },
-        party: shop === home.shop_id ? party : null,
+        party: shop === homeRound.shop_id ? party : null,
         data,
       },
     ])
   }
 }
 
-function refuseFlagged({ user }: Asker, unit: Unit) {
+function refuseFlaggedUnlessOwner({ user }: Asker, unit: Unit) {
   if (unit.verification_status === 'flagged' && user.role !== 'owner')
-    throw new Refusal('flag_needs_owner', { unit: nameOf(unit) })
+    throw new Refusal('flag_needs_owner', { unit: formatUnitName(unit) })
 }
 
 /** Lists what is missing in a check. The PTA's answer, the thumbprint, the phone's photo and the notes are optional. */
-function weigh(check: Verification): Omit<VerificationResult, 'override_reason'> {
-  const has = {
+function evaluateCheck(check: Verification): Omit<VerificationResult, 'override_reason'> {
+  const givenPapers = {
     cnic_no: check.cnic_no?.replace(/\D/g, '').length === 13,
     cnic_front_path: check.cnic_front_path,
     cnic_back_path: check.cnic_back_path,
@@ -228,7 +233,9 @@ function weigh(check: Verification): Omit<VerificationResult, 'override_reason'>
     egadget: check.egadget_result !== 'not_checked',
     declaration: check.declaration_signed,
   }
-  const missing = (Object.keys(has) as (keyof typeof has)[]).filter((paper) => !has[paper])
+  const missing = (Object.keys(givenPapers) as (keyof typeof givenPapers)[]).filter(
+    (paper) => !givenPapers[paper],
+  )
   return {
     result: check.egadget_result === 'flagged' ? 'flagged' : missing.length ? 'pending' : 'clear',
     missing,
@@ -236,40 +243,45 @@ function weigh(check: Verification): Omit<VerificationResult, 'override_reason'>
 }
 
 /**
- * Finds the round under which a unit's ID check is saved. `at`: the number of an event in the unit's history, to find the check
+ * Finds the round under which a unit's ID check is saved. `eventSeq`: the number of an event in the unit's history, to find the check
  * of that time.
  */
-export async function readRound(tx: Transaction, { shop_id, id, round }: Unit, at?: number): Promise<Round> {
-  if (!at) return findHomeRound(tx, { shop_id, device_id: id, round })
-  const entry = await tx.read<{ round: number }>(sql`
+export async function readRound(
+  tx: Transaction,
+  { shop_id, id, round }: Unit,
+  eventSeq?: number,
+): Promise<Round> {
+  if (!eventSeq) return findHomeRound(tx, { shop_id, device_id: id, round })
+  const row = await tx.read<{ round: number }>(sql`
     select case when exists (
       select from id_check where (id_check.shop_id, id_check.device_id, id_check.round) = (event.shop_id, event.device_id, seq)
     ) then seq else round end as round
-    from device_event event where shop_id = ${shop_id} and device_id = ${id} and seq = ${at}`)
-  return findHomeRound(tx, { shop_id, device_id: id, round: entry.round })
+    from device_event event where shop_id = ${shop_id} and device_id = ${id} and seq = ${eventSeq}`)
+  return findHomeRound(tx, { shop_id, device_id: id, round: row.round })
 }
 
 /** Returns true if the check belongs to an earlier purchase: a shop of the business has bought the unit again since. */
-async function isPast(tx: Transaction, { business }: Asker, unit: Unit, round: Round) {
+async function belongsToEarlierPurchase(tx: Transaction, { business }: Asker, unit: Unit, round: Round) {
   if (!isDeepStrictEqual(round, await readRound(tx, unit))) return true
-  if (isOnHand(unit.status)) return false
-  const boughtAt = async (home: Round) => (await readPapers(tx, home)).bought.at
-  const at = await boughtAt(round)
+  if (isOwnedByShop(unit.status)) return false
+  const readPurchaseTime = async (homeRound: Round) => (await readCheckAndSeller(tx, homeRound)).purchase.at
+  const at = await readPurchaseTime(round)
   // Search for the IMEIs that the phone has in any branch, because an IMEI may have been corrected in only one of them.
-  const known = await tx.list<Pick<Unit, 'imei1' | 'imei2' | 'serial'>>(sql`
-    select imei1, imei2, serial from ${roundsOf(round)} its join device using (shop_id) where id = device_id`)
-  const records = await listRecords(tx, business, known.flatMap(identifyingNumbersOf))
+  const unitNumbers = await tx.list<Pick<Unit, 'imei1' | 'imei2' | 'serial'>>(sql`
+    select imei1, imei2, serial from ${roundsInAllShopsSql(round)} its join device using (shop_id) where id = device_id`)
+  const records = await listRecordsByNumber(tx, business, unitNumbers.flatMap(identifyingNumbersOf))
   for (const { shop_id, id: device_id, ...record } of records) {
-    const latest = await findHomeRound(tx, { shop_id, device_id, round: record.round })
-    if (record.status !== 'removed' && (await boughtAt(latest)) > at) return true
+    const recordHomeRound = await findHomeRound(tx, { shop_id, device_id, round: record.round })
+    if (record.status !== 'removed' && (await readPurchaseTime(recordHomeRound)) > at) return true
   }
   return false
 }
 
 async function readPresentRound(tx: Transaction, asker: Asker, unit: Unit) {
-  const home = await readRound(tx, unit)
-  if (await isPast(tx, asker, unit, home)) throw new Refusal('papers_of_before', { unit: nameOf(unit) })
-  return home
+  const homeRound = await readRound(tx, unit)
+  if (await belongsToEarlierPurchase(tx, asker, unit, homeRound))
+    throw new Refusal('papers_of_before', { unit: formatUnitName(unit) })
+  return homeRound
 }
 
 interface Seller {
@@ -282,48 +294,50 @@ interface Seller {
 }
 
 /** Reads the ID check of a round, the seller, and the bill with which the unit was bought. */
-export async function readPapers(tx: Transaction, home: Round) {
-  const check = await findCheck(tx, home)
-  const bought = await tx.one<{ no: string | null; at: Date; party_id: string | null }>(sql`
+export async function readCheckAndSeller(tx: Transaction, homeRound: Round) {
+  const check = await findCheck(tx, homeRound)
+  const purchase = await tx.one<{ no: string | null; at: Date; party_id: string | null }>(sql`
     select document_no as no, coalesce(purchase.at, event.at) as at, coalesce(purchase.party_id, event.party_id) as party_id
     from device_event event left join purchase on purchase.shop_id = event.shop_id and purchase.id = document_id
-    where event.shop_id = ${home.shop_id} and device_id = ${home.device_id} and seq = ${home.round}`)
+    where event.shop_id = ${homeRound.shop_id} and device_id = ${homeRound.device_id} and seq = ${homeRound.round}`)
   const seller = await tx.find<Seller>(sql`
     select id, name, name_ur, phone, cnic, address from party
-    where shop_id = ${home.shop_id} and id = ${check?.seller_party_id ?? bought.party_id}`)
-  return { check, bought, seller: seller ?? null }
+    where shop_id = ${homeRound.shop_id} and id = ${check?.seller_party_id ?? purchase.party_id}`)
+  return { check, purchase, seller: seller ?? null }
 }
 
 /** Reads the check of a round. If the phone was flagged or cleared since, in any branch, the answer says so. */
-async function findCheck(tx: Transaction, home: Round): Promise<SavedCheck | undefined> {
-  const check = await findAnswers(tx, home)
-  const present = await tx.find<{ is_flagged: boolean }>(sql`
+async function findCheck(tx: Transaction, homeRound: Round): Promise<SavedCheck | undefined> {
+  const check = await findSavedCheck(tx, homeRound)
+  const currentStatus = await tx.find<{ is_flagged: boolean }>(sql`
     select verification_status = 'flagged' as is_flagged from device
-    where (shop_id, id, round) = (${home.shop_id}, ${home.device_id}, ${home.round})`)
-  if (!present || present.is_flagged === (check?.result === 'flagged')) return check
-  const known = {
-    ...(check ?? nothingChecked),
-    egadget_result: present.is_flagged ? 'flagged' : 'not_checked',
+    where (shop_id, id, round) = (${homeRound.shop_id}, ${homeRound.device_id}, ${homeRound.round})`)
+  if (!currentStatus || currentStatus.is_flagged === (check?.result === 'flagged')) return check
+  const updatedCheck = {
+    ...(check ?? emptyCheck),
+    egadget_result: currentStatus.is_flagged ? 'flagged' : 'not_checked',
   } as const
-  return { ...known, ...weigh(known), override_reason: check?.override_reason ?? null }
+  return { ...updatedCheck, ...evaluateCheck(updatedCheck), override_reason: check?.override_reason ?? null }
 }
 
 type SavedCheck = Verification & VerificationResult
 
 /** Reads the check as it was saved. If the check was skipped, only the reason for skipping it is set. */
-async function findAnswers(tx: Transaction, home: Round): Promise<SavedCheck | undefined> {
-  const saved = await tx.find<Verification>(sql`select ${columns} from id_check where ${isRound(home)}`)
-  const override_reason = await findOverride(tx, home)
-  if (!saved && !override_reason) return
-  const check = saved ?? nothingChecked
-  return { ...check, ...weigh(check), override_reason }
+async function findSavedCheck(tx: Transaction, homeRound: Round): Promise<SavedCheck | undefined> {
+  const savedAnswers = await tx.find<Verification>(
+    sql`select ${columns} from id_check where ${matchesRoundSql(homeRound)}`,
+  )
+  const override_reason = await findSkipReason(tx, homeRound)
+  if (!savedAnswers && !override_reason) return
+  const check = savedAnswers ?? emptyCheck
+  return { ...check, ...evaluateCheck(check), override_reason }
 }
 
 /** Finds the reason that was given when a branch last skipped the unit's ID check. */
-async function findOverride(tx: Transaction, home: Round) {
-  const latest = await tx.find<{ reason: string }>(sql`
-    select reason from ${roundsOf(home)} its join id_check_skip using (shop_id, device_id, round) order by at desc limit 1`)
-  return latest?.reason ?? null
+async function findSkipReason(tx: Transaction, homeRound: Round) {
+  const latestSkip = await tx.find<{ reason: string }>(sql`
+    select reason from ${roundsInAllShopsSql(homeRound)} its join id_check_skip using (shop_id, device_id, round) order by at desc limit 1`)
+  return latestSkip?.reason ?? null
 }
 
 const readShopName = async (tx: Transaction, shop: string) =>

@@ -5,11 +5,11 @@ import { figure } from '../../core/documents/content.ts'
 import { html } from '../../core/documents/html.ts'
 import { printPage } from '../../core/documents/page.ts'
 import { facts, heading, paragraph, signatures, stamp } from '../../core/documents/page-elements.ts'
-import { bothNames, createPaper, type Words } from '../../core/documents/paper.ts'
+import { type BilingualText, bilingualName, createPaper } from '../../core/documents/paper.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { listShopIds } from '../../users/businesses.ts'
 import { readUnit } from '../units.ts'
-import { readPapers, readRound } from './checks.ts'
+import { readCheckAndSeller, readRound } from './checks.ts'
 
 /** Prints the declaration on which a seller signs that the phone is his own. The shop shows it to the police. */
 export const declarations = defineRoutes((on) => {
@@ -25,19 +25,19 @@ async function printDeclaration(
   const round = await readRound(tx, unit, at)
   // The paper names the shop that bought the phone, even if another branch prints it.
   const paper = await createPaper(tx, { ...asker, shop: round.shop_id }, { lang, format: 'a4' })
-  const { check, bought, seller } = await readPapers(tx, round)
+  const { check, purchase, seller } = await readCheckAndSeller(tx, round)
   const colour = await tx.find<{ name: string }>(sql`select name from colour where id = ${unit.colour_id}`)
   const hasImei = isImei(unit.imei1)
-  const isLookedUp = check && check.egadget_result !== 'not_checked'
+  const hasEgadgetResult = check && check.egadget_result !== 'not_checked'
 
-  const pieces = [
+  const sections = [
     check?.result === 'flagged' && stamp(paper, { en: 'REPORTED AS STOLEN', ur: 'چوری شدہ رپورٹ ہے' }),
     heading(paper, { en: 'Seller', ur: 'بیچنے والا' }),
     facts(paper, [
-      figure('text', 'Name', 'نام', seller ? bothNames(seller.name, seller.name_ur) : byHand),
-      figure('code', 'CNIC', 'شناختی کارڈ', check?.cnic_no ?? seller?.cnic ?? byHand),
-      figure('call', 'Mobile number', 'موبائل نمبر', seller?.phone ?? byHand),
-      figure('text', 'Address', 'پتہ', seller?.address ?? byHand),
+      figure('text', 'Name', 'نام', seller ? bilingualName(seller.name, seller.name_ur) : blankLine),
+      figure('code', 'CNIC', 'شناختی کارڈ', check?.cnic_no ?? seller?.cnic ?? blankLine),
+      figure('call', 'Mobile number', 'موبائل نمبر', seller?.phone ?? blankLine),
+      figure('text', 'Address', 'پتہ', seller?.address ?? blankLine),
     ]),
     heading(paper, { en: 'Device', ur: 'ڈیوائس' }),
     facts(paper, [
@@ -47,13 +47,13 @@ async function printDeclaration(
       figure('code', 'IMEI 2', 'IMEI 2', unit.imei2),
       figure('code', 'Serial number', 'سیریل نمبر', unit.serial),
       !hasImei && !unit.serial && figure('code', 'Shop’s label', 'دکان کا لیبل', unit.barcode),
-      figure('day', 'Sold to the shop on', 'دکان کو بیچنے کی تاریخ', shopDay(bought.at)),
-      !!isLookedUp &&
+      figure('day', 'Sold to the shop on', 'دکان کو بیچنے کی تاریخ', shopDay(purchase.at)),
+      !!hasEgadgetResult &&
         figure(
           'text',
           'eGadget check',
           'ای گیجٹ چیک',
-          portalSaid[check.result === 'flagged' ? 'flagged' : 'clear'],
+          egadgetResultWords[check.result === 'flagged' ? 'flagged' : 'clear'],
         ),
       figure('code', 'eGadget reference', 'ای گیجٹ ریفرنس', check?.egadget_ref),
       figure('text', 'Condition', 'حالت', check?.physical_notes),
@@ -75,21 +75,21 @@ async function printDeclaration(
   ]
   return printPage(paper, {
     title: { en: 'Seller’s declaration', ur: 'بیچنے والے کا اقرار نامہ' },
-    subtitle: bought.no ?? undefined,
-    body: html`${pieces}`,
+    subtitle: purchase.no ?? undefined,
+    body: html`${sections}`,
     branches: await listShopIds(tx, asker),
   })
 }
 
 /** Unknown details are left as a line, to be filled in with a pen. */
-const byHand = '_'.repeat(28)
+const blankLine = '_'.repeat(28)
 
-const portalSaid = {
+const egadgetResultWords = {
   clear: { en: 'Not reported', ur: 'کوئی رپورٹ نہیں' },
   flagged: { en: 'Reported as stolen', ur: 'چوری شدہ رپورٹ ہے' },
 }
 
-const statements: Words[] = [
+const statements: BilingualText[] = [
   {
     en: '1. The device named above is my own property, and I sell it to this shop of my own free will.',
     ur: '1۔ اوپر درج ڈیوائس میری اپنی ملکیت ہے، اور میں اسے اپنی مرضی سے اس دکان کو بیچ رہا / رہی ہوں۔',

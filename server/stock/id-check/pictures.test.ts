@@ -6,7 +6,7 @@ import { sql } from '../../core/database/database.ts'
 import { createFileStore } from '../../core/files.ts'
 import { addParty, buy, expectOk, newImei, phoneLine } from '../../testing/goods.ts'
 import { startShop, testApp } from '../../testing/shop.ts'
-import { clearPictures, picturesIn } from './pictures.ts'
+import { deleteUnusedPictures, pictureColumnsByTable } from './pictures.ts'
 
 test('the photos of an identity card go when no record names them any more, or its purchase was cancelled', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'veltora-pictures-'))
@@ -14,13 +14,13 @@ test('the photos of an identity card go when no record names them any more, or i
   const { id, owner } = await startShop()
   const { database } = await testApp()
   const keep = async (daysAgo: number) => {
-    const path = await files.keepPicture(id, Buffer.from('\xff\xd8\xff picture', 'latin1'))
+    const path = await files.savePicture(id, Buffer.from('\xff\xd8\xff picture', 'latin1'))
     const at = Date.now() / 1000 - daysAgo * 86_400
     await utimes(join(folder, id, path), at, at)
     return path
   }
   const left = async () => {
-    await clearPictures(database, files)
+    await deleteUnusedPictures(database, files)
     return new Set(await files.list(id))
   }
 
@@ -63,7 +63,7 @@ test('every column that holds a picture is known where those that no record name
       where table_schema not in ('pg_catalog', 'information_schema') and column_name ~ '(^|_)(path|photo|picture|image|scan)s?(_|$)'`),
   )
   const isKnown = ({ table, column }: (typeof columns)[number]) =>
-    Object.entries(picturesIn).some(([name, paths]) => name === table && paths.includes(column))
+    Object.entries(pictureColumnsByTable).some(([name, paths]) => name === table && paths.includes(column))
   expect(columns.filter(isKnown)).toHaveLength(6)
   expect(columns.filter((column) => !isKnown(column))).toEqual([])
 })
@@ -116,11 +116,11 @@ test('a picture that a branch took for a phone from home is kept', async () => {
   const transfer = { to_shop_id: branch.id, devices: [bill.lines[0]!.device_id] }
   const { id } = await expectOk<{ id: string }>(owner.post('/transfers', transfer))
   const there = (await branch.owner.get(`/transfers/${id}`)).body.lines[0].device_id
-  const path = await files.keepPicture(branch.id, Buffer.from('\xff\xd8\xff picture', 'latin1'))
+  const path = await files.savePicture(branch.id, Buffer.from('\xff\xd8\xff picture', 'latin1'))
   const at = Date.now() / 1000 - 9 * 86_400
   await utimes(join(folder, branch.id, path), at, at)
   await expectOk(branch.owner.put(`/devices/${there}/verification`, { cnic_front_path: path }))
-  await clearPictures(database, files)
+  await deleteUnusedPictures(database, files)
   expect(await files.list(branch.id)).toEqual([path])
   await rm(folder, { recursive: true })
 })

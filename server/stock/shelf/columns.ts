@@ -2,37 +2,38 @@ import { toPaisa } from '../../../contract/money.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { daysInStock, type StockColumnKey } from '../../../contract/stock/lists.ts'
 import { takesImei } from '../../../contract/stock/values.ts'
-import { listAsJson, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import { listViaJson, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Column, column } from '../../core/documents/content.ts'
 import type { Paper } from '../../core/documents/paper.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { listInChunks } from '../../core/pagination.ts'
-import { selectDevices } from '../devices.ts'
+import { selectDevicesSql } from '../devices.ts'
 import { latestFirst } from '../unit-sql.ts'
 import {
-  checkWords,
   conditionWords,
   gradeText,
+  idCheckWords,
   lockWords,
   memoryText,
   modelText,
   ptaText,
   simLockWords,
   simTypeText,
-  statusOf,
+  unitStatusWords,
 } from '../unit-words.ts'
 
 /** Lists units for a paper, newest first. They include their cost: the paper hides it from those who may not see it. */
-export const listForPaper = (tx: Transaction, { shop }: Asker, which: Sql) =>
-  listInChunks(tx, sql`select id from device where shop_id = ${shop} and ${which} ${latestFirst}`, (ids) =>
-    listAsJson<Device>(
+export const listUnitsForPaper = (tx: Transaction, { shop }: Asker, filter: Sql) =>
+  listInChunks(tx, sql`select id from device where shop_id = ${shop} and ${filter} ${latestFirst}`, (ids) =>
+    listViaJson<Device>(
       tx,
-      selectDevices(sql`select * from device where shop_id = ${shop} and id = any(${ids}::uuid[])`),
+      selectDevicesSql(sql`select * from device where shop_id = ${shop} and id = any(${ids}::uuid[])`),
     ),
   )
 
 export const costOf = ({ cost_price }: Device) => toPaisa(cost_price ?? 0)
-export const askingOf = ({ asking_price }: Device) => (asking_price === null ? null : toPaisa(asking_price))
+export const askingPriceOf = ({ asking_price }: Device) =>
+  asking_price === null ? null : toPaisa(asking_price)
 
 export type ColumnKey = StockColumnKey | 'name'
 
@@ -73,9 +74,9 @@ export const unitColumnsOn = (paper: Paper): Record<ColumnKey, Column<Device>> =
   shelf: column('text', 'Shelf', 'شیلف', (unit) => unit.location),
   reserved: column('text', 'Reserved', 'ریزرو', (unit) => unit.reserved_party_name),
   cost: column('money', 'Cost', 'قیمتِ خرید', costOf, { total: 'sum', secret: true }),
-  asking: column('money', 'Asking', 'مانگی قیمت', askingOf, { total: 'sum' }),
-  status: column('text', 'Status', 'کہاں ہے', statusOf),
+  asking: column('money', 'Asking', 'مانگی قیمت', askingPriceOf, { total: 'sum' }),
+  status: column('text', 'Status', 'کہاں ہے', unitStatusWords),
   verification: column('text', 'ID check', 'شناختی چیک', ({ verification_status: check }) =>
-    check === 'not_required' ? null : checkWords[check],
+    check === 'not_required' ? null : idCheckWords[check],
   ),
 })

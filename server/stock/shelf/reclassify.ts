@@ -1,14 +1,14 @@
-import type { RetypeTarget } from '../../../contract/stock/lists.ts'
+import type { ReclassifyTarget } from '../../../contract/stock/lists.ts'
 import type { ReclassifyPreviewRow } from '../../../contract/stock/shelf.ts'
 import { type DeviceCategory, isImei } from '../../../contract/stock/values.ts'
-import { refileModels } from '../../catalogue/catalogue.ts'
+import { changeModelCategory } from '../../catalogue/catalogue.ts'
 import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
 import { recordUnitEvents } from '../moves.ts'
-import { isKnown } from '../unit-sql.ts'
-import { nameOf, readUnits, type Unit } from '../units.ts'
+import { isNotRemovedSql } from '../unit-sql.ts'
+import { formatUnitName, readUnits, type Unit } from '../units.ts'
 
 /**
  * Changes the category of units that were entered wrongly, such as a tablet entered as a phone. Their numbers, history and money
@@ -28,17 +28,17 @@ export const reclassifying = defineRoutes((on) => {
 type Request = RequestTo<'POST /devices/reclassify/apply'>
 
 async function reclassify(tx: Transaction, asker: Asker, request: Request) {
-  const { to_category: to } = request
-  const checked = await checkUnits(tx, asker, request)
-  const unfit = checked.find(({ problems }) => problems.length)
-  if (unfit) throw new Refusal('type_does_not_fit', { unit: nameOf(unfit.unit) })
+  const { to_category: newCategory } = request
+  const checkedUnits = await checkUnits(tx, asker, request)
+  const unfitUnit = checkedUnits.find(({ problems }) => problems.length)
+  if (unfitUnit) throw new Refusal('type_does_not_fit', { unit: formatUnitName(unfitUnit.unit) })
 
-  const units = checked.map(({ unit }) => unit).filter(({ category }) => category !== to)
-  await refileModels(
+  const units = checkedUnits.map(({ unit }) => unit).filter(({ category }) => category !== newCategory)
+  await changeModelCategory(
     tx,
     asker.shop,
     units.map((unit) => unit.model_id),
-    to,
+    newCategory,
   )
   await recordUnitEvents(
     tx,
@@ -47,11 +47,17 @@ async function reclassify(tx: Transaction, asker: Asker, request: Request) {
       unit,
       type: 'reclassified',
       // A phone that becomes a tablet or watch is still identified by its IMEI.
-      changes: { category: to, cellular: to === 'phone' ? null : unit.category === 'phone' || unit.cellular },
-      data: { from: unit.category, to },
+      changes: {
+        category: newCategory,
+        cellular: newCategory === 'phone' ? null : unit.category === 'phone' || unit.cellular,
+      },
+      data: { from: unit.category, to: newCategory },
     })),
   )
-  const ref = checked.length === 1 ? nameOf(checked[0]!.unit) : `${checked.length} → ${to}`
+  const ref =
+    checkedUnits.length === 1
+      ? formatUnitName(checkedUnits[0]!.unit)
+      : `${checkedUnits.length} → ${newCategory}`
   await logActivity(tx, asker, { action: 'update', entity: 'device', ref })
 }
 
@@ -62,12 +68,16 @@ interface Model {
   goes_along: boolean
 }
 
-async function checkUnits(tx: Transaction, { shop }: Asker, { device_ids, to_category: to }: Request) {
+async function checkUnits(
+  tx: Transaction,
+  { shop }: Asker,
+  { device_ids, to_category: newCategory }: Request,
+) {
   const units = await readUnits(tx, shop, [...new Set(device_ids)])
   const models = await tx.list<Model>(sql`
     select id, category, shop_id is not null and not exists (
-      select from device where device.shop_id = ${shop} and model_id = model.id and ${isKnown}
-        and device.category <> ${to} and device.id <> all(${device_ids}::uuid[])
+      select from device where device.shop_id = ${shop} and model_id = model.id and ${isNotRemovedSql}
+        and device.category <> ${newCategory} and device.id <> all(${device_ids}::uuid[])
     ) as goes_along
     from model where id = any(${units.map((unit) => unit.model_id)}::uuid[])`)
   return units.map((unit) => ({
@@ -75,19 +85,19 @@ async function checkUnits(tx: Transaction, { shop }: Asker, { device_ids, to_cat
     problems: listProblems(
       unit,
       models.find(({ id }) => id === unit.model_id),
-      to,
+      newCategory,
     ),
   }))
 }
 
-function listProblems(unit: Unit, model: Model | undefined, to: RetypeTarget) {
+function listProblems(unit: Unit, model: Model | undefined, newCategory: ReclassifyTarget) {
   const problems: ReclassifyPreviewRow['problems'] = []
-  if (unit.category === to) return problems
+  if (unit.category === newCategory) return problems
   if (unit.category === 'laptop') problems.push('model_is_laptop')
   else if (!model) problems.push('model_not_found')
-  else if (model.category && model.category !== to && !model.goes_along)
+  else if (model.category && model.category !== newCategory && !model.goes_along)
     problems.push(`model_is_${model.category}`)
-  if (to === 'phone' && !isImei(unit.imei1)) problems.push('phone_needs_imei')
-  if (to !== 'phone' && unit.condition === 'patched') problems.push('patched_is_phone_only')
+  if (newCategory === 'phone' && !isImei(unit.imei1)) problems.push('phone_needs_imei')
+  if (newCategory !== 'phone' && unit.condition === 'patched') problems.push('patched_is_phone_only')
   return problems
 }

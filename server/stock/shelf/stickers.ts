@@ -4,14 +4,14 @@ import { encodePrice } from '../../../contract/settings/price-code.ts'
 import { isImei, takesImei } from '../../../contract/stock/values.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { formatDay } from '../../core/documents/format.ts'
-import { bothNames, createPaper, type Paper } from '../../core/documents/paper.ts'
+import { bilingualName, createPaper, type Paper } from '../../core/documents/paper.ts'
 import { printStickers, type StickerField } from '../../core/documents/stickers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { readBarcodeSettings } from '../../settings/own-barcodes.ts'
-import { isKnown } from '../unit-sql.ts'
+import { isNotRemovedSql } from '../unit-sql.ts'
 import { conditionWords, lockWords, memoryText, modelText, ptaText } from '../unit-words.ts'
-import { askingOf, costOf, listForPaper } from './columns.ts'
+import { askingPriceOf, costOf, listUnitsForPaper } from './columns.ts'
 
 /** Prints stickers. Printing isn't recorded in a unit's history: old stock with a recorded event could no longer be removed. */
 export const stickers = defineRoutes((on) => {
@@ -21,7 +21,7 @@ export const stickers = defineRoutes((on) => {
 
 async function printUnitStickers(tx: Transaction, asker: Asker, query: RequestTo<'GET /labels/devices'>) {
   const paper = await createPaper(tx, asker, query)
-  const units = await listForPaper(tx, asker, sql`id = any(${query.ids}::uuid[]) and ${isKnown}`)
+  const units = await listUnitsForPaper(tx, asker, sql`id = any(${query.ids}::uuid[]) and ${isNotRemovedSql}`)
   refuseMissing(query.ids, units)
   const showsImei = query.fields?.includes('imei') ?? true
   const { type: symbol } = await readBarcodeSettings(tx, asker.shop)
@@ -30,7 +30,7 @@ async function printUnitStickers(tx: Transaction, asker: Asker, query: RequestTo
     query,
     units,
     {
-      shop: shopLine(paper),
+      shop: shopField(paper),
       name: { look: 'title', text: modelText, essential: true },
       locked: { look: 'title', text: ({ lock_type }) => lock_type && lockWords[lock_type], always: true },
       specs: {
@@ -51,7 +51,7 @@ async function printUnitStickers(tx: Transaction, asker: Asker, query: RequestTo
         look: 'small',
         text: (unit) => takesImei(unit) && unit.pta_status !== 'unknown' && ptaText(paper, unit.pta_status),
       },
-      price: priceLine(paper, askingOf),
+      price: priceField(paper, askingPriceOf),
       barcode: {
         look: 'barcode',
         text: (unit) => (query.bar === 'imei' && isImei(unit.imei1) ? unit.imei1 : unit.barcode),
@@ -65,8 +65,8 @@ async function printUnitStickers(tx: Transaction, asker: Asker, query: RequestTo
       },
       last4: { look: 'small', text: (unit) => `#${unit.imei1.slice(-4)}` },
       date: { look: 'small', text: (unit) => formatDay(shopDay(new Date(unit.first_seen_at))) },
-      code: inCode(paper, costOf),
-      pcode: inCode(paper, askingOf),
+      code: codedPriceField(paper, costOf),
+      pcode: codedPriceField(paper, askingPriceOf),
     },
     { symbol },
   )
@@ -88,39 +88,39 @@ async function printItemStickers(tx: Transaction, asker: Asker, query: RequestTo
     select id, name, name_ur, variant, barcode, price_paisa, avg_cost_paisa
     from item where shop_id = ${asker.shop} and id = any(${query.ids}::uuid[])`)
   refuseMissing(query.ids, items)
-  const nameOf = ({ name, name_ur, variant }: Item) =>
-    [paper.say(bothNames(name, name_ur)), variant].filter(Boolean).join('\n')
+  const formatItemName = ({ name, name_ur, variant }: Item) =>
+    [paper.say(bilingualName(name, name_ur)), variant].filter(Boolean).join('\n')
   const { type: symbol } = await readBarcodeSettings(tx, asker.shop)
   return printStickers(
     paper,
     query,
     items,
     {
-      shop: shopLine(paper),
-      name: { look: 'title', text: nameOf, essential: true },
-      price: priceLine(paper, (item: Item) => item.price_paisa),
+      shop: shopField(paper),
+      name: { look: 'title', text: formatItemName, essential: true },
+      price: priceField(paper, (item: Item) => item.price_paisa),
       barcode: { look: 'barcode', text: (item) => item.barcode, essential: true },
       // An item has no IMEI. This field prints the number under its barcode.
       imei: { look: 'line', text: (item) => item.barcode, essential: true },
       date: { look: 'small', text: () => formatDay(asker.day) },
-      code: inCode(paper, (item: Item) => item.avg_cost_paisa),
-      pcode: inCode(paper, (item: Item) => item.price_paisa),
+      code: codedPriceField(paper, (item: Item) => item.avg_cost_paisa),
+      pcode: codedPriceField(paper, (item: Item) => item.price_paisa),
     },
     { symbol },
   )
 }
 
 /** Refuses the print if something wasn't found: with one sticker missing, all later ones would go onto the wrong boxes. */
-function refuseMissing(ids: string[], found: unknown[]) {
-  if (found.length < new Set(ids).size) throw new Refusal('not_found')
+function refuseMissing(ids: string[], rows: unknown[]) {
+  if (rows.length < new Set(ids).size) throw new Refusal('not_found')
 }
 
-const shopLine = ({ settings }: Paper): StickerField<unknown> => ({
+const shopField = ({ settings }: Paper): StickerField<unknown> => ({
   look: 'line',
-  text: () => bothNames(settings.name, settings.name_ur),
+  text: () => bilingualName(settings.name, settings.name_ur),
 })
 
-const priceLine = <Row>(paper: Paper, priceOf: (row: Row) => Paisa | null): StickerField<Row> => ({
+const priceField = <Row>(paper: Paper, priceOf: (row: Row) => Paisa | null): StickerField<Row> => ({
   look: 'large',
   essential: true,
   text: (row) => Boolean(priceOf(row)) && paper.money(priceOf(row)!),
@@ -130,7 +130,7 @@ const priceLine = <Row>(paper: Paper, priceOf: (row: Row) => Paisa | null): Stic
  * Prints a price in the shop's letter code. Only owners and managers may print it, even for the asking price: next to the same
  * price in digits, the code would reveal its letters.
  */
-const inCode = <Row>(paper: Paper, priceOf: (row: Row) => Paisa | null): StickerField<Row> => ({
+const codedPriceField = <Row>(paper: Paper, priceOf: (row: Row) => Paisa | null): StickerField<Row> => ({
   look: 'small',
   secret: true,
   text: (row) => Boolean(priceOf(row)) && encodePrice(toRupees(priceOf(row)!), paper.settings),

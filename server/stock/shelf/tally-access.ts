@@ -8,21 +8,21 @@ import { type Asker, canManage, defineRoutes, owner, shopStaff } from '../../cor
 /** Salesmen and technicians ask the owner for access to the sheet for counting the stock. */
 export const tallyAccess = defineRoutes((on) => {
   on.get('/staff-access/stock_tally', { who: shopStaff }, readTallyAccess)
-  on.post('/staff-access/stock_tally/request', { who: shopStaff, once: true }, askForSheet)
+  on.post('/staff-access/stock_tally/request', { who: shopStaff, once: true }, requestTallyAccess)
   on.post(
     '/staff-access/requests/:id/approve',
     { who: owner, once: true },
-    decide('pending', 'approved', 'approve'),
+    createDecisionHandler('pending', 'approved', 'approve'),
   )
   on.post(
     '/staff-access/requests/:id/reject',
     { who: owner, once: true },
-    decide('pending', 'rejected', 'reject'),
+    createDecisionHandler('pending', 'rejected', 'reject'),
   )
   on.post(
     '/staff-access/requests/:id/revoke',
     { who: owner, once: true },
-    decide('approved', 'revoked', 'revoke'),
+    createDecisionHandler('approved', 'revoked', 'revoke'),
   )
 })
 
@@ -35,9 +35,9 @@ export async function readTallyAccess(tx: Transaction, asker: Asker): Promise<Ta
       status: null,
       requests: asker.user.role === 'owner' ? await listRequests(tx, asker.shop) : [],
     }
-  const own = await tx.find<{ status: Status }>(sql`
+  const ownRequest = await tx.find<{ status: Status }>(sql`
     select status from staff_access where shop_id = ${asker.shop} and user_id = ${asker.user.id} and feature = 'stock_tally'`)
-  return { allowed: own?.status === 'approved', status: own?.status ?? null, requests: [] }
+  return { allowed: ownRequest?.status === 'approved', status: ownRequest?.status ?? null, requests: [] }
 }
 
 // Lists open and approved requests, without those of users who have left the shop or become managers.
@@ -52,7 +52,7 @@ const listRequests = (tx: Transaction, shop: string) =>
     order by access.status = 'approved', access.requested_at`)
 
 /** Requests access. Repeating the request changes nothing. */
-async function askForSheet(tx: Transaction, asker: Asker) {
+async function requestTallyAccess(tx: Transaction, asker: Asker) {
   if (!canManage(asker))
     await tx.run(sql`
       insert into staff_access (shop_id, user_id, feature, status) values (${asker.shop}, ${asker.user.id}, 'stock_tally', 'pending')
@@ -61,7 +61,7 @@ async function askForSheet(tx: Transaction, asker: Asker) {
   await logActivity(tx, asker, { action: 'request', entity: 'stock_tally' })
 }
 
-function decide(from: Status, to: Status, action: ActivityAction) {
+function createDecisionHandler(from: Status, to: Status, action: ActivityAction) {
   return async (tx: Transaction, asker: Asker, { id }: { id: string }) => {
     const request = await tx.read<{ status: Status; name: string }>(sql`
       select status, (select name from app_user where id = user_id) as name from staff_access where shop_id = ${asker.shop} and id = ${id}`)

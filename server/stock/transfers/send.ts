@@ -4,32 +4,32 @@ import { type Paisa, sumOf } from '../../../contract/money.ts'
 import { isOnShelf } from '../../../contract/stock/values.ts'
 import { listItemBlockers, moveItems } from '../../accessories/moves.ts'
 import type { ItemCause } from '../../accessories/plan-moves.ts'
-import { addMissingItems, hideUnused } from '../../accessories/same-in-branch.ts'
+import { findOrCreateBranchItems, hideUnusedItems } from '../../accessories/same-in-branch.ts'
 import { credit, debit, postEntry } from '../../books/ledger.ts'
-import { addMissingNames } from '../../catalogue/catalogue.ts'
+import { findOrCreateCatalogueIds } from '../../catalogue/catalogue.ts'
 import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { nextNumber } from '../../core/document-numbers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
-import { learnDeliveries, listOwedBySellers, listThingsInBox } from '../box-items.ts'
+import { copyDeliveriesToHome, listBoxItems, listBoxItemsOwedBySellers } from '../box-items.ts'
 import { linkBranchRounds } from '../branch-rounds.ts'
 import { type NewUnit, receiveUnits } from '../intake.ts'
 import { listMovedUnits, numbersOf, recordUnitEvents, undoUnitMoves } from '../moves.ts'
-import { holdsNumber } from '../unit-sql.ts'
+import { holdsNumberSql } from '../unit-sql.ts'
 import {
   describeUnitState,
   detailColumns,
+  formatUnitName,
   listUnits,
-  matchesNumbers,
-  nameOf,
+  matchesNumbersSql,
   readUnits,
   type Unit,
   type UnitDetails,
 } from '../units.ts'
 
 /** One line of a transfer. Each shop has its own record of the goods: the `to_…` fields belong to the receiver. */
-interface Line {
+interface TransferLine {
   label: string
   device_id: string | null
   to_device_id: string | null
@@ -39,7 +39,7 @@ interface Line {
   cost_paisa: Paisa
 }
 
-type Transfer = Awaited<ReturnType<typeof beginTransfer>>
+type Transfer = Awaited<ReturnType<typeof createTransfer>>
 
 /** Moves goods and their value from one shop's books to the other's. This is not a sale, and no money moves. */
 export async function sendGoods(
@@ -49,25 +49,25 @@ export async function sendGoods(
   request: RequestTo<'POST /transfers'>,
 ) {
   if (!request.devices.length && !request.items.length) throw new Refusal('nothing_to_send')
-  const transfer = await beginTransfer(tx, from, to, request.note)
+  const transfer = await createTransfer(tx, from, to, request.note)
   const units = await readUnits(tx, from.shop, [...new Set(request.devices)])
-  return endTransfer(tx, transfer, [
+  return bookTransferLines(tx, transfer, [
     ...(await sendUnits(tx, transfer, units)),
     ...(await sendItems(tx, transfer, request.items)),
   ])
 }
 
-async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Promise<Line[]> {
+async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Promise<TransferLine[]> {
   const { from, to, document, toShop } = transfer
-  const returning = await listReturning(tx, from, to, units)
+  const returningUnits = await listReturningUnits(tx, from, to, units)
   const numbers = units.flatMap((unit) => {
-    const back = returning.get(unit)
-    return numbersOf(back ? { ...back.record, ...back.changes } : unit)
+    const returningUnit = returningUnits.get(unit)
+    return numbersOf(returningUnit ? { ...returningUnit.record, ...returningUnit.changes } : unit)
   })
   const [holder] = await listUnits(
     tx,
     to.shop,
-    sql`${matchesNumbers(to.shop, numbers)} and ${holdsNumber} limit 1`,
+    sql`${matchesNumbersSql(to.shop, numbers)} and ${holdsNumberSql} limit 1`,
   )
   if (holder) throw new Refusal('already_in_branch', { branch: toShop.to_shop, ...describeUnitState(holder) })
   await recordUnitEvents(
@@ -82,13 +82,13 @@ async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Pr
       changes: { ...detailsOf(unit), asking_paisa: unit.asking_paisa },
     })),
   )
-  await comeBack(tx, transfer, returning)
-  const others = units.filter((unit) => !returning.has(unit))
-  const arrived = await bringIn(tx, transfer, others)
+  await receiveReturningUnits(tx, transfer, returningUnits)
+  const newToBranch = units.filter((unit) => !returningUnits.has(unit))
+  const arrivedUnits = await receiveNewUnits(tx, transfer, newToBranch)
   return units.map((unit) => ({
-    label: nameOf(unit),
+    label: formatUnitName(unit),
     device_id: unit.id,
-    to_device_id: (returning.get(unit)?.record ?? arrived[others.indexOf(unit)]!).id,
+    to_device_id: (returningUnits.get(unit)?.record ?? arrivedUnits[newToBranch.indexOf(unit)]!).id,
     item_id: null,
     to_item_id: null,
     qty: 1,
@@ -96,14 +96,19 @@ async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Pr
   }))
 }
 
-type Returning = Map<Unit, { record: Unit; changes: Partial<Unit> }>
+type ReturningUnits = Map<Unit, { record: Unit; changes: Partial<Unit> }>
 
 /**
  * Finds the units that the receiving branch had earlier sent away itself. Returns the record that this branch still has of each
  * unit, and the details that have changed since then.
  */
-async function listReturning(tx: Transaction, from: Asker, to: Asker, units: Unit[]): Promise<Returning> {
-  const found = await tx.list<{ id: string; there: string; stood: Partial<Unit> }>(sql`
+async function listReturningUnits(
+  tx: Transaction,
+  from: Asker,
+  to: Asker,
+  units: Unit[],
+): Promise<ReturningUnits> {
+  const rows = await tx.list<{ id: string; there: string; stood: Partial<Unit> }>(sql`
     select unit.id, record.id as there, (
       select jsonb_object_agg(name, value) from (
         select distinct on (name) name, value
@@ -121,28 +126,36 @@ async function listReturning(tx: Transaction, from: Asker, to: Asker, units: Uni
     join device record on (record.shop_id, record.id, record.round) = (there.shop_id, there.device_id, there.round)
     where unit.shop_id = ${from.shop} and unit.id = any(${units.map(({ id }) => id)}::uuid[])
       and record.shop_id = ${to.shop} and record.status = 'transferred'`)
-  const records = await listUnits(tx, to.shop, sql`id = any(${found.map(({ there }) => there)}::uuid[])`)
-  const returning: Returning = new Map()
-  for (const { id, there, stood } of found) {
+  const records = await listUnits(tx, to.shop, sql`id = any(${rows.map(({ there }) => there)}::uuid[])`)
+  const returningUnits: ReturningUnits = new Map()
+  for (const { id, there, stood } of rows) {
     const unit = units.find((unit) => unit.id === id)!
     const record = records.find((record) => record.id === there)!
     const { barcode, location, ...details } = detailsOf(unit)
-    const now = { ...details, ...(await addMissingNames(tx, to, unit)), asking_paisa: unit.asking_paisa }
-    const left = { ...record, ...stood }
-    const changed = Object.entries(now).filter(
-      ([name, value]) => !isDeepStrictEqual(value, left[name as keyof typeof now]),
+    const currentDetails = {
+      ...details,
+      ...(await findOrCreateCatalogueIds(tx, to, unit)),
+      asking_paisa: unit.asking_paisa,
+    }
+    const detailsWhenSent = { ...record, ...stood }
+    const changedDetails = Object.entries(currentDetails).filter(
+      ([name, value]) => !isDeepStrictEqual(value, detailsWhenSent[name as keyof typeof currentDetails]),
     )
-    returning.set(unit, { record, changes: Object.fromEntries(changed) })
+    returningUnits.set(unit, { record, changes: Object.fromEntries(changedDetails) })
   }
-  return returning
+  return returningUnits
 }
 
 /** Takes units back into the branch that had once sent them away. They don't start a new round. */
-async function comeBack(tx: Transaction, { from, to, document, fromShop }: Transfer, returning: Returning) {
+async function receiveReturningUnits(
+  tx: Transaction,
+  { from, to, document, fromShop }: Transfer,
+  returningUnits: ReturningUnits,
+) {
   await recordUnitEvents(
     tx,
     to,
-    [...returning].map(([{ status, cost_paisa, verification_status }, { record, changes }]) => ({
+    [...returningUnits].map(([{ status, cost_paisa, verification_status }, { record, changes }]) => ({
       unit: record,
       type: 'transferred_in',
       document,
@@ -151,37 +164,37 @@ async function comeBack(tx: Transaction, { from, to, document, fromShop }: Trans
       data: fromShop,
     })),
   )
-  const places = [...returning].map(([unit, { record }]) => ({ here: record.id, there: unit.id }))
-  await learnDeliveries(tx, to.shop, from.shop, places)
+  const recordIds = [...returningUnits].map(([unit, { record }]) => ({ here: record.id, there: unit.id }))
+  await copyDeliveriesToHome(tx, to.shop, from.shop, recordIds)
 }
 
 /** Adds units to the receiving branch, on a new record or in a new round of an old one. */
-async function bringIn(tx: Transaction, { from, to, document, fromShop }: Transfer, units: Unit[]) {
+async function receiveNewUnits(tx: Transaction, { from, to, document, fromShop }: Transfer, units: Unit[]) {
   const ids = units.map(({ id }) => id)
-  const things = await listThingsInBox(tx, from.shop, ids)
-  const owed = await listOwedBySellers(tx, from.shop, ids)
-  const arriving: NewUnit[] = []
+  const boxItems = await listBoxItems(tx, from.shop, ids)
+  const owedBoxItems = await listBoxItemsOwedBySellers(tx, from.shop, ids)
+  const newUnits: NewUnit[] = []
   for (const unit of units) {
-    arriving.push({
-      device: { ...detailsOf(unit), ...(await addMissingNames(tx, to, unit)), location: null },
+    newUnits.push({
+      device: { ...detailsOf(unit), ...(await findOrCreateCatalogueIds(tx, to, unit)), location: null },
       cost_paisa: unit.cost_paisa,
       asking_paisa: unit.asking_paisa,
       verification_status: unit.verification_status,
       status: unit.status,
       accessories: [
-        ...things.map((thing) => ({ ...thing, came_with: true, pending_from: 'none' as const })),
-        ...owed,
+        ...boxItems.map((boxItem) => ({ ...boxItem, came_with: true, pending_from: 'none' as const })),
+        ...owedBoxItems,
       ].filter(({ device_id }) => device_id === unit.id),
     })
   }
-  const arrived = await receiveUnits(tx, to, { document, data: fromShop }, arriving)
+  const arrivedUnits = await receiveUnits(tx, to, { document, data: fromShop }, newUnits)
   await linkBranchRounds(
     tx,
     from,
     to,
-    units.map((left, at) => ({ left, came: arrived[at]! })),
+    units.map((sentUnit, index) => ({ sentUnit, receivedUnit: arrivedUnits[index]! })),
   )
-  return arrived
+  return arrivedUnits
 }
 
 const detailsOf = (unit: Unit) =>
@@ -191,26 +204,26 @@ async function sendItems(
   tx: Transaction,
   transfer: Transfer,
   items: { id: string; qty: number }[],
-): Promise<Line[]> {
+): Promise<TransferLine[]> {
   const { from, to, itemCause } = transfer
-  const gone = await moveItems(
+  const sentItems = await moveItems(
     tx,
     from,
     itemCause,
     items.map(({ id, qty }) => ({ item: id, out: qty })),
   )
-  const there = await addMissingItems(
+  const branchItems = await findOrCreateBranchItems(
     tx,
     from.shop,
     to.shop,
-    gone.map(({ item }) => item),
+    sentItems.map(({ item }) => item),
   )
-  const lines = gone.map(({ item, qty_delta, value_paisa }, at) => ({
-    label: there[at]!.label,
+  const lines = sentItems.map(({ item, qty_delta, value_paisa }, index) => ({
+    label: branchItems[index]!.label,
     device_id: null,
     to_device_id: null,
     item_id: item,
-    to_item_id: there[at]!.id,
+    to_item_id: branchItems[index]!.id,
     qty: -qty_delta,
     cost_paisa: Math.abs(value_paisa),
   }))
@@ -233,61 +246,62 @@ export async function sendBack(
   tx: Transaction,
   home: Asker,
   branch: Asker,
-  sent: { id: string; no: string },
+  transferToUndo: { id: string; no: string },
   reason: string,
 ) {
-  const left = await listMovedUnits(tx, home.shop, sent.id)
-  const came = await listMovedUnits(tx, branch.shop, sent.id)
+  const sentUnits = await listMovedUnits(tx, home.shop, transferToUndo.id)
+  const receivedUnits = await listMovedUnits(tx, branch.shop, transferToUndo.id)
   // Refuse if a unit was moved since. If its purchase was deleted, `moved_on` is `null`, so check the status, too.
-  const movedOn =
-    [...came, ...left].find(({ moved_on }) => moved_on) ?? came.find(({ unit }) => !isOnShelf(unit.status))
-  const [itemGone] = await listItemBlockers(tx, branch.shop, sent.id)
-  const what = movedOn ? nameOf(movedOn.unit) : itemGone?.phone
-  if (what) throw new Refusal('moved_on_in_branch', { what })
+  const movedUnit =
+    [...receivedUnits, ...sentUnits].find(({ moved_on }) => moved_on) ??
+    receivedUnits.find(({ unit }) => !isOnShelf(unit.status))
+  const [itemBlocker] = await listItemBlockers(tx, branch.shop, transferToUndo.id)
+  const movedName = movedUnit ? formatUnitName(movedUnit.unit) : itemBlocker?.phone
+  if (movedName) throw new Refusal('moved_on_in_branch', { what: movedName })
 
-  const transfer = await beginTransfer(tx, branch, home, `${sent.no}: ${reason}`)
+  const transfer = await createTransfer(tx, branch, home, `${transferToUndo.no}: ${reason}`)
   const lines = await sendUnits(
     tx,
     transfer,
-    came.map(({ unit }) => unit),
+    receivedUnits.map(({ unit }) => unit),
   )
-  const items = await tx.list<Line & { item_id: string }>(sql`
+  const items = await tx.list<TransferLine & { item_id: string }>(sql`
     select label, null as device_id, null as to_device_id, to_item_id as item_id, item_id as to_item_id, qty, cost_paisa
-    from branch_transfer_line where shop_id = ${home.shop} and transfer_id = ${sent.id} and item_id is not null
+    from branch_transfer_line where shop_id = ${home.shop} and transfer_id = ${transferToUndo.id} and item_id is not null
     order by position`)
-  // If the transfer `sent` has itself undone an earlier transfer, send its pieces back as a new movement, at their present cost.
-  const cameBack = await tx.find(sql`
-    select from item_movement where shop_id = ${home.shop} and document_id = ${sent.id} and undoes_id is not null limit 1`)
-  if (cameBack) {
-    const again = items.map(({ item_id, qty }) => ({ id: item_id, qty }))
-    lines.push(...(await sendItems(tx, transfer, again)))
+  // If the transfer `transferToUndo` has itself undone an earlier transfer, send its pieces back as a new movement, at their present cost.
+  const earlierUndoing = await tx.find(sql`
+    select from item_movement where shop_id = ${home.shop} and document_id = ${transferToUndo.id} and undoes_id is not null limit 1`)
+  if (earlierUndoing) {
+    const itemsToSend = items.map(({ item_id, qty }) => ({ id: item_id, qty }))
+    lines.push(...(await sendItems(tx, transfer, itemsToSend)))
   } else lines.push(...items)
-  for (const asker of cameBack ? [] : [branch, home]) {
+  for (const asker of earlierUndoing ? [] : [branch, home]) {
     const moves = await tx.list<{ undo: string }>(sql`
-      select id as undo from item_movement where shop_id = ${asker.shop} and document_id = ${sent.id} order by seq desc`)
+      select id as undo from item_movement where shop_id = ${asker.shop} and document_id = ${transferToUndo.id} order by seq desc`)
     await moveItems(tx, asker, transfer.itemCause, moves)
   }
-  await hideUnused(
+  await hideUnusedItems(
     tx,
     home.shop,
     branch.shop,
     lines.flatMap(({ item_id }) => item_id ?? []),
   )
-  const back = await endTransfer(tx, transfer, lines)
+  const returnTransfer = await bookTransferLines(tx, transfer, lines)
   // The branch had already sold some of these units, or returned them to the supplier, before the transfer brought them back.
   // Restore this earlier status.
-  const gone = came
+  const unitsGoneBefore = receivedUnits
     .filter(({ before: { status } }) => status === 'sold' || status === 'returned_to_supplier')
     .map(({ unit }) => unit.id)
-  for (const { id } of gone.length ? [back, sent] : [])
-    await undoUnitMoves(tx, branch, id, { cause: 'correction', reason }, undefined, gone)
+  for (const { id } of unitsGoneBefore.length ? [returnTransfer, transferToUndo] : [])
+    await undoUnitMoves(tx, branch, id, { cause: 'correction', reason }, undefined, unitsGoneBefore)
   await tx.run(sql`
-    update branch_transfer set undone_by_id = ${back.id}, undo_reason = ${reason} where shop_id = ${home.shop} and id = ${sent.id}`)
-  await logActivity(tx, home, { action: 'reverse', entity: 'branch_transfer', ref: sent.no })
-  return back
+    update branch_transfer set undone_by_id = ${returnTransfer.id}, undo_reason = ${reason} where shop_id = ${home.shop} and id = ${transferToUndo.id}`)
+  await logActivity(tx, home, { action: 'reverse', entity: 'branch_transfer', ref: transferToUndo.no })
+  return returnTransfer
 }
 
-async function beginTransfer(tx: Transaction, from: Asker, to: Asker, note: string | null) {
+async function createTransfer(tx: Transaction, from: Asker, to: Asker, note: string | null) {
   const { from_shop, to_shop, first } = await tx.one<Record<'from_shop' | 'to_shop' | 'first', string>>(sql`
     select (select name from shop where id = ${from.shop}) as from_shop, (select name from shop where id = ${to.shop}) as to_shop,
       (select id from shop where business_id = ${from.business} order by created_at, id limit 1) as first`)
@@ -305,10 +319,10 @@ async function beginTransfer(tx: Transaction, from: Asker, to: Asker, note: stri
 }
 
 /** Saves the lines and posts them in the books of both shops. */
-async function endTransfer(
+async function bookTransferLines(
   tx: Transaction,
   { from, to, document, fromShop, toShop }: Transfer,
-  lines: Line[],
+  lines: TransferLine[],
 ) {
   const rows = lines.map((line, position) => ({
     ...line,
@@ -320,13 +334,13 @@ async function endTransfer(
   await tx.run(sql`
     insert into branch_transfer_line select * from jsonb_populate_recordset(null::branch_transfer_line, ${JSON.stringify(rows)}::jsonb)`)
   const total = sumOf(lines, (line) => line.cost_paisa)
-  const goods = (unit: string | null, item: string | null) => (unit ? { unit } : { item: item! })
+  const stockAccount = (unit: string | null, item: string | null) => (unit ? { unit } : { item: item! })
   await postEntry(tx, from, { type: 'branch_transfer', document, memo: toShop.to_shop }, [
     debit('branch_transfer', total),
-    ...lines.map((line) => credit(goods(line.device_id, line.item_id), line.cost_paisa)),
+    ...lines.map((line) => credit(stockAccount(line.device_id, line.item_id), line.cost_paisa)),
   ])
   await postEntry(tx, to, { type: 'branch_transfer', document, memo: fromShop.from_shop }, [
-    ...lines.map((line) => debit(goods(line.to_device_id, line.to_item_id), line.cost_paisa)),
+    ...lines.map((line) => debit(stockAccount(line.to_device_id, line.to_item_id), line.cost_paisa)),
     credit('branch_transfer', total),
   ])
   await logActivity(tx, from, {

@@ -2,7 +2,7 @@ import { pageSize } from '../../../contract/pagination.ts'
 import type { Branch, BranchTransfer } from '../../../contract/stock/transfers.ts'
 import {
   firstOrNotFound,
-  listAsJson,
+  listViaJson,
   rawSql,
   type Sql,
   sql,
@@ -22,7 +22,7 @@ import { sendBack, sendGoods } from './send.ts'
  * Transfers of goods between the shops of one business. Both shops see the same transfer, one as sent and the other as received.
  */
 export const transfers = defineRoutes((on) => {
-  on.get('/transfers', { who: shopStaff }, listNewest)
+  on.get('/transfers', { who: shopStaff }, listTransferPage)
   on.get('/transfers/branches', { who: shopStaff }, listBranches)
   on.get('/transfers/:id', { who: shopStaff }, (tx, asker, { id }) => readTransfer(tx, asker.shop, id))
 
@@ -30,7 +30,7 @@ export const transfers = defineRoutes((on) => {
     sendGoods(tx, asker, await enterBranch(tx, asker, request.to_shop_id), request),
   )
   on.post('/transfers/:id/undo', { who: ownerOrManager, once: true }, async (tx, asker, { id, reason }) => {
-    const sent = await tx.read<{
+    const transfer = await tx.read<{
       no: string
       to_shop_id: string
       branch: string
@@ -38,10 +38,10 @@ export const transfers = defineRoutes((on) => {
     }>(sql`
       select no, to_shop_id, shop.name as branch, undone_by_id
       from branch_transfer join shop on shop.id = to_shop_id where shop_id = ${asker.shop} and branch_transfer.id = ${id}`)
-    if (sent.undone_by_id) throw new Refusal('transfer_undone', { no: sent.no })
-    const { no, to_shop_id, branch } = sent
-    const there = await enterBranch(tx, asker, to_shop_id, new Refusal('not_in_its_branch', { branch }))
-    return sendBack(tx, asker, there, { id, no }, reason)
+    if (transfer.undone_by_id) throw new Refusal('transfer_undone', { no: transfer.no })
+    const { no, to_shop_id, branch } = transfer
+    const branchAsker = await enterBranch(tx, asker, to_shop_id, new Refusal('not_in_its_branch', { branch }))
+    return sendBack(tx, asker, branchAsker, { id, no }, reason)
   })
 })
 
@@ -70,20 +70,20 @@ async function readTransfer(tx: Transaction, shop: string, id: string): Promise<
 }
 
 /** Lists sent and received transfers together, newest first. `before` is the last transfer of the previous page. */
-async function listNewest(tx: Transaction, { shop }: Asker, { before }: RequestTo<'GET /transfers'>) {
-  const last = sql`select at, id from branch_transfer where id = ${before} and ${shop} in (shop_id, to_shop_id)`
-  if (before && !(await tx.find(last))) throw new Refusal('not_found')
-  return listTransfers(tx, shop, before ? sql`(at, id) < (${last})` : sql`true`)
+async function listTransferPage(tx: Transaction, { shop }: Asker, { before }: RequestTo<'GET /transfers'>) {
+  const lastTransferSql = sql`select at, id from branch_transfer where id = ${before} and ${shop} in (shop_id, to_shop_id)`
+  if (before && !(await tx.find(lastTransferSql))) throw new Refusal('not_found')
+  return listTransfers(tx, shop, before ? sql`(at, id) < (${lastTransferSql})` : sql`true`)
 }
 
-const listTransfers = (tx: Transaction, shop: string, which: Sql) =>
-  listAsJson<BranchTransfer>(
+const listTransfers = (tx: Transaction, shop: string, filter: Sql) =>
+  listViaJson<BranchTransfer>(
     tx,
     sql`
     select transfer.id, no, case when is_sent then 'out' else 'in' end as direction, other.name as other_shop, moment(at) as at,
       note, lines, total_cost, undone_by_id as undone_by
     from (
-      select * from branch_transfer where (shop_id = ${shop} or to_shop_id = ${shop}) and ${which}
+      select * from branch_transfer where (shop_id = ${shop} or to_shop_id = ${shop}) and ${filter}
       order by at desc, id desc limit ${rawSql(String(pageSize))}
     ) transfer
     cross join lateral (select transfer.shop_id = ${shop} as is_sent) side

@@ -6,7 +6,7 @@ import type { Party } from '../../../contract/parties.ts'
 import type { BooksChecks } from '../../../contract/reports/checks.ts'
 import type { OpenBalances, PartyUnitRow, PartyUnits } from '../../../contract/reports/parties.ts'
 import type { StockStatus } from '../../../contract/stock/devices.ts'
-import { sumMoney } from '../../books/cash-accounts.ts'
+import { sumMoneyByAccountKind } from '../../books/cash-accounts.ts'
 import { sql } from '../../core/database/database.ts'
 import { checkBooks } from '../books.ts'
 import { expectOk, readLedger } from '../goods.ts'
@@ -44,7 +44,7 @@ export async function checkClosedDays(shop: string) {
       ) as before
       from day_close where shop_id = ${shop} order by day`)
     for (const { day, before, ...then } of counted) {
-      const drawers = (await sumMoney(tx, shop, day)).find(({ kind }) => kind === 'cash')
+      const drawers = (await sumMoneyByAccountKind(tx, shop, day)).find(({ kind }) => kind === 'cash')
       expect({ opening: before, in: drawers?.in_paisa, out: drawers?.out_paisa }, day).toEqual(then)
     }
   })

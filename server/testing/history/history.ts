@@ -1,6 +1,6 @@
 import { expect, vi } from 'vitest'
 import { addDays, type Day, shopDay } from '../../../contract/days.ts'
-import { heldPieces } from '../../accessories/item-sql.ts'
+import { heldPiecesSql } from '../../accessories/item-sql.ts'
 import { sql } from '../../core/database/database.ts'
 import { addParty, enterItem, expectOk, piecesOf } from '../goods.ts'
 import { createSeededRandom } from '../random.ts'
@@ -139,7 +139,7 @@ const isInOtherBranch = (made: Answer, undone: Answer) =>
 
 async function makeUpForShortages(till: Till) {
   const short = await till.list<{ id: string; name: string; missing: number }>(sql`
-    select id, name, ${heldPieces()} - qty as missing from item where ${till.here} and qty < ${heldPieces()} order by name, sku`)
+    select id, name, ${heldPiecesSql()} - qty as missing from item where ${till.here} and qty < ${heldPiecesSql()} order by name, sku`)
   const misc = short.map((item) => piecesOf(item, item.missing, 100))
   const bill = { kind: 'supplier', party_id: await till.party(), misc, paid: 0 }
   if (misc.length) await expectOk(till.owner.post('/purchases', bill))

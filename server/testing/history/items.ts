@@ -1,12 +1,12 @@
-import { bulkPriceFields, variantWays } from '../../../contract/accessories/values.ts'
-import { isManualAdjustment } from '../../accessories/adjustments.ts'
+import { bulkPriceFields, variantAttributes } from '../../../contract/accessories/values.ts'
+import { isManualAdjustmentSql } from '../../accessories/adjustments.ts'
 import { sql } from '../../core/database/database.ts'
 import { piecesOf } from '../goods.ts'
 import { type Deeds, reason, type Till } from './till.ts'
 import { somePhone } from './units.ts'
 
 const lastAdjustments = (till: Till) => sql`
-  select item_id as id, id as movement_id from item_movement movement where ${till.here} and ${isManualAdjustment} order by seq`
+  select item_id as id, id as movement_id from item_movement movement where ${till.here} and ${isManualAdjustmentSql} order by seq`
 
 export const itemDeeds: Deeds = {
   'new item': [
@@ -29,7 +29,7 @@ export const itemDeeds: Deeds = {
         category: 'cable',
         price: 900,
         opening_cost: till.amount(300),
-        variant_by: variantWays[0],
+        variant_by: variantAttributes[0],
         variants: ['Black', 'Blue'].map((label) => ({ label, opening_qty: till.integer(4) - 1 })),
       }),
   ],

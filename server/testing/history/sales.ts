@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { remainingRupees, rupeesToGive, toPaisa, toRupees } from '../../../contract/money.ts'
+import { remainingRupees, roundDownRupees, toPaisa, toRupees } from '../../../contract/money.ts'
 import type { Party } from '../../../contract/parties.ts'
 import { saleTotals } from '../../../contract/trade/sale-totals.ts'
 import type { Sale } from '../../../contract/trade/sales.ts'
@@ -82,7 +82,7 @@ export const saleDeeds: Deeds = {
       const his = parties.find((party) => party.bills_balance <= -1)
       if (!his) return
       const sale = await someSale(till)
-      const from_khata = Math.min(rupeesToGive(-his.bills_balance), sale.total)
+      const from_khata = Math.min(roundDownRupees(-his.bills_balance), sale.total)
       const answer = await till.byAnybody('POST /sales', {
         ...sale,
         party_id: his.id,

@@ -1,6 +1,6 @@
-import { heldPieces } from '../../accessories/item-sql.ts'
+import { heldPiecesSql } from '../../accessories/item-sql.ts'
 import { sql } from '../../core/database/database.ts'
-import { onHand } from '../../stock/unit-sql.ts'
+import { isOwnedByShopSql } from '../../stock/unit-sql.ts'
 import { testApp } from '../shop.ts'
 
 /**
@@ -14,11 +14,11 @@ export async function readState(branches: { id: string }[]) {
     tx.list<{ line: string; item: string | null; is_short: boolean }>(sql`
       with state (id, line, item, is_short) as (
         select id, concat_ws(' ', imei1, status, cost_paisa, current_party_id, reserved_party_id, round), null::uuid, false
-        from device where ${here} and (${onHand} or status = 'sold')
+        from device where ${here} and (${isOwnedByShopSql} or status = 'sold')
         union all
         select id, concat_ws(' ', name, qty, 'pieces'), null, false from item where ${here} and qty <> 0
         union all
-        select id, concat_ws(' ', name, 'worth', value_paisa), id, qty < ${heldPieces()} from item where ${here} and (qty <> 0 or ${heldPieces()} > 0)
+        select id, concat_ws(' ', name, 'worth', value_paisa), id, qty < ${heldPiecesSql()} from item where ${here} and (qty <> 0 or ${heldPiecesSql()} > 0)
         union all
         select id, concat_ws(' ', 'batch', source, qty_left), item_id, false from item_batch where ${here} and qty_left > 0
         union all

@@ -28,29 +28,32 @@ export interface PlanWithDebt extends Plan {
  */
 export function calculatePlanStatus(plan: PlanWithDebt, today: Day) {
   const isRunning = plan.status === 'active'
-  let owed = plan.status === 'void' ? plan.rest_paisa : plan.settled_paisa + plan.remaining_paisa
-  let money = plan.status === 'void' ? 0 : plan.settled_paisa
-  let covered = plan.remaining_paisa - plan.khata_paisa
+  let remainingDebt = plan.status === 'void' ? plan.rest_paisa : plan.settled_paisa + plan.remaining_paisa
+  let remainingPaid = plan.status === 'void' ? 0 : plan.settled_paisa
+  let remainingCover = plan.remaining_paisa - plan.khata_paisa
   const dues = installmentSchedule(plan).flatMap((due): Due[] => {
-    const amount = Math.min(due.amount_paisa, owed)
-    const paid = Math.min(amount, money)
-    owed -= amount
-    money -= paid
-    const lacking = amount - paid
-    const asked = isRunning ? Math.max(0, lacking - covered) : 0
-    covered = Math.max(0, covered - lacking)
-    const unpaid = !asked || due.due_date > today ? 'due' : due.due_date === today ? 'today' : 'late'
-    const status = paid === amount ? 'paid' : paid ? 'partial' : unpaid
-    return amount ? [{ ...due, amount_paisa: amount, paid_paisa: paid, asked_paisa: asked, status }] : []
+    const amount = Math.min(due.amount_paisa, remainingDebt)
+    const paid = Math.min(amount, remainingPaid)
+    remainingDebt -= amount
+    remainingPaid -= paid
+    const unpaidAmount = amount - paid
+    const askedAmount = isRunning ? Math.max(0, unpaidAmount - remainingCover) : 0
+    remainingCover = Math.max(0, remainingCover - unpaidAmount)
+    const unpaidStatus =
+      !askedAmount || due.due_date > today ? 'due' : due.due_date === today ? 'today' : 'late'
+    const status = paid === amount ? 'paid' : paid ? 'partial' : unpaidStatus
+    return amount
+      ? [{ ...due, amount_paisa: amount, paid_paisa: paid, asked_paisa: askedAmount, status }]
+      : []
   })
-  const open = dues.filter((due) => due.asked_paisa)
-  const late = open.filter((due) => due.due_date < today)
+  const openDues = dues.filter((due) => due.asked_paisa)
+  const lateDues = openDues.filter((due) => due.due_date < today)
   return {
     dues,
-    next_due: open[0]?.due_date ?? null,
-    next_paisa: open[0]?.asked_paisa ?? null,
-    overdue_count: late.length,
-    late_paisa: sumOf(late, (due) => due.asked_paisa),
-    days_late: late[0] ? daysBetween(late[0].due_date, today) : 0,
+    next_due: openDues[0]?.due_date ?? null,
+    next_paisa: openDues[0]?.asked_paisa ?? null,
+    overdue_count: lateDues.length,
+    late_paisa: sumOf(lateDues, (due) => due.asked_paisa),
+    days_late: lateDues[0] ? daysBetween(lateDues[0].due_date, today) : 0,
   }
 }

@@ -8,7 +8,7 @@ import { checkBooks } from '../../testing/books.ts'
 import { addParty, enterPhone, expectOk, sell, unitAt } from '../../testing/goods.ts'
 import { startShop, testApp } from '../../testing/shop.ts'
 import { calculatePlanStatus } from './dues.ts'
-import { countDueInstallments, promisedPaisa } from './plans.ts'
+import { countDueInstallments, notYetDuePaisaSql } from './plans.ts'
 
 test.each([
   { rule: 'is late from its first due', settled: 0, left: 280, dues: 'late today due', next: 100, late: 1 },
@@ -89,7 +89,7 @@ test.each([
     const paisa: number[] = []
     for (const day of days) {
       const row = await tx.one<{ paisa: number }>(sql`
-        select ${promisedPaisa(day)} as paisa
+        select ${notYetDuePaisaSql(day)} as paisa
         from (select null::date as due_date, ${bill.settled}::bigint as settled_paisa, ${bill.left}::bigint as due_paisa) debt
         cross join (select 3 as months, 100::bigint as monthly_paisa, ${bill.due_day}::int as due_day, ${bill.first_due}::date as first_due) running`)
       paisa.push(row.paisa)

@@ -1,8 +1,8 @@
-import { type Paisa, rupeesToTake, toPaisa, toRupees, toRupeesOrNull } from '../../../contract/money.ts'
+import { type Paisa, roundUpRupees, toPaisa, toRupees, toRupeesOrNull } from '../../../contract/money.ts'
 import type { InstallmentPlan, InstallmentRow } from '../../../contract/trade/installments.ts'
 import { logActivity } from '../../core/activity.ts'
 import { emptySql, sql, type Transaction } from '../../core/database/database.ts'
-import { matchesDocumentNumber } from '../../core/document-numbers.ts'
+import { matchesDocumentNumberSql } from '../../core/document-numbers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import {
   type Asker,
@@ -11,48 +11,48 @@ import {
   type RequestTo,
   shopStaff,
 } from '../../core/http/requests.ts'
-import { cancelOutdatedMessages, writeMessage } from '../../core/messages.ts'
-import { readVoice, type Voice } from '../../money/letters.ts'
+import { cancelOutdatedMessages, queueMessage } from '../../core/messages.ts'
+import { type MessageLocale, readMessageLocale } from '../../money/letters.ts'
 import { bookPayment } from '../../money/payments.ts'
-import { partyMayBeMeant } from '../../parties/parties.ts'
+import { partySoundsLikeSql } from '../../parties/parties.ts'
 import { formatRupees } from '../bills.ts'
-import { isRunning, listPlans, readPlan, type StandingPlan } from './plans.ts'
+import { isPlanRunningSql, listPlans, type PlanWithStatus, readPlan } from './plans.ts'
 
 /** Installment plans after their sale. The money is normal udhaar on the bill; the plan only says when it is due. */
 export const installments = defineRoutes((on) => {
   on.get('/installments', { who: shopStaff }, listInstallments)
   on.get('/installments/:id', { who: shopStaff }, async (tx, asker, { id }) =>
-    toPlan(await readPlan(tx, asker, id)),
+    toInstallmentPlan(await readPlan(tx, asker, id)),
   )
-  on.post('/installments/:id/collect', { who: shopStaff, once: true }, collect)
-  on.post('/installments/:id/remind', { who: shopStaff, once: true, quiet: true }, remind)
-  on.post('/installments/:id/cancel', { who: ownerOrManager, once: true }, cancel)
+  on.post('/installments/:id/collect', { who: shopStaff, once: true }, collectInstallment)
+  on.post('/installments/:id/remind', { who: shopStaff, once: true, quiet: true }, remindOfInstallment)
+  on.post('/installments/:id/cancel', { who: ownerOrManager, once: true }, cancelPlan)
 })
 
 async function listInstallments(tx: Transaction, asker: Asker, { view, q }: RequestTo<'GET /installments'>) {
   const search = q
-    ? sql`and ((${partyMayBeMeant(q)}) or strpos(lower(concat_ws(' ', no, guarantor_name, guarantor_phone, guarantor_cnic)), lower(${q})) > 0 or ${matchesDocumentNumber(sql`no`, q)})`
+    ? sql`and ((${partySoundsLikeSql(q)}) or strpos(lower(concat_ws(' ', no, guarantor_name, guarantor_phone, guarantor_cnic)), lower(${q})) > 0 or ${matchesDocumentNumberSql(sql`no`, q)})`
     : emptySql
   const plans = await listPlans(
     tx,
     asker,
-    sql`${view === 'closed' ? sql`not` : emptySql} ${isRunning} ${search}`,
+    sql`${view === 'closed' ? sql`not` : emptySql} ${isPlanRunningSql} ${search}`,
   )
-  const fits = (plan: StandingPlan) =>
+  const matchesView = (plan: PlanWithStatus) =>
     view === 'overdue'
       ? plan.overdue_count > 0
       : view !== 'today' || (plan.next_due !== null && plan.next_due <= asker.day)
-  return plans.filter(fits).map(toRow)
+  return plans.filter(matchesView).map(toInstallmentRow)
 }
 
-async function collect(
+async function collectInstallment(
   tx: Transaction,
   asker: Asker,
   { id, amount, payment }: RequestTo<'POST /installments/:id/collect'>,
 ) {
   const plan = await readRunningPlan(tx, asker, id)
   const amount_paisa = toPaisa(amount)
-  if (amount > rupeesToTake(toRupees(plan.remaining_paisa)))
+  if (amount > roundUpRupees(toRupees(plan.remaining_paisa)))
     throw new Refusal('above_plan', { left: formatRupees(plan.remaining_paisa) })
   const { no } = await bookPayment(tx, asker, {
     party: plan.party_id,
@@ -65,15 +65,19 @@ async function collect(
   return { payment_no: no }
 }
 
-async function remind(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /installments/:id/remind'>) {
+async function remindOfInstallment(
+  tx: Transaction,
+  asker: Asker,
+  { id }: RequestTo<'POST /installments/:id/remind'>,
+) {
   const plan = await readRunningPlan(tx, asker, id)
-  const asked = plan.khata_paisa
-  if (!asked) throw new Refusal('owes_nothing', { name: plan.party_name })
+  const unpaid = plan.khata_paisa
+  if (!unpaid) throw new Refusal('owes_nothing', { name: plan.party_name })
   if (!plan.party_phone) throw new Refusal('no_phone', { name: plan.party_name })
-  const voice = await readVoice(tx, asker.shop)
+  const voice = await readMessageLocale(tx, asker.shop)
   const name = voice.nameOf({ name: plan.party_name, name_ur: plan.party_name_ur })
-  const body = voice.words.letter(name, describePlan(voice, plan, asked))
-  return writeMessage(tx, asker.shop, {
+  const body = voice.words.letter(name, describePlan(voice, plan, unpaid))
+  return queueMessage(tx, asker.shop, {
     topic: 'installment_reminder',
     about: id,
     party: plan.party_id,
@@ -82,16 +86,16 @@ async function remind(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /in
   })
 }
 
-/** Describes the late installments of a plan, or else the next one. `left`: what the customer still has to pay. */
-export function describePlan({ words, money, day }: Voice, plan: StandingPlan, left: Paisa) {
-  const say = plan.overdue_count ? words.lateInstallment : words.installment
-  const due = say(money(Math.min(askedPaisa(plan), left)), day(plan.next_due!))
-  return words.plan(`${plan.item}, ${plan.invoice_no}`, due, money(left))
+/** Describes the late installments of a plan, or else the next one. `unpaid`: what the customer still has to pay. */
+export function describePlan({ words, money, day }: MessageLocale, plan: PlanWithStatus, unpaid: Paisa) {
+  const formatDue = plan.overdue_count ? words.lateInstallment : words.installment
+  const dueText = formatDue(money(Math.min(askedPaisa(plan), unpaid)), day(plan.next_due!))
+  return words.plan(`${plan.item}, ${plan.invoice_no}`, dueText, money(unpaid))
 }
 
-export const askedPaisa = (plan: StandingPlan): Paisa => plan.late_paisa || plan.next_paisa!
+export const askedPaisa = (plan: PlanWithStatus): Paisa => plan.late_paisa || plan.next_paisa!
 
-async function cancel(
+async function cancelPlan(
   tx: Transaction,
   asker: Asker,
   { id, reason }: RequestTo<'POST /installments/:id/cancel'>,
@@ -115,7 +119,7 @@ async function readRunningPlan(tx: Transaction, asker: Asker, id: string) {
   return plan
 }
 
-const toRow = (plan: StandingPlan): InstallmentRow => ({
+const toInstallmentRow = (plan: PlanWithStatus): InstallmentRow => ({
   id: plan.id,
   party_name: plan.party_name,
   party_known_by: plan.party_known_by,
@@ -132,7 +136,7 @@ const toRow = (plan: StandingPlan): InstallmentRow => ({
   next_amount: toRupeesOrNull(plan.next_paisa),
 })
 
-function toPlan(plan: StandingPlan): InstallmentPlan {
+function toInstallmentPlan(plan: PlanWithStatus): InstallmentPlan {
   const {
     party_id,
     party_phone,
@@ -145,7 +149,7 @@ function toPlan(plan: StandingPlan): InstallmentPlan {
   } = plan
   const paid = plan.advance_paisa + plan.settled_paisa - plan.given_back_paisa
   return {
-    ...toRow(plan),
+    ...toInstallmentRow(plan),
     party_id,
     party_phone,
     khata: toRupees(plan.khata_paisa),

@@ -1,37 +1,43 @@
 import { type Day, shopDay } from '../../../contract/days.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
-import { firstOrNotFound, listAsJson, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import {
+  firstOrNotFound,
+  listViaJson,
+  type Sql,
+  sql,
+  type Transaction,
+} from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
-import { partyKnownBy } from '../../parties/parties.ts'
-import { duePaisa, goodsLeftOf, paidLaterPaisa, withDebt } from '../bill-sql.ts'
+import { partyKnownBySql } from '../../parties/parties.ts'
+import { duePaisaSql, paidLaterPaisaSql, unreturnedGoodsTextSql, withDebt } from '../bill-sql.ts'
 import { calculatePlanStatus, type PlanWithDebt } from './dues.ts'
 
 /* Reads plans with their present state, for their own screens, the printed bill, the home screen and the reports. */
 
-type Text = string | null
+type NullableText = string | null
 interface StoredPlan extends PlanWithDebt {
   id: string
   invoice_id: string
   invoice_no: string
   party_id: string
   party_name: string
-  party_name_ur: Text
-  party_phone: Text
-  party_known_by: Text
+  party_name_ur: NullableText
+  party_phone: NullableText
+  party_known_by: NullableText
   item: string
   advance_paisa: Paisa
   /** What the customer got back for returned goods, in money or as credit on his khata. */
   given_back_paisa: Paisa
-  guarantor_name: Text
-  guarantor_phone: Text
-  guarantor_cnic: Text
-  notes: Text
+  guarantor_name: NullableText
+  guarantor_phone: NullableText
+  guarantor_cnic: NullableText
+  notes: NullableText
 }
-export type StandingPlan = StoredPlan & ReturnType<typeof calculatePlanStatus>
+export type PlanWithStatus = StoredPlan & ReturnType<typeof calculatePlanStatus>
 
-type Today = Pick<Asker, 'shop' | 'day'>
+type ShopAndDay = Pick<Asker, 'shop' | 'day'>
 
-export const isRunning = sql`(plan.cancelled_at is null and debt.due_paisa is not null and debt.due_paisa > 0)`
+export const isPlanRunningSql = sql`(plan.cancelled_at is null and debt.due_paisa is not null and debt.due_paisa > 0)`
 
 const withBill = sql`installment_plan plan
   join sale on sale.shop_id = plan.shop_id and sale.id = plan.sale_id ${withDebt('sale')}
@@ -40,13 +46,13 @@ const withBill = sql`installment_plan plan
 export const withPlan = sql`left join installment_plan running
   on running.shop_id = debt.shop_id and running.sale_id = debt.document_id and cancelled_at is null`
 /** The part of a `debt` that is due `today` or later, according to its due date or its installments. */
-export const promisedPaisa = (today: Day) => {
+export const notYetDuePaisaSql = (today: Day) => {
   const [year, month, day] = today.split('-').map(Number) as [number, number, number]
-  const months = sql`(${year * 12 + month} - extract(year from first_due) * 12 - extract(month from first_due))`
-  const duesBefore = sql`(1 + ${months} - (${months} > 0 and due_day >= ${day})::int)`
+  const monthsSql = sql`(${year * 12 + month} - extract(year from first_due) * 12 - extract(month from first_due))`
+  const duesBeforeSql = sql`(1 + ${monthsSql} - (${monthsSql} > 0 and due_day >= ${day})::int)`
   return sql`case
     when due_date >= ${today} or first_due >= ${today} then due_paisa
-    when ${duesBefore} < running.months then least(due_paisa, greatest(0, settled_paisa + due_paisa - monthly_paisa * ${duesBefore}))
+    when ${duesBeforeSql} < running.months then least(due_paisa, greatest(0, settled_paisa + due_paisa - monthly_paisa * ${duesBeforeSql}))
     else 0 end::bigint`
 }
 /** SQL for the part of each open bill that free money on the khata doesn't cover. */
@@ -61,17 +67,17 @@ const khataByBill = () => sql`(
       order by is_promised desc, day desc, created_at desc, document_id rows between unbounded preceding and 1 preceding
     ), 0) as others
     from (select debt.shop_id, debt.party_id, debt.direction) his join debt using (shop_id, party_id, direction) ${withPlan}
-    cross join lateral (select ${promisedPaisa(shopDay(new Date()))} as promised) later
+    cross join lateral (select ${notYetDuePaisaSql(shopDay(new Date()))} as promised) later
     cross join lateral (values (promised, true), (due_paisa - promised, false)) part (paisa, is_promised)
     where due_paisa > 0 and document_type <> 'opening_balance'
   ) part group by document_id
 )`
 /** The part of one `debt` that isn't covered by free money on the khata. */
-export const onKhata = () =>
+export const dueAfterFreeMoneyPaisaSql = () =>
   sql`coalesce((select khata_paisa from ${khataByBill()} bill where bill.document_id = debt.document_id), 0)`
-/** Returns for each bill of a party the part that isn't covered by free money. This is faster than `onKhata` for each bill. */
-export async function listOnKhata(tx: Transaction, shop: string, party: string) {
-  const bills = await listAsJson<{ id: string; paisa: Paisa }>(
+/** Returns for each bill of a party the part that isn't covered by free money. This is faster than `dueAfterFreeMoneyPaisaSql` for each bill. */
+export async function listDueAfterFreeMoney(tx: Transaction, shop: string, party: string) {
+  const bills = await listViaJson<{ id: string; paisa: Paisa }>(
     tx,
     sql`
     select document_id as id, khata_paisa as paisa from party
@@ -82,46 +88,51 @@ export async function listOnKhata(tx: Transaction, shop: string, party: string) 
   return new Map(bills.map(({ id, paisa }) => [id, paisa]))
 }
 /** The part of a `debt` that free money on the khata already covers. Nobody is asked to pay this part. */
-export const heldPaisa = () => sql`coalesce((
-  select ${duePaisa} - ${onKhata()} from party where party.shop_id = debt.shop_id and party.id = debt.party_id
+export const offsetByFreeMoneyPaisaSql = () => sql`coalesce((
+  select ${duePaisaSql} - ${dueAfterFreeMoneyPaisaSql()} from party where party.shop_id = debt.shop_id and party.id = debt.party_id
 ), 0)`
-const terms = () => sql`rest_paisa, months, monthly_paisa, due_day, first_due,
-  ${paidLaterPaisa} as settled_paisa, ${duePaisa} as remaining_paisa, ${onKhata()} as khata_paisa,
-  case when sale.voided_at is not null or (sale.is_returned and ${duePaisa} = 0) then 'void' when cancelled_at is not null then 'cancelled'
-    when ${duePaisa} = 0 then 'closed' else 'active' end as status`
+const planColumns = () => sql`rest_paisa, months, monthly_paisa, due_day, first_due,
+  ${paidLaterPaisaSql} as settled_paisa, ${duePaisaSql} as remaining_paisa, ${dueAfterFreeMoneyPaisaSql()} as khata_paisa,
+  case when sale.voided_at is not null or (sale.is_returned and ${duePaisaSql} = 0) then 'void' when cancelled_at is not null then 'cancelled'
+    when ${duePaisaSql} = 0 then 'closed' else 'active' end as status`
 
-/** Lists plans, those with the earliest next installment first. `which` is a condition on `plan`, `sale` and `party`. */
-export async function listPlans(tx: Transaction, { shop, day }: Today, which: Sql): Promise<StandingPlan[]> {
-  const plans = await listAsJson<StoredPlan>(
+/** Lists plans, those with the earliest next installment first. `filter` is a condition on `plan`, `sale` and `party`. */
+export async function listPlans(
+  tx: Transaction,
+  { shop, day }: ShopAndDay,
+  filter: Sql,
+): Promise<PlanWithStatus[]> {
+  const plans = await listViaJson<StoredPlan>(
     tx,
     sql`
-    select plan.id, sale.id as invoice_id, no as invoice_no, sale.party_id, name as party_name, name_ur as party_name_ur, phone as party_phone, ${partyKnownBy} as party_known_by,
-      ${goodsLeftOf('sale')} as item, paid_paisa + set_off_paisa as advance_paisa, ${terms()},
-      greatest(0, coalesce(${paidLaterPaisa} - debt.amount_paisa, 0)) + coalesce((
+    select plan.id, sale.id as invoice_id, no as invoice_no, sale.party_id, name as party_name, name_ur as party_name_ur, phone as party_phone, ${partyKnownBySql} as party_known_by,
+      ${unreturnedGoodsTextSql('sale')} as item, paid_paisa + set_off_paisa as advance_paisa, ${planColumns()},
+      greatest(0, coalesce(${paidLaterPaisaSql} - debt.amount_paisa, 0)) + coalesce((
         select sum(refund_paisa) from bill_return back
         where back.shop_id = sale.shop_id and sale_id = sale.id and back.voided_at is null
       ), 0)::bigint as given_back_paisa,
       guarantor_name, guarantor_phone, guarantor_cnic, plan.notes
-    from ${withBill} where plan.shop_id = ${shop} and ${which} order by sale.at desc`,
+    from ${withBill} where plan.shop_id = ${shop} and ${filter} order by sale.at desc`,
   )
   return plans
     .map((plan) => ({ ...plan, ...calculatePlanStatus(plan, day) }))
     .sort((a, b) => (a.next_due ?? 'none').localeCompare(b.next_due ?? 'none'))
 }
 
-export const listRunningPlans = (tx: Transaction, today: Today) => listPlans(tx, today, isRunning)
+export const listRunningPlans = (tx: Transaction, shopAndDay: ShopAndDay) =>
+  listPlans(tx, shopAndDay, isPlanRunningSql)
 
-export async function readPlan(tx: Transaction, today: Today, id: string): Promise<StandingPlan> {
-  return firstOrNotFound(await listPlans(tx, today, sql`plan.id = ${id}`))
+export async function readPlan(tx: Transaction, shopAndDay: ShopAndDay, id: string): Promise<PlanWithStatus> {
+  return firstOrNotFound(await listPlans(tx, shopAndDay, sql`plan.id = ${id}`))
 }
 
 /** Counts plans for the home screen. A plan with late installments isn't counted again as due today. */
 export async function countDueInstallments(tx: Transaction, shop: string, day: Day) {
-  const begun = await listAsJson<PlanWithDebt>(
+  const startedPlans = await listViaJson<PlanWithDebt>(
     tx,
-    sql`select ${terms()} from ${withBill} where plan.shop_id = ${shop} and ${isRunning} and first_due <= ${day}`,
+    sql`select ${planColumns()} from ${withBill} where plan.shop_id = ${shop} and ${isPlanRunningSql} and first_due <= ${day}`,
   )
-  const plans = begun.map((plan) => calculatePlanStatus(plan, day))
+  const plans = startedPlans.map((plan) => calculatePlanStatus(plan, day))
   return {
     installments_overdue: plans.filter((plan) => plan.overdue_count).length,
     installments_late_amount_paisa: sumOf(plans, (plan) => plan.late_paisa),

@@ -4,11 +4,18 @@ import type { Paisa } from '../../../contract/money.ts'
 import type { DeviceCategory } from '../../../contract/stock/values.ts'
 import type { SaleStatus } from '../../../contract/trade/values.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
-import type { Words } from '../../core/documents/paper.ts'
+import type { BilingualText } from '../../core/documents/paper.ts'
 import { laterPayments } from '../../money/debts.ts'
-import type { HandedOver } from '../../stock/box-items.ts'
-import { boxOfLine, duePaisa, paidLaterPaisa, paymentBeside, saleStatus, withDebt } from '../bill-sql.ts'
-import { onKhata } from '../installments/plans.ts'
+import type { BoxItemHandover } from '../../stock/box-items.ts'
+import {
+  duePaisaSql,
+  lineBoxItemsSql,
+  paidLaterPaisaSql,
+  paymentSavedWithSaleSql,
+  saleStatusSql,
+  withDebt,
+} from '../bill-sql.ts'
+import { dueAfterFreeMoneyPaisaSql } from '../installments/plans.ts'
 
 /**
  * A sale as people outside the shop see it: on the customer's receipt, behind its QR code, and at the tax authority. It contains
@@ -37,7 +44,7 @@ export interface IssuedBill {
   later_paisa: Paisa
   returned_paisa: Paisa
   /** How the value of returned goods was given back. The parts add up to `returned_paisa`. */
-  refund: Sum[]
+  refund: NamedAmount[]
   /** Free money on the khata that covers this bill, so the customer isn't asked for it again. */
   held_paisa: Paisa
   /** What the customer still has to pay. */
@@ -59,8 +66,8 @@ export interface IssuedBill {
   fbr: { no: string | null; is_test: boolean } | null
 }
 
-export interface Sum {
-  name: Words & { roman: string }
+export interface NamedAmount {
+  name: BilingualText & { roman: string }
   paisa: Paisa
 }
 
@@ -88,27 +95,27 @@ export interface IssuedLine {
   warranty_terms: string | null
   is_returned: boolean
   unit: { category: DeviceCategory; imei1: string; imei2: string | null; cpu: string | null } | null
-  accessories: HandedOver | null
+  accessories: BoxItemHandover | null
   is_faulty: boolean
   lock_type: string | null
 }
 
 export async function readIssuedBill(tx: Transaction, shop: string, id: string): Promise<IssuedBill> {
-  const amountOf = (payment: typeof duePaisa) => sql`coalesce((
+  const paymentAmountSql = (payment: typeof duePaisaSql) => sql`coalesce((
     select amount_paisa from payment where shop_id = sale.shop_id and id = ${payment}), 0)`
-  const fromKhataPaisa = sql`coalesce((
+  const fromKhataSql = sql`coalesce((
     select sum(amount_paisa)::bigint from ${laterPayments} earlier
     where earlier.shop_id = sale.shop_id and document_id = sale.id and not is_cover and earlier.at <= sale.at), 0)`
-  const found = await tx.read<Omit<IssuedBill, 'lines' | 'refund'> & { back: Back }>(sql`
-    select no, sale.day, at, ${saleStatus} as status, (select name from app_user where id = user_id) as sold_by,
+  const row = await tx.read<Omit<IssuedBill, 'lines' | 'refund'> & { back: ReturnAmounts }>(sql`
+    select no, sale.day, at, ${saleStatusSql} as status, (select name from app_user where id = user_id) as sold_by,
       subtotal_paisa, discount_paisa, tax_rate, tax_paisa, total_paisa,
-      sale.paid_paisa as at_counter_paisa, set_off_paisa, ${fromKhataPaisa} as from_khata_paisa, ${paidLaterPaisa} - ${fromKhataPaisa} as later_paisa, returned_paisa,
+      sale.paid_paisa as at_counter_paisa, set_off_paisa, ${fromKhataSql} as from_khata_paisa, ${paidLaterPaisaSql} - ${fromKhataSql} as later_paisa, returned_paisa,
       json_build_object(
         'refunded', refunded, 'cut', cut, 'spent', spent.paisa, 'credit', coalesce(credit_paisa, 0),
         'paid_out', case when settled_paisa > debt.amount_paisa then covered_paisa else 0 end
       ) as back,
-      ${duePaisa} - ${onKhata()} as held_paisa, ${onKhata()} as due_paisa, due_date, payment, tendered_paisa, public_token,
-      ${amountOf(paymentBeside('change_payment_id'))} as kept_paisa, ${amountOf(paymentBeside('advance_payment_id'))} as advance_paisa,
+      ${duePaisaSql} - ${dueAfterFreeMoneyPaisaSql()} as held_paisa, ${dueAfterFreeMoneyPaisaSql()} as due_paisa, due_date, payment, tendered_paisa, public_token,
+      ${paymentAmountSql(paymentSavedWithSaleSql('change_payment_id'))} as kept_paisa, ${paymentAmountSql(paymentSavedWithSaleSql('advance_payment_id'))} as advance_paisa,
       (select no from sale next where next.shop_id = sale.shop_id and next.replaces_id = sale.id) as replaced_by, (
         with recursive earlier as (
           select sale.replaces_id as id, 0 as age
@@ -119,7 +126,7 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
       ) as corrects,
       -- After a return, the plan is shown only if something is still due.
       (select id from installment_plan where shop_id = sale.shop_id and sale_id = sale.id and cancelled_at is null and sale.voided_at is null
-        and (returned_paisa = 0 or ${duePaisa} > 0)) as plan_id,
+        and (returned_paisa = 0 or ${duePaisaSql} > 0)) as plan_id,
       (select json_build_object('no', fbr_invoice_no, 'is_test', env = 'sandbox') from fbr_submission
         where shop_id = sale.shop_id and sale_id = sale.id and (corrected_at is null or fbr_invoice_no is not null)) as fbr,
       (select json_build_object('name', name, 'name_ur', name_ur, 'phone', phone, 'cnic', cnic, 'address', address, 'city', city)
@@ -133,16 +140,16 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
         select coalesce(sum(amount_paisa), 0)::bigint as paisa from credit_use where shop_id = sale.shop_id and credit_id = sale.id
       ) spent
     where sale.shop_id = ${shop} and sale.id = ${id}`)
-  const { back, ...bill } = found
+  const { back, ...bill } = row
   if (bill.held_paisa && bill.status !== 'returned') bill.status = bill.due_paisa ? 'partially_paid' : 'paid'
   // A phone that was sold as faulty counts as faulty, even if nobody has recorded its faults.
-  const isFaulty = sql`(cardinality(faults) > 0 or exists (
+  const isFaultySql = sql`(cardinality(faults) > 0 or exists (
     select from device_event sold
     where sold.shop_id = line.shop_id and document_id = sale_id and sold.device_id = line.device_id and type = 'sold' and from_status = 'faulty'
   ))`
   const lines = await tx.list<Omit<IssuedLine, 'warranty_until'>>(sql`
     select label, qty, unit_price_paisa, discount_paisa, tax_rate, tax_inclusive, tax_paisa, net_total_paisa, warranty_days,
-      warranty_terms, return_id is not null as is_returned, ${boxOfLine} as accessories, ${isFaulty} as is_faulty, lock_type,
+      warranty_terms, return_id is not null as is_returned, ${lineBoxItemsSql} as accessories, ${isFaultySql} as is_faulty, lock_type,
       (select json_build_object('category', category, 'imei1', imei1, 'imei2', imei2, 'cpu', specs ->> 'cpu')
         from device where shop_id = line.shop_id and id = device_id) as unit
     from sale_line line where shop_id = ${shop} and sale_id = ${id} order by position`)
@@ -155,11 +162,11 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
           ? null
           : addDays(bill.day, line.warranty_days),
     })),
-    refund: listRefund(bill.returned_paisa, back),
+    refund: listRefundParts(bill.returned_paisa, back),
   }
 }
 
-interface Back {
+interface ReturnAmounts {
   refunded: Paisa
   cut: Paisa
   /**
@@ -171,9 +178,12 @@ interface Back {
   credit: Paisa
 }
 
-function listRefund(returned: Paisa, { refunded, cut, spent, paid_out, credit }: Back): Sum[] {
+function listRefundParts(
+  returnedPaisa: Paisa,
+  { refunded, cut, spent, paid_out, credit }: ReturnAmounts,
+): NamedAmount[] {
   const handedBack = refunded + paid_out
-  const parts: [Sum['name'], Paisa][] = [
+  const parts: [NamedAmount['name'], Paisa][] = [
     [{ en: 'Money handed back', roman: 'Raqam wapas di', ur: 'رقم واپس کی' }, handedBack],
     [{ en: 'Kept by the shop', roman: 'Dukaan ne kaati', ur: 'دکان نے کاٹی' }, cut],
     [
@@ -182,7 +192,7 @@ function listRefund(returned: Paisa, { refunded, cut, spent, paid_out, credit }:
         roman: 'Baqi raqam mein se kam ki',
         ur: 'باقی رقم میں سے کم کی',
       },
-      returned - handedBack - cut - spent - credit,
+      returnedPaisa - handedBack - cut - spent - credit,
     ],
     [
       {

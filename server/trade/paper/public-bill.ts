@@ -4,24 +4,24 @@ import type { Database, Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { anonymous, defineRoutes, type RequestTo, type Visitor } from '../../core/http/requests.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
-import { countAttempt } from '../../users/attempts.ts'
+import { countOrRefuseAttempt } from '../../users/attempts.ts'
 import { readPlan } from '../installments/plans.ts'
-import { type IssuedBill, readIssuedBill, type Sum } from './bill.ts'
-import { findSaleOfLink } from './codes.ts'
+import { type IssuedBill, type NamedAmount, readIssuedBill } from './bill.ts'
+import { findSaleByToken } from './codes.ts'
 
 /** The page that a customer opens with the QR code on his receipt. */
 export const publicBills = defineRoutes((on) => {
-  on.get('/public/bill/:token', { who: anonymous, before: slowFloods }, readPublicBill)
+  on.get('/public/bill/:token', { who: anonymous, before: limitRequests }, readPublicBill)
 })
 
 // Allow many requests, because all customers of a mobile network in a bazaar may share one IP address.
-function slowFloods(database: Database, { browser }: Visitor) {
-  return countAttempt(database, [
+function limitRequests(database: Database, { browser }: Visitor) {
+  return countOrRefuseAttempt(database, [
     { of: `bill checks from ${browser.ip}`, free: 120, hours: 1, longestWait: 5 },
   ])
 }
 
-const states = {
+const publicStates = {
   paid: 'paid',
   partially_paid: 'partial',
   open: 'unpaid',
@@ -34,21 +34,21 @@ async function readPublicBill(
   { day }: Visitor,
   { token }: RequestTo<'GET /public/bill/:token'>,
 ): Promise<PublicBill> {
-  const sale = await findSaleOfLink(tx, token)
+  const sale = await findSaleByToken(tx, token)
   if (!sale) throw new Refusal('not_found')
   const settings = await readShopSettings(tx, sale.shop_id)
   const { name, name_ur, city, phone, default_locale: locale, currency } = settings
   const bill = await readIssuedBill(tx, sale.shop_id, sale.id)
   const plan = bill.plan_id && (await readPlan(tx, { shop: sale.shop_id, day }, bill.plan_id))
-  const ways = listWays(bill)
-  const paid = sumOf(ways, ({ paisa }) => paisa)
+  const payments = listPayments(bill)
+  const paid = sumOf(payments, ({ paisa }) => paisa)
   return {
     shop: { name, name_ur, city, phone, locale },
     currency,
     no: bill.no,
     corrects: bill.corrects,
     date: bill.day,
-    state: states[bill.status],
+    state: publicStates[bill.status],
     lines: bill.lines.map(({ label, qty, unit_price_paisa: price, unit, is_returned, ...line }) => ({
       label,
       qty,
@@ -67,7 +67,7 @@ async function readPublicBill(
     returned: toRupees(bill.returned_paisa),
     refund: bill.refund.map(inRupees),
     paid: toRupees(paid),
-    paid_in: paid === bill.at_counter_paisa ? [] : ways.map(inRupees),
+    paid_in: paid === bill.at_counter_paisa ? [] : payments.map(inRupees),
     held: toRupees(bill.held_paisa),
     due: toRupees(bill.due_paisa),
     due_date: bill.due_paisa ? bill.due_date : null,
@@ -83,9 +83,14 @@ async function readPublicBill(
   }
 }
 
-const inRupees = ({ name, paisa }: Sum) => ({ name, amount: toRupees(paisa) })
+const inRupees = ({ name, paisa }: NamedAmount) => ({ name, amount: toRupees(paisa) })
 
-const listWays = ({ set_off_paisa, at_counter_paisa, from_khata_paisa, later_paisa }: IssuedBill): Sum[] =>
+const listPayments = ({
+  set_off_paisa,
+  at_counter_paisa,
+  from_khata_paisa,
+  later_paisa,
+}: IssuedBill): NamedAmount[] =>
   [
     {
       name: { en: 'Given in exchange', roman: 'Exchange mein diya', ur: 'ایکسچینج میں دیا' },

@@ -4,7 +4,7 @@ import { isImei } from '../../../contract/stock/values.ts'
 import { groupIntoLots } from '../../../contract/trade/lots.ts'
 import { formatDay } from '../../core/documents/format.ts'
 import { type Html, html, ltr } from '../../core/documents/html.ts'
-import type { Paper, Words } from '../../core/documents/paper.ts'
+import type { BilingualText, Paper } from '../../core/documents/paper.ts'
 import { boxItemWords } from '../../stock/unit-words.ts'
 import type { IssuedBill, IssuedLine } from './bill.ts'
 
@@ -14,35 +14,36 @@ import type { IssuedBill, IssuedLine } from './bill.ts'
 export function renderLines(paper: Paper, { lines }: IssuedBill): Html {
   const { say, settings } = paper
   const hasPaisa = lines.some((line) => line.unit_price_paisa % 100)
-  const amount = (paisa: Paisa) => ltr(formatAmount(paisa, hasPaisa ? { decimals: 2 } : settings.currency))
+  const formatPrice = (paisa: Paisa) =>
+    ltr(formatAmount(paisa, hasPaisa ? { decimals: 2 } : settings.currency))
   const currency = html` <small>${ltr(settings.currency.symbol)}</small>`
   const isRoll = paper.format === 'thermal'
 
-  const writeLot = (lot: IssuedLine[]) => {
+  const renderLot = (lot: IssuedLine[]) => {
     const line = lot[0]!
     const qty = lot.length * line.qty
-    const numbers = lot.length > 1 ? lot.map(({ unit }) => [unit!.imei1, unit!.imei2]) : []
-    const remarks = [...(numbers.length ? [] : listNumbers(line)), ...listRemarks(paper, line)]
+    const serialNumbers = lot.length > 1 ? lot.map(({ unit }) => [unit!.imei1, unit!.imei2]) : []
+    const remarks = [...(serialNumbers.length ? [] : listNumbers(line)), ...listRemarks(paper, line)]
     const goods = html`<b class="${line.is_returned && 'gone'}"><bdi>${line.label}</bdi></b>${remarks.map((remark) => remark && html`<small>${remark}</small>`)}`
-    const sums = html`<td class="end">${qty}</td><td class="end">${amount(line.unit_price_paisa)}</td><td class="end"><b>${amount(qty * line.unit_price_paisa)}</b></td>`
-    const above = numbers.length > 0 && 'above'
+    const amountCells = html`<td class="end">${qty}</td><td class="end">${formatPrice(line.unit_price_paisa)}</td><td class="end"><b>${formatPrice(qty * line.unit_price_paisa)}</b></td>`
+    const rowClass = serialNumbers.length > 0 && 'above'
     return html`${
       isRoll
-        ? html`<tr class="above"><td class="long" colspan="4">${goods}</td></tr><tr class="${above}"><td></td>${sums}</tr>\n`
-        : html`<tr class="${above}"><td class="long">${goods}</td>${sums}</tr>\n`
-    }${inRows(numbers).map(
+        ? html`<tr class="above"><td class="long" colspan="4">${goods}</td></tr><tr class="${rowClass}"><td></td>${amountCells}</tr>\n`
+        : html`<tr class="${rowClass}"><td class="long">${goods}</td>${amountCells}</tr>\n`
+    }${splitIntoRows(serialNumbers).map(
       (row) =>
-        html`<tr><td class="long numbers" colspan="4">${row.map((own) => html`<small>${ltr(own.filter(Boolean).join(' / '))}</small>`)}</td></tr>\n`,
+        html`<tr><td class="long numbers" colspan="4">${row.map((unitNumbers) => html`<small>${ltr(unitNumbers.filter(Boolean).join(' / '))}</small>`)}</td></tr>\n`,
     )}`
   }
   return html`<table class="goods">
 <thead><tr><th>${say({ en: 'Item', ur: 'چیز' })}</th><th class="end">${say({ en: 'Qty', ur: 'تعداد' })}</th><th class="end">${say({ en: 'Price', ur: 'قیمت' })}</th><th class="end">${say({ en: 'Amount', ur: 'رقم' })}${currency}</th></tr></thead>
-<tbody>${groupIntoLots(lines, likeness).map(writeLot)}</tbody>
+<tbody>${groupIntoLots(lines, lotKey).map(renderLot)}</tbody>
 </table>`
 }
 
 /** The values that must be equal for phones to be combined into one lot: everything except their own numbers. */
-const likeness = ({ unit, ...line }: IssuedLine, at: number) =>
+const lotKey = ({ unit, ...line }: IssuedLine, index: number) =>
   unit
     ? [
         line.label,
@@ -54,12 +55,12 @@ const likeness = ({ unit, ...line }: IssuedLine, at: number) =>
         line.is_faulty,
         line.lock_type,
       ]
-    : at
+    : index
 
 /** Splits a long list of numbers into several table rows, because a page can only break between rows. */
-function inRows<Own>(numbers: Own[]): Own[][] {
-  const most = 24
-  return numbers.length ? [numbers.slice(0, most), ...inRows(numbers.slice(most))] : []
+function splitIntoRows<Item>(items: Item[]): Item[][] {
+  const maxPerRow = 24
+  return items.length ? [items.slice(0, maxPerRow), ...splitIntoRows(items.slice(maxPerRow))] : []
 }
 
 const listNumbers = ({ unit }: IssuedLine) => [
@@ -71,26 +72,32 @@ function listRemarks({ say, lang }: Paper, line: IssuedLine) {
   const { unit, warranty_days: days, warranty_terms: terms, lock_type: lock } = line
   const { given = [], pending = [] } = line.accessories ?? {}
   const comma = lang === 'ur' ? '، ' : ', '
-  const strong = (words: Words) => html`<b>${say(words)}</b>`
+  const bold = (words: BilingualText) => html`<b>${say(words)}</b>`
   // Returned goods have no warranty or accessories anymore.
-  if (line.is_returned) return [unit?.cpu && ltr(unit.cpu), strong({ en: 'Returned', ur: 'واپس ہو گیا' })]
-  const until = line.warranty_until && ltr(formatDay(line.warranty_until))
-  const owed = pending.map(
-    ({ kind, promised_at: by }, at) =>
-      html`${at > 0 && comma}${say(boxItemWords[kind])}${by && html` (${ltr(formatDay(by))})`}`,
+  if (line.is_returned) return [unit?.cpu && ltr(unit.cpu), bold({ en: 'Returned', ur: 'واپس ہو گیا' })]
+  const warrantyEnd = line.warranty_until && ltr(formatDay(line.warranty_until))
+  const owedAccessories = pending.map(
+    ({ kind, promised_at: promisedDay }, index) =>
+      html`${index > 0 && comma}${say(boxItemWords[kind])}${promisedDay && html` (${ltr(formatDay(promisedDay))})`}`,
   )
   return [
     unit?.cpu && ltr(unit.cpu),
-    until &&
-      (lang === 'ur' ? html`${days} دن وارنٹی، ${until} تک` : html`Warranty ${days} days, until ${until}`),
-    until && terms && html`<bdi>${terms}</bdi>`,
+    warrantyEnd &&
+      (lang === 'ur'
+        ? html`${days} دن وارنٹی، ${warrantyEnd} تک`
+        : html`Warranty ${days} days, until ${warrantyEnd}`),
+    warrantyEnd && terms && html`<bdi>${terms}</bdi>`,
     given.length > 0 &&
       `${say({ en: 'Given with it', ur: 'ساتھ دیا' })}: ${given.map((kind) => say(boxItemWords[kind])).join(comma)}`,
-    owed.length > 0 && html`${say({ en: 'Still to be given', ur: 'ابھی دینا باقی' })}: ${owed}`,
-    line.is_faulty && strong({ en: 'Sold as faulty', ur: 'خراب حالت میں بیچا گیا' }),
+    owedAccessories.length > 0 &&
+      html`${say({ en: 'Still to be given', ur: 'ابھی دینا باقی' })}: ${owedAccessories}`,
+    line.is_faulty && bold({ en: 'Sold as faulty', ur: 'خراب حالت میں بیچا گیا' }),
     lock &&
-      strong({ en: `Sold as locked${locks[lock] ?? ''}`, ur: `لاک حالت میں بیچا گیا${locks[lock] ?? ''}` }),
+      bold({
+        en: `Sold as locked${lockNames[lock] ?? ''}`,
+        ur: `لاک حالت میں بیچا گیا${lockNames[lock] ?? ''}`,
+      }),
   ]
 }
 
-const locks: Record<string, string> = { icloud: ': iCloud', google: ': Google FRP' }
+const lockNames: Record<string, string> = { icloud: ': iCloud', google: ': Google FRP' }

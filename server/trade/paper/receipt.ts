@@ -1,8 +1,8 @@
-import { rupeesToGive, sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
+import { roundDownRupees, sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
 import { paymentMethodWords } from '../../books/entry-words.ts'
 import { amountInWords } from '../../core/documents/amount-in-words.ts'
 import { qrCode } from '../../core/documents/codes.ts'
-import { column, figure, type Marks, ofPhones, table } from '../../core/documents/content.ts'
+import { asPhoneCount, column, figure, type Marks, table } from '../../core/documents/content.ts'
 import { html, ltr } from '../../core/documents/html.ts'
 import { printPage } from '../../core/documents/page.ts'
 import {
@@ -16,13 +16,13 @@ import {
   stamp,
   totals,
 } from '../../core/documents/page-elements.ts'
-import { bothNames, createPaper, type Paper } from '../../core/documents/paper.ts'
+import { bilingualName, createPaper, type Paper } from '../../core/documents/paper.ts'
 import type { Environment } from '../../core/environment.ts'
 import { defineRoutes, shopStaff } from '../../core/http/requests.ts'
 import { describePaymentDetails } from '../../money/receipt.ts'
-import { readPlan, type StandingPlan } from '../installments/plans.ts'
+import { type PlanWithStatus, readPlan } from '../installments/plans.ts'
 import { type IssuedBill, readIssuedBill } from './bill.ts'
-import { codeOfBill } from './codes.ts'
+import { receiptCode } from './codes.ts'
 import { renderLines } from './receipt-lines.ts'
 
 /** Prints the customer's receipt, on a roll or on A4. */
@@ -37,43 +37,43 @@ export const saleReceipts = ({ PUBLIC_URL }: Environment) =>
           ? { en: 'Sales tax invoice', ur: 'سیلز ٹیکس انوائس' }
           : { en: 'Invoice', ur: 'سیل بل' },
         subtitle: bill.no,
-        body: writeBill(paper, bill, plan),
+        body: renderBill(paper, bill, plan),
         forCustomer: true,
-        qr: codeOfBill({ id, ...bill }, PUBLIC_URL),
+        qr: receiptCode({ id, ...bill }, PUBLIC_URL),
         qrSays: PUBLIC_URL && { en: 'Scan to check this bill', ur: 'بل کی تصدیق کے لیے اسکین کریں' },
       })
     })
   })
 
-export const walkIn = { en: 'Walk-in customer', ur: 'عام گاہک' }
+export const walkInWords = { en: 'Walk-in customer', ur: 'عام گاہک' }
 
-function writeBill(paper: Paper, bill: IssuedBill, plan: StandingPlan | null) {
+function renderBill(paper: Paper, bill: IssuedBill, plan: PlanWithStatus | null) {
   const { customer, replaced_by: successor } = bill
   const isDeleted = bill.status === 'void'
-  const way = bill.at_counter_paisa ? paymentMethodWords[bill.payment?.method ?? 'cash'] : null
-  const pieces = [
+  const paymentMethod = bill.at_counter_paisa ? paymentMethodWords[bill.payment?.method ?? 'cash'] : null
+  const sections = [
     isDeleted && stamp(paper, { en: 'DELETED', ur: 'ڈیلیٹ شدہ' }),
     person(
       paper,
       customer
-        ? { name: bothNames(customer.name, customer.name_ur), details: [customer.phone] }
-        : { name: walkIn },
+        ? { name: bilingualName(customer.name, customer.name_ur), details: [customer.phone] }
+        : { name: walkInWords },
     ),
     facts(paper, [
       figure('moment', 'Date', 'تاریخ', bill.at),
       figure('text', 'Sold by', 'سیلز مین', bill.sold_by),
-      figure('text', 'Paid by', 'ادائیگی کا طریقہ', way),
+      figure('text', 'Paid by', 'ادائیگی کا طریقہ', paymentMethod),
       ...describePaymentDetails(bill.payment),
       figure('code', 'Replaced by', 'اس کی جگہ نیا بل', successor),
       figure('code', 'Corrects bill', 'اس بل کی درستی', bill.corrects.join(', ')),
     ]),
     renderLines(paper, bill),
   ]
-  const closing = [
-    writeTotals(paper, bill),
-    html`<div class="sums">${!isDeleted && writeMoney(paper, bill)}<div>${result(paper, sayState(paper, bill))}</div></div>`,
-    plan && writePlan(paper, plan),
-    writeAuthority(paper, bill),
+  const closingSections = [
+    renderTotals(paper, bill),
+    html`<div class="sums">${!isDeleted && renderPayments(paper, bill)}<div>${result(paper, describeStatus(paper, bill))}</div></div>`,
+    plan && renderPlan(paper, plan),
+    renderAuthoritySeal(paper, bill),
     paper.format === 'a4' &&
       !isDeleted &&
       signatures(paper, [
@@ -83,10 +83,10 @@ function writeBill(paper: Paper, bill: IssuedBill, plan: StandingPlan | null) {
       ]),
   ]
   // Keep the total on the same sheet as the signatures, so that nobody signs a sheet without an amount.
-  return html`${pieces}<div class="closing">${closing}</div>`
+  return html`${sections}<div class="closing">${closingSections}</div>`
 }
 
-function writeTotals(paper: Paper, bill: IssuedBill) {
+function renderTotals(paper: Paper, bill: IssuedBill) {
   const { lines, discount_paisa: discount, tax_paisa: tax, total_paisa: total } = bill
   const rates = [...new Set(lines.filter((line) => line.tax_paisa).map((line) => line.tax_rate))].sort(
     (a, b) => b - a,
@@ -106,7 +106,7 @@ function writeTotals(paper: Paper, bill: IssuedBill) {
       ur: 'موبائل فون پر سیلز ٹیکس درآمد کے وقت ادا ہو چکا ہے۔',
     },
   ]
-  const sums = totals(paper, [
+  const totalsTable = totals(paper, [
     (discount > 0 || bill.subtotal_paisa !== total - tax) &&
       figure('money', 'Subtotal', 'میزان', bill.subtotal_paisa),
     discount > 0 && figure('money', 'Discount', 'رعایت', -discount),
@@ -121,33 +121,33 @@ function writeTotals(paper: Paper, bill: IssuedBill) {
     ),
     figure('money', 'Total', 'کل رقم', total, { strong: true }),
   ])
-  return html`<div class="sums">${sums}<div>${remarks.map((remark) => remark && html`<p class="note">${paper.say(remark)}</p>`)}</div></div>`
+  return html`<div class="sums">${totalsTable}<div>${remarks.map((remark) => remark && html`<p class="note">${paper.say(remark)}</p>`)}</div></div>`
 }
 
 /** Lists the payments: with the bill, and since then. */
-function writeMoney(paper: Paper, bill: IssuedBill) {
-  const { tendered_paisa: tendered, at_counter_paisa: paid, kept_paisa: kept, due_paisa: due } = bill
-  const any = (en: string, ur: string, paisa: number, more?: Marks) =>
-    paisa > 0 && figure('money', en, ur, paisa, more)
-  const change = tendered ? toPaisa(rupeesToGive(toRupees(tendered - paid - kept))) : 0
+function renderPayments(paper: Paper, bill: IssuedBill) {
+  const { tendered_paisa: tendered, at_counter_paisa: paid, kept_paisa: keptChange, due_paisa: due } = bill
+  const figureIfPositive = (en: string, ur: string, paisa: number, marks?: Marks) =>
+    paisa > 0 && figure('money', en, ur, paisa, marks)
+  const change = tendered ? toPaisa(roundDownRupees(toRupees(tendered - paid - keptChange))) : 0
   return totals(paper, [
-    any('Old phone in exchange', 'ایکسچینج میں پرانا موبائل', bill.set_off_paisa, ofPhones),
-    (change > 0 || kept > 0) && any('Cash given', 'دی گئی نقدی', tendered ?? 0),
-    any('Paid', 'ادا شدہ', paid),
-    any('Kept against old udhaar', 'پرانے ادھار میں جمع', kept),
-    any('Change', 'واپس دی گئی رقم', change),
-    any('Kept as advance', 'ایڈوانس جمع', bill.advance_paisa),
-    any('From your khata', 'آپ کے کھاتے سے', bill.from_khata_paisa),
-    any('Paid later', 'بعد میں ادا', bill.later_paisa),
-    any('Goods returned', 'مال واپس', bill.returned_paisa),
+    figureIfPositive('Old phone in exchange', 'ایکسچینج میں پرانا موبائل', bill.set_off_paisa, asPhoneCount),
+    (change > 0 || keptChange > 0) && figureIfPositive('Cash given', 'دی گئی نقدی', tendered ?? 0),
+    figureIfPositive('Paid', 'ادا شدہ', paid),
+    figureIfPositive('Kept against old udhaar', 'پرانے ادھار میں جمع', keptChange),
+    figureIfPositive('Change', 'واپس دی گئی رقم', change),
+    figureIfPositive('Kept as advance', 'ایڈوانس جمع', bill.advance_paisa),
+    figureIfPositive('From your khata', 'آپ کے کھاتے سے', bill.from_khata_paisa),
+    figureIfPositive('Paid later', 'بعد میں ادا', bill.later_paisa),
+    figureIfPositive('Goods returned', 'مال واپس', bill.returned_paisa),
     ...bill.refund.map(({ name, paisa }) => figure('money', name.en, name.ur, paisa, { part: true })),
-    any('Your money with the shop', 'دکان کے پاس آپ کی رقم', bill.held_paisa),
+    figureIfPositive('Your money with the shop', 'دکان کے پاس آپ کی رقم', bill.held_paisa),
     due > 0 && figure('money', 'Left to pay', 'باقی رقم', due, { strong: true }),
     due > 0 && figure('day', 'Promised by', 'وعدے کی تاریخ', bill.due_date),
   ])
 }
 
-function sayState(paper: Paper, { status, due_paisa, held_paisa, plan_id }: IssuedBill) {
+function describeStatus(paper: Paper, { status, due_paisa, held_paisa, plan_id }: IssuedBill) {
   if (status === 'void') return { en: 'This bill no longer counts.', ur: 'یہ بل منسوخ ہو چکا ہے۔' }
   if (status === 'returned')
     return { en: 'Everything on this bill was returned.', ur: 'اس بل کا سارا مال واپس ہو چکا ہے۔' }
@@ -161,28 +161,28 @@ function sayState(paper: Paper, { status, due_paisa, held_paisa, plan_id }: Issu
     : { en: `${due} is left to pay.`, ur: `${due} ادا کرنا باقی ہیں۔` }
 }
 
-function writePlan(paper: Paper, plan: StandingPlan) {
-  const hasPaid = plan.dues.some((due) => due.paid_paisa)
-  const isCovered = plan.khata_paisa < plan.remaining_paisa
+function renderPlan(paper: Paper, plan: PlanWithStatus) {
+  const hasPayments = plan.dues.some((due) => due.paid_paisa)
+  const hasCoveredPart = plan.khata_paisa < plan.remaining_paisa
   const { dues } = plan
   // On A4, print the installments in two columns, so that even a plan of a year fits on the sheet that is signed.
   const half = Math.ceil(dues.length / 2)
-  const parts = paper.format === 'a4' && half > 2 ? [dues.slice(0, half), dues.slice(half)] : [dues]
-  const writeDues = (part: typeof dues) =>
+  const columns = paper.format === 'a4' && half > 2 ? [dues.slice(0, half), dues.slice(half)] : [dues]
+  const renderDues = (columnDues: typeof dues) =>
     lineTable(
       paper,
-      table(part, [
+      table(columnDues, [
         column('code', 'No.', 'قسط', (due) => String(due.seq)),
         column('day', 'Due on', 'تاریخ', (due) => due.due_date),
         column('money', 'Amount', 'رقم', (due) => due.amount_paisa),
-        hasPaid && column('money', 'Paid', 'ادا', (due) => due.paid_paisa || null),
+        hasPayments && column('money', 'Paid', 'ادا', (due) => due.paid_paisa || null),
         // Show what is left to pay if free money on the khata covers a part of the plan.
-        isCovered && column('money', 'Left to pay', 'باقی رقم', (due) => due.asked_paisa),
+        hasCoveredPart && column('money', 'Left to pay', 'باقی رقم', (due) => due.asked_paisa),
       ]),
     )
   return html`<div class="plan">${[
     heading(paper, { en: 'Installment plan', ur: 'قسطوں کی تفصیل' }),
-    html`<div class="dues">${parts.map(writeDues)}</div>`,
+    html`<div class="dues">${columns.map(renderDues)}</div>`,
     facts(paper, [
       figure('text', 'Guarantor', 'ضامن', plan.guarantor_name),
       figure('call', 'Guarantor’s phone', 'ضامن کا فون', plan.guarantor_phone),
@@ -191,11 +191,11 @@ function writePlan(paper: Paper, plan: StandingPlan) {
   ]}</div>`
 }
 
-function writeAuthority(paper: Paper, { fbr, status }: IssuedBill) {
+function renderAuthoritySeal(paper: Paper, { fbr, status }: IssuedBill) {
   if (!fbr || (!fbr.no && (status === 'void' || status === 'returned'))) return null
   if (!fbr.no)
     return html`<div class="seal">${paragraph(paper, { en: 'FBR: waiting to be sent', ur: 'ایف بی آر: بھیجنا باقی ہے' })}</div>`
-  const test =
+  const testNote =
     fbr.is_test && html`<p>${paper.say({ en: 'Test only (sandbox)', ur: 'صرف آزمائشی (سینڈ باکس)' })}</p>`
-  return html`<div class="seal"><p><b>FBR Digital Invoicing System</b></p><p>${ltr(fbr.no)}</p>${test}${qrCode(fbr.no)}</div>`
+  return html`<div class="seal"><p><b>FBR Digital Invoicing System</b></p><p>${ltr(fbr.no)}</p>${testNote}${qrCode(fbr.no)}</div>`
 }

@@ -3,26 +3,32 @@ import type { Activity } from '../../../contract/activity.ts'
 import { type Day, shopDay } from '../../../contract/days.ts'
 import type { PaymentDetails } from '../../../contract/ledger/payments.ts'
 import { type Paisa, toPaisa, toRupees, toRupeesOrNull } from '../../../contract/money.ts'
-import { isOnHand } from '../../../contract/stock/values.ts'
+import { isOwnedByShop } from '../../../contract/stock/values.ts'
 import { correctItemSeller } from '../../accessories/sellers.ts'
-import { accountFor } from '../../books/cash-accounts.ts'
+import { findOrCreateCashAccount } from '../../books/cash-accounts.ts'
 import { bookingDay } from '../../books/days.ts'
 import { correctionMemos } from '../../books/entry-words.ts'
 import { readKhata } from '../../books/khata.ts'
-import { credit, debit, type Line, postEntry } from '../../books/ledger.ts'
+import { credit, debit, type JournalLine, postEntry } from '../../books/ledger.ts'
 import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
 import { checkStateToken } from '../../core/state-tokens.ts'
 import { changeDebt, moveDebt } from '../../money/debts.ts'
-import { correctSellerOfChecks } from '../../stock/id-check/seller.ts'
+import { correctIdCheckSeller } from '../../stock/id-check/seller.ts'
 import { recordUnitEvents, type UnitEvent } from '../../stock/moves.ts'
-import { describeUnitState, listUnits, nameOf, readUnit, type Unit } from '../../stock/units.ts'
+import { describeUnitState, formatUnitName, listUnits, readUnit, type Unit } from '../../stock/units.ts'
 import { rewriteBillMessages } from '../bill-messages.ts'
 import { withDebt } from '../bill-sql.ts'
-import { formatRupees, type LiveBill, listBillBlockers, readLiveBill, refuseTooLarge } from '../bills.ts'
-import { carryGoods } from '../carried-returns.ts'
+import {
+  formatRupees,
+  type LiveBill,
+  listBillBlockers,
+  readLiveBill,
+  refuseTooLargeAmount,
+} from '../bills.ts'
+import { carryReturnedGoods } from '../carried-returns.ts'
 import { bookPurchase, nextPurchaseNumber } from './book.ts'
 import { listAccountPayments, planRefunds } from './money.ts'
 import { readPurchase } from './purchases.ts'
@@ -30,11 +36,11 @@ import { reversePurchase } from './void.ts'
 
 /** Corrections of purchases. `replace` saves the whole bill again. The other three post only the difference. */
 export const purchaseCorrections = defineRoutes((on) => {
-  const correcting = { who: ownerOrManager, once: true } as const
-  on.post('/purchases/:id/replace', correcting, replacePurchase)
-  on.post('/purchases/:id/party', correcting, correctSeller)
-  on.post('/purchases/:id/paid', correcting, correctPaid)
-  on.post('/purchases/cost', correcting, correctPrice)
+  const routeOptions = { who: ownerOrManager, once: true } as const
+  on.post('/purchases/:id/replace', routeOptions, replacePurchase)
+  on.post('/purchases/:id/party', routeOptions, correctSeller)
+  on.post('/purchases/:id/paid', routeOptions, correctPaid)
+  on.post('/purchases/cost', routeOptions, correctPrice)
   on.get('/purchases/:id/paid', { who: ownerOrManager }, async (tx, { shop }, { id }) => {
     const bill = await readBill(tx, shop, id)
     return {
@@ -48,60 +54,73 @@ export const purchaseCorrections = defineRoutes((on) => {
 async function replacePurchase(
   tx: Transaction,
   asker: Asker,
-  { id, reason, bill_token, ...sent }: RequestTo<'POST /purchases/:id/replace'>,
+  { id, reason, bill_token, ...sentFields }: RequestTo<'POST /purchases/:id/replace'>,
 ) {
-  const old = await readPurchase(tx, asker.shop, id)
+  const oldPurchase = await readPurchase(tx, asker.shop, id)
   await readLiveBill(tx, asker.shop, 'purchase', id)
-  checkStateToken(bill_token, old.bill_token)
-  const kept = (field: 'reference' | 'supplier_invoice_no' | 'extra_costs_note' | 'due_date') =>
-    sent[field] === undefined ? old[field] : sent[field] || null
+  checkStateToken(bill_token, oldPurchase.bill_token)
+  const sentOrOld = (field: 'reference' | 'supplier_invoice_no' | 'extra_costs_note' | 'due_date') =>
+    sentFields[field] === undefined ? oldPurchase[field] : sentFields[field] || null
   const request = {
-    ...sent,
-    reference: kept('reference'),
-    supplier_invoice_no: kept('supplier_invoice_no'),
-    extra_costs_note: kept('extra_costs_note'),
-    due_date: kept('due_date'),
+    ...sentFields,
+    reference: sentOrOld('reference'),
+    supplier_invoice_no: sentOrOld('supplier_invoice_no'),
+    extra_costs_note: sentOrOld('extra_costs_note'),
+    due_date: sentOrOld('due_date'),
   }
   const document = { id: randomUUID(), no: await nextPurchaseNumber(tx, asker.shop) }
-  const carried = await carryGoods(tx, asker.shop, 'purchase', id, document)
-  const units = await listBoughtUnits(tx, asker.shop, id)
-  const taken = await reversePurchase(tx, asker, id, {
+  const carriedReturns = await carryReturnedGoods(tx, asker.shop, 'purchase', id, document)
+  const previousUnits = await listBoughtUnits(tx, asker.shop, id)
+  const reversedPurchase = await reversePurchase(tx, asker, id, {
     cause: 'correction',
     reason,
     replaced_by: document.no,
-    ...(sent.purchased_at && { other_day: shopDay(new Date(sent.purchased_at)) }),
+    ...(sentFields.purchased_at && { other_day: shopDay(new Date(sentFields.purchased_at)) }),
   })
-  await bookPurchase(tx, asker, request, { document, replaces: { ...taken, carried } })
-  await recordChangedUnits(tx, asker, units, reason)
+  await bookPurchase(tx, asker, request, {
+    document,
+    replaces: { ...reversedPurchase, carried: carriedReturns },
+  })
+  await recordChangedUnits(tx, asker, previousUnits, reason)
   return readPurchase(tx, asker.shop, document.id)
 }
 
 /** Records in the history of each unit how an edit of its purchase has changed its name and asking price. */
-async function recordChangedUnits(tx: Transaction, asker: Asker, before: Unit[], reason: string) {
-  const now = await listUnits(tx, asker.shop, sql`id = any(${before.map(({ id }) => id)}::uuid[])`)
-  const changed = before.flatMap((was) =>
-    now.filter(({ id, round }) => id === was.id && round > was.round).map((unit) => ({ was, unit })),
+async function recordChangedUnits(tx: Transaction, asker: Asker, previousUnits: Unit[], reason: string) {
+  const latestUnits = await listUnits(
+    tx,
+    asker.shop,
+    sql`id = any(${previousUnits.map(({ id }) => id)}::uuid[])`,
+  )
+  const changedUnits = previousUnits.flatMap((previousUnit) =>
+    latestUnits
+      .filter(({ id, round }) => id === previousUnit.id && round > previousUnit.round)
+      .map((unit) => ({ previousUnit, unit })),
   )
   await recordUnitEvents(
     tx,
     asker,
-    changed
-      .filter(({ was, unit }) => was.label !== unit.label)
-      .map(({ was, unit }) => ({
+    changedUnits
+      .filter(({ previousUnit, unit }) => previousUnit.label !== unit.label)
+      .map(({ previousUnit, unit }) => ({
         unit,
         type: 'corrected',
-        data: { field: 'model', from: was.label, to: unit.label, reason },
+        data: { field: 'model', from: previousUnit.label, to: unit.label, reason },
       })),
   )
   await recordUnitEvents(
     tx,
     asker,
-    changed
-      .filter(({ was, unit }) => was.asking_paisa !== unit.asking_paisa)
-      .map(({ was, unit }) => ({
+    changedUnits
+      .filter(({ previousUnit, unit }) => previousUnit.asking_paisa !== unit.asking_paisa)
+      .map(({ previousUnit, unit }) => ({
         unit,
         type: 'price_changed',
-        data: { from: toRupeesOrNull(was.asking_paisa), to: toRupeesOrNull(unit.asking_paisa), reason },
+        data: {
+          from: toRupeesOrNull(previousUnit.asking_paisa),
+          to: toRupeesOrNull(unit.asking_paisa),
+          reason,
+        },
       })),
   )
 }
@@ -113,39 +132,39 @@ async function correctSeller(
 ) {
   const { shop } = asker
   const bill = await readBill(tx, shop, id)
-  const wrong = await readKhata(tx, shop, bill.party_id)
-  const right = await readKhata(tx, shop, party_id)
-  if (right.id === wrong.id) throw new Refusal('nothing_to_correct', { no: bill.no })
+  const previousSeller = await readKhata(tx, shop, bill.party_id)
+  const newSeller = await readKhata(tx, shop, party_id)
+  if (newSeller.id === previousSeller.id) throw new Refusal('nothing_to_correct', { no: bill.no })
   const blockers = await listBillBlockers(tx, shop, 'purchase', bill)
   if (blockers.length) throw new Refusal('blocked', { no: bill.no }, { blockers })
 
-  const onUdhaar = Math.abs(bill.total_paisa - bill.paid_paisa)
-  await tx.run(sql`update purchase set party_id = ${right.id} where shop_id = ${shop} and id = ${id}`)
-  await moveDebt(tx, asker, id, right.id)
-  await correctItemSeller(tx, shop, id, right.id)
+  const unpaid = Math.abs(bill.total_paisa - bill.paid_paisa)
+  await tx.run(sql`update purchase set party_id = ${newSeller.id} where shop_id = ${shop} and id = ${id}`)
+  await moveDebt(tx, asker, id, newSeller.id)
+  await correctItemSeller(tx, shop, id, newSeller.id)
   const units = await listBoughtUnits(tx, shop, id)
-  await book(
+  await bookCorrection(
     tx,
     asker,
-    { ...bill, party_id: right.id },
+    { ...bill, party_id: newSeller.id },
     {
-      data: { field: 'seller', from: wrong.name, to: right.name, reason },
+      data: { field: 'seller', from: previousSeller.name, to: newSeller.name, reason },
       // If the bill was paid in full, no khata's balance changes. Then leave the amount and the suppliers' names out of the log.
-      log: onUdhaar ? { amount_paisa: onUdhaar, renamed: { from: wrong.name, to: right.name } } : {},
+      log: unpaid ? { amount_paisa: unpaid, renamed: { from: previousSeller.name, to: newSeller.name } } : {},
       // A unit that the shop has sold and bought again since keeps the supplier of the later purchase.
       units: units.map((unit) => ({
         unit,
-        changes: unit.source_id === id ? { source_party_id: right.id } : {},
+        changes: unit.source_id === id ? { source_party_id: newSeller.id } : {},
       })),
       lines: [
-        debit(khataOf(wrong.id), bill.total_paisa),
-        credit(khataOf(wrong.id), bill.paid_paisa),
-        credit(khataOf(right.id), bill.total_paisa),
-        debit(khataOf(right.id), bill.paid_paisa),
+        debit(khataAccount(previousSeller.id), bill.total_paisa),
+        credit(khataAccount(previousSeller.id), bill.paid_paisa),
+        credit(khataAccount(newSeller.id), bill.total_paisa),
+        debit(khataAccount(newSeller.id), bill.paid_paisa),
       ],
     },
   )
-  await correctSellerOfChecks(tx, shop, { purchase: id, wrong: wrong.id, right: right.id })
+  await correctIdCheckSeller(tx, shop, { purchase: id, wrong: previousSeller.id, right: newSeller.id })
 }
 
 /** Corrects what was paid with a purchase. This works after the goods were sold too, because only money moves. */
@@ -155,14 +174,14 @@ async function correctPaid(
   { id, paid_now, payment, due_date, reason }: RequestTo<'POST /purchases/:id/paid'>,
 ) {
   const bill = await readBill(tx, asker.shop, id)
-  const more = toPaisa(paid_now) - bill.paid_paisa
-  if (!more) throw new Refusal('nothing_to_correct', { no: bill.no })
+  const difference = toPaisa(paid_now) - bill.paid_paisa
+  if (!difference) throw new Refusal('nothing_to_correct', { no: bill.no })
   if (toPaisa(paid_now) > bill.most_paisa)
     throw new Refusal('paid_above_total', { total: formatRupees(bill.most_paisa) })
 
-  const lines = await changePaid(tx, asker, bill, more, { payment })
-  await changeDebt(tx, asker, id, { by_paisa: -more, ...(due_date && { due_date }) })
-  await book(tx, asker, bill, {
+  const lines = await changePaid(tx, asker, bill, difference, { payment })
+  await changeDebt(tx, asker, id, { by_paisa: -difference, ...(due_date && { due_date }) })
+  await bookCorrection(tx, asker, bill, {
     data: { field: 'paid', from: toRupees(bill.paid_paisa), to: paid_now, reason },
     log: { before_paisa: bill.paid_paisa, amount_paisa: toPaisa(paid_now) },
     units: (await listBoughtUnits(tx, asker.shop, id)).map((unit) => ({ unit })),
@@ -184,35 +203,35 @@ async function correctPrice(
       where (sold.shop_id, sold.device_id, sold.round) = (line.shop_id, line.device_id, line.round) and not sold.is_void
     ) as was_sold
     from purchase_line line where shop_id = ${shop} and device_id = ${unit.id} and round = ${unit.round}`)
-  if (!line) throw new Refusal('no_purchase_bill', { unit: nameOf(unit) })
-  if (line.was_sold) throw new Refusal('sold_since_purchase', { unit: nameOf(unit) })
-  if (!isOnHand(unit.status)) throw new Refusal('unit_not_free', describeUnitState(unit))
+  if (!line) throw new Refusal('no_purchase_bill', { unit: formatUnitName(unit) })
+  if (line.was_sold) throw new Refusal('sold_since_purchase', { unit: formatUnitName(unit) })
+  if (!isOwnedByShop(unit.status)) throw new Refusal('unit_not_free', describeUnitState(unit))
 
   const bill = await readBill(tx, shop, line.bill)
-  const more = toPaisa(cost) - line.price
-  if (!more) throw new Refusal('nothing_to_correct', { no: bill.no })
-  if (line.net + more < 0)
+  const difference = toPaisa(cost) - line.price
+  if (!difference) throw new Refusal('nothing_to_correct', { no: bill.no })
+  if (line.net + difference < 0)
     throw new Refusal('price_below_discount', { share: formatRupees(line.price - line.net) })
-  if (mode === 'paid' && bill.paid_paisa + more < 0)
+  if (mode === 'paid' && bill.paid_paisa + difference < 0)
     throw new Refusal('more_back_than_paid', { paid: formatRupees(bill.paid_paisa) })
-  refuseTooLarge(toRupees(bill.total_paisa + more))
+  refuseTooLargeAmount(toRupees(bill.total_paisa + difference))
 
   await tx.run(sql`
     with line as (
-      update purchase_line set unit_cost_paisa = unit_cost_paisa + ${more}, net_cost_paisa = net_cost_paisa + ${more},
-        landed_cost_paisa = landed_cost_paisa + ${more}
+      update purchase_line set unit_cost_paisa = unit_cost_paisa + ${difference}, net_cost_paisa = net_cost_paisa + ${difference},
+        landed_cost_paisa = landed_cost_paisa + ${difference}
       where shop_id = ${shop} and id = ${line.id}
     )
-    update purchase set subtotal_paisa = subtotal_paisa + ${more}, total_paisa = total_paisa + ${more}
+    update purchase set subtotal_paisa = subtotal_paisa + ${difference}, total_paisa = total_paisa + ${difference}
     where shop_id = ${shop} and id = ${bill.id}`)
-  const lines = [debit({ unit: unit.id }, more), credit(khataOf(bill.party_id), more)]
+  const lines = [debit({ unit: unit.id }, difference), credit(khataAccount(bill.party_id), difference)]
   if (mode === 'paid')
-    lines.push(...(await changePaid(tx, asker, bill, more, { account: bill.cash_account_id })))
-  else await changeDebt(tx, asker, bill.id, { by_paisa: more })
-  await book(tx, asker, bill, {
+    lines.push(...(await changePaid(tx, asker, bill, difference, { account: bill.cash_account_id })))
+  else await changeDebt(tx, asker, bill.id, { by_paisa: difference })
+  await bookCorrection(tx, asker, bill, {
     data: { field: 'cost', from: toRupees(line.price), to: cost, reason },
     log: { before_paisa: line.price, amount_paisa: toPaisa(cost) },
-    units: [{ unit, changes: { cost_paisa: unit.cost_paisa + more } }],
+    units: [{ unit, changes: { cost_paisa: unit.cost_paisa + difference } }],
     lines,
   })
 }
@@ -222,26 +241,31 @@ async function changePaid(
   tx: Transaction,
   asker: Asker,
   bill: Bill,
-  more: Paisa,
+  difference: Paisa,
   { account, payment }: { account?: string | null; payment?: PaymentDetails | null | undefined },
-): Promise<Line[]> {
-  const moves =
-    more > 0
-      ? [{ cash: account ?? (await accountFor(tx, asker.shop, asker.day, payment)), paisa: more }]
-      : planRefunds(await listAccountPayments(tx, asker.shop, bill.id), -more)
-  const paid = bill.paid_paisa + more
+): Promise<JournalLine[]> {
+  const accountPayments =
+    difference > 0
+      ? [
+          {
+            cash: account ?? (await findOrCreateCashAccount(tx, asker.shop, asker.day, payment)),
+            paisa: difference,
+          },
+        ]
+      : planRefunds(await listAccountPayments(tx, asker.shop, bill.id), -difference)
+  const paid = bill.paid_paisa + difference
   // The bill shows the method of its first payment.
-  const way =
+  const paymentMethodSql =
     bill.paid_paisa && paid
       ? sql`(cash_account_id, payment)`
-      : sql`(${paid ? moves[0]!.cash : null}::uuid, ${paid && payment ? JSON.stringify(payment) : null}::jsonb)`
+      : sql`(${paid ? accountPayments[0]!.cash : null}::uuid, ${paid && payment ? JSON.stringify(payment) : null}::jsonb)`
   await tx.run(sql`
-    update purchase set paid_paisa = ${paid}, (cash_account_id, payment) = ${way}
+    update purchase set paid_paisa = ${paid}, (cash_account_id, payment) = ${paymentMethodSql}
     where shop_id = ${asker.shop} and id = ${bill.id}`)
   const reason = bill.exchange_id ? 'refunds' : 'stock_now'
   return [
-    debit(khataOf(bill.party_id), more),
-    ...moves.map(({ cash, paisa }) => credit({ cash, reason }, paisa)),
+    debit(khataAccount(bill.party_id), difference),
+    ...accountPayments.map(({ cash, paisa }) => credit({ cash, reason }, paisa)),
   ]
 }
 
@@ -249,11 +273,16 @@ interface Correction {
   data: { field: keyof typeof correctionMemos; from: string | number; to: string | number; reason: string }
   log: Pick<Activity, 'amount_paisa' | 'before_paisa' | 'renamed'>
   units: Pick<UnitEvent, 'unit' | 'changes'>[]
-  lines: Line[]
+  lines: JournalLine[]
 }
 
 /** Posts a correction on the bill's day, or today if that day is closed. */
-async function book(tx: Transaction, asker: Asker, bill: Bill, { data, log, units, lines }: Correction) {
+async function bookCorrection(
+  tx: Transaction,
+  asker: Asker,
+  bill: Bill,
+  { data, log, units, lines }: Correction,
+) {
   const day = await bookingDay(tx, asker.shop, bill.day)
   const document = { type: 'purchase', id: bill.id, no: bill.no } as const
   await postEntry(
@@ -281,18 +310,18 @@ interface Bill extends LiveBill {
 
 async function readBill(tx: Transaction, shop: string, id: string): Promise<Bill> {
   const bill = await readLiveBill(tx, shop, 'purchase', id)
-  const money = await tx.one<Omit<Bill, keyof LiveBill> & { party_id: string }>(sql`
+  const details = await tx.one<Omit<Bill, keyof LiveBill> & { party_id: string }>(sql`
     select purchase.party_id, purchase.day, debt.settled_paisa as later_paisa,
       paid_paisa + debt.due_paisa as most_paisa
     from purchase ${withDebt('purchase')} where purchase.shop_id = ${shop} and purchase.id = ${id}`)
-  return { ...bill, ...money }
+  return { ...bill, ...details }
 }
 
-const listBoughtUnits = (tx: Transaction, shop: string, purchase: string) =>
+const listBoughtUnits = (tx: Transaction, shop: string, purchaseId: string) =>
   listUnits(
     tx,
     shop,
-    sql`id = any(array(select device_id from purchase_line where shop_id = ${shop} and purchase_id = ${purchase}))`,
+    sql`id = any(array(select device_id from purchase_line where shop_id = ${shop} and purchase_id = ${purchaseId}))`,
   )
 
-const khataOf = (party: string) => ({ party, movement: 'udhaar_taken' }) as const
+const khataAccount = (party: string) => ({ party, movement: 'udhaar_taken' }) as const

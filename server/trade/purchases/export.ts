@@ -2,14 +2,14 @@ import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import type { PurchaseKind } from '../../../contract/trade/values.ts'
 import { adaptToGoods } from '../../../contract/words/other-goods.ts'
-import { listAsJson, sql, type Transaction } from '../../core/database/database.ts'
+import { listViaJson, sql, type Transaction } from '../../core/database/database.ts'
 import { column, table } from '../../core/documents/content.ts'
-import { createPaper, type Words } from '../../core/documents/paper.ts'
+import { type BilingualText, createPaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { listInChunks } from '../../core/pagination.ts'
-import { within } from '../../core/periods.ts'
-import { duePaisa, isSentBack, paidPaisa, settledPaisa, withDebt } from '../bill-sql.ts'
+import { dayInPeriodSql } from '../../core/periods.ts'
+import { duePaisaSql, isPurchaseReturnedSql, paidPaisaSql, settledPaisaSql, withDebt } from '../bill-sql.ts'
 
 /** Exports the list of purchases. Salesmen may have it, too, because it shows no prices of single goods. */
 export const purchasesExport = defineRoutes((on) => {
@@ -40,17 +40,17 @@ async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'
   // Salesmen see everything that was paid, even for returned goods. Otherwise they could calculate what these goods cost: total
   // minus paid minus left.
   const { byMoney, byPhone } = canManage(asker)
-    ? settledPaisa('purchase')
-    : { byMoney: paidPaisa('purchase'), byPhone: sql`0` }
+    ? settledPaisaSql('purchase')
+    : { byMoney: paidPaisaSql('purchase'), byPhone: sql`0` }
   const bills = await listInChunks(
     tx,
-    sql`select id from purchase where shop_id = ${asker.shop} and ${within(query)} ${newestFirst}`,
+    sql`select id from purchase where shop_id = ${asker.shop} and ${dayInPeriodSql(query)} ${newestFirst}`,
     (ids) =>
-      listAsJson<Row>(
+      listViaJson<Row>(
         tx,
         sql`
     select no, purchase.day, kind, supplier_invoice_no, total_paisa, ${byMoney} as paid_paisa, ${byPhone} as exchanged_paisa,
-      returned_paisa, ${duePaisa} as due_paisa, ${isSentBack} as is_returned, voided_at is not null as is_void,
+      returned_paisa, ${duePaisaSql} as due_paisa, ${isPurchaseReturnedSql} as is_returned, voided_at is not null as is_void,
       (select name from party where party.shop_id = purchase.shop_id and party.id = purchase.party_id) as seller,
       (select name from app_user where app_user.id = user_id) as added_by, (
         select string_agg(label || case when pieces > 1 then ' ×' || pieces else '' end, ', ' order by position)
@@ -63,17 +63,17 @@ async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'
     where purchase.shop_id = ${asker.shop} and purchase.id = any(${ids}::uuid[]) ${newestFirst}`,
       ),
   )
-  const live = bills.filter((bill) => !bill.is_void)
-  const bought = paper.money(sumOf(live, (bill) => bill.total_paisa - bill.returned_paisa))
-  const owed = paper.money(sumOf(live, (bill) => bill.due_paisa))
+  const liveBills = bills.filter((bill) => !bill.is_void)
+  const boughtText = paper.money(sumOf(liveBills, (bill) => bill.total_paisa - bill.returned_paisa))
+  const owedText = paper.money(sumOf(liveBills, (bill) => bill.due_paisa))
   // A deleted bill keeps its row, but without amounts: the columns must add up to the right total.
-  const money = (en: string, ur: string, field: keyof Row & `${string}_paisa`, isSummed = true) =>
+  const moneyColumn = (en: string, ur: string, field: keyof Row & `${string}_paisa`, hasTotal = true) =>
     column(
       'money',
       en,
       ur,
       (bill: Row) => (bill.is_void ? null : bill[field]),
-      isSummed ? { total: 'sum' } : {},
+      hasTotal ? { total: 'sum' } : {},
     )
   return exportReport(paper, {
     file: 'purchases',
@@ -84,39 +84,39 @@ async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'
         column('code', 'No.', 'نمبر', (bill) => bill.no),
         column('day', 'Date', 'تاریخ', (bill) => bill.day),
         column('text', 'Seller', 'بیچنے والا', (bill) => bill.seller),
-        column('text', 'Kind', 'قسم', (bill) => adaptToGoods(kinds[bill.kind], paper.goods)),
+        column('text', 'Kind', 'قسم', (bill) => adaptToGoods(purchaseKindWords[bill.kind], paper.goods)),
         column('text', 'Dealer’s bill', 'ڈیلر کا بل', (bill) => bill.supplier_invoice_no),
         column('text', 'Items', 'مال', (bill) => bill.goods),
-        money('Total', 'کل', 'total_paisa'),
-        money('Paid', 'ادا', 'paid_paisa', canManage(asker)),
-        live.some((bill) => bill.exchanged_paisa) &&
-          money('Exchanged goods', 'ایکسچینج میں مال', 'exchanged_paisa'),
-        canManage(asker) && money('Returned', 'واپسی', 'returned_paisa'),
-        money('Left', 'باقی', 'due_paisa'),
-        column('text', 'Status', 'حالت', statusOf),
+        moneyColumn('Total', 'کل', 'total_paisa'),
+        moneyColumn('Paid', 'ادا', 'paid_paisa', canManage(asker)),
+        liveBills.some((bill) => bill.exchanged_paisa) &&
+          moneyColumn('Exchanged goods', 'ایکسچینج میں مال', 'exchanged_paisa'),
+        canManage(asker) && moneyColumn('Returned', 'واپسی', 'returned_paisa'),
+        moneyColumn('Left', 'باقی', 'due_paisa'),
+        column('text', 'Status', 'حالت', describeStatus),
         column('text', 'Added by', 'کس نے لکھا', (bill) => bill.added_by),
       ]),
     ],
     result: canManage(asker)
       ? {
-          en: `After returns the shop bought for ${bought}. It still has ${owed} to give on these bills.`,
-          ur: `واپسی نکال کر ${bought} کی خریداری ہوئی۔ ان بلوں پر ${owed} دینے باقی ہیں۔`,
+          en: `After returns the shop bought for ${boughtText}. It still has ${owedText} to give on these bills.`,
+          ur: `واپسی نکال کر ${boughtText} کی خریداری ہوئی۔ ان بلوں پر ${owedText} دینے باقی ہیں۔`,
         }
       : {
-          en: `The shop still has ${owed} to give on these bills.`,
-          ur: `ان بلوں پر ${owed} دینے باقی ہیں۔`,
+          en: `The shop still has ${owedText} to give on these bills.`,
+          ur: `ان بلوں پر ${owedText} دینے باقی ہیں۔`,
         },
   })
 }
 
-const kinds: Record<PurchaseKind, Words> = {
+const purchaseKindWords: Record<PurchaseKind, BilingualText> = {
   supplier: { en: 'From dealer', ur: 'ڈیلر سے' },
   walk_in: { en: 'Customer’s phone', ur: 'گاہک کا موبائل' },
   shop: { en: 'Other shop', ur: 'دوسری دکان' },
   trade_in: { en: 'Trade-in', ur: 'ایکسچینج' },
 }
 
-function statusOf({ is_void, is_returned, due_paisa }: Row): Words {
+function describeStatus({ is_void, is_returned, due_paisa }: Row): BilingualText {
   if (is_void) return { en: 'Deleted', ur: 'ڈیلیٹ شدہ' }
   if (due_paisa) return { en: 'Udhaar', ur: 'ادھار' }
   return is_returned ? { en: 'Returned', ur: 'واپس' } : { en: 'Paid', ur: 'ادا شدہ' }

@@ -11,39 +11,39 @@ export interface AccountPayment {
 }
 
 /** Lists the payments by account, in the order in which they were posted, even if the bill was reversed since. */
-export const listAccountPayments = (tx: Transaction, shop: string, purchase: string) =>
+export const listAccountPayments = (tx: Transaction, shop: string, purchaseId: string) =>
   tx.list<AccountPayment>(sql`
     select cash_account_id as cash, sum(credit_paisa - debit_paisa)::bigint as paisa
     from journal_entry entry join journal_line line on line.shop_id = entry.shop_id and entry_id = entry.id
-    where entry.shop_id = ${shop} and document_id = ${purchase} and reverses_id is null and account = 'cash'
+    where entry.shop_id = ${shop} and document_id = ${purchaseId} and reverses_id is null and account = 'cash'
     group by cash_account_id order by min(line.id)`)
 
 /** Plans a refund: the account that paid last gets its money back first, and none gets more than it paid. */
-export function planRefunds(payings: AccountPayment[], back: Paisa): AccountPayment[] {
-  const ways: AccountPayment[] = []
-  for (const { cash, paisa } of payings.toReversed()) {
-    const part = Math.min(paisa, back + sumOf(ways, (way) => way.paisa))
-    if (part > 0) ways.push({ cash, paisa: -part })
+export function planRefunds(payments: AccountPayment[], amount: Paisa): AccountPayment[] {
+  const refunds: AccountPayment[] = []
+  for (const { cash, paisa } of payments.toReversed()) {
+    const part = Math.min(paisa, amount + sumOf(refunds, (refund) => refund.paisa))
+    if (part > 0) refunds.push({ cash, paisa: -part })
   }
-  return ways
+  return refunds
 }
 
 /** Plans from which accounts a new bill is paid. If an edit doesn't change the method of payment, only the difference moves. */
 export async function planAccountPayments(
   tx: Transaction,
   shop: string,
-  wanted: AccountPayment,
+  newPayment: AccountPayment,
   replaces: BillOptions['replaces'],
 ): Promise<AccountPayment[]> {
-  if (replaces?.cash_account_id !== wanted.cash) return [wanted]
+  if (replaces?.cash_account_id !== newPayment.cash) return [newPayment]
 
-  const old = await listAccountPayments(tx, shop, replaces.id)
-  const more = wanted.paisa - sumOf(old, (paying) => paying.paisa)
-  const sums = new Map<string, Paisa>()
+  const oldPayments = await listAccountPayments(tx, shop, replaces.id)
+  const difference = newPayment.paisa - sumOf(oldPayments, (payment) => payment.paisa)
+  const sumByAccount = new Map<string, Paisa>()
   for (const { cash, paisa } of [
-    ...old,
-    ...(more > 0 ? [{ ...wanted, paisa: more }] : planRefunds(old, -more)),
+    ...oldPayments,
+    ...(difference > 0 ? [{ ...newPayment, paisa: difference }] : planRefunds(oldPayments, -difference)),
   ])
-    sums.set(cash, paisa + (sums.get(cash) ?? 0))
-  return [...sums].map(([cash, paisa]) => ({ cash, paisa }))
+    sumByAccount.set(cash, paisa + (sumByAccount.get(cash) ?? 0))
+  return [...sumByAccount].map(([cash, paisa]) => ({ cash, paisa }))
 }

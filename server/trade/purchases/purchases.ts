@@ -11,16 +11,16 @@ import {
 } from '../../core/http/requests.ts'
 import { nextPageSql } from '../../core/pagination.ts'
 import {
-  billToken,
-  duePaisa,
-  paidForRestPaisa,
-  paidPaisa,
-  returnedAt,
-  sentBy,
+  billStateTokenSql,
+  duePaisaSql,
+  paidForUnreturnedPaisaSql,
+  paidPaisaSql,
+  returnedAtSql,
+  sentBySql,
   withDebt,
 } from '../bill-sql.ts'
 import { readLiveBill } from '../bills.ts'
-import { heldPaisa } from '../installments/plans.ts'
+import { offsetByFreeMoneyPaisaSql } from '../installments/plans.ts'
 import { bookPurchase } from './book.ts'
 import { listPurchaseBlockers, reversePurchase } from './void.ts'
 
@@ -58,11 +58,11 @@ export async function voidPurchase(
   })
 }
 
-const rowColumns = sql`
+const purchaseRowColumns = sql`
   purchase.id, no, purchase.day as date, purchase.party_id, kind, exchange_id,
   (select name from party where party.shop_id = purchase.shop_id and party.id = purchase.party_id) as party_name,
   case when voided_at is null then 'posted' else 'voided' end as status,
-  rupees(total_paisa) as total, rupees(${duePaisa}) as balance_due, (
+  rupees(total_paisa) as total, rupees(${duePaisaSql}) as balance_due, (
     select coalesce(json_agg(goods order by category nulls last), '[]') from (
       select (select category from device where device.shop_id = line.shop_id and device.id = device_id) as category,
         sum(pieces)::int as count
@@ -71,26 +71,29 @@ const rowColumns = sql`
   ) as goods`
 
 async function listPurchases(tx: Transaction, { shop }: Asker, { before }: RequestTo<'GET /purchases'>) {
-  const page = await nextPageSql(tx, shop, 'purchase', before)
+  const pageSql = await nextPageSql(tx, shop, 'purchase', before)
   return new JsonAnswer(
-    await listJsonChunks(tx, sql`select ${rowColumns} from purchase ${withDebt('purchase')} where ${page}`),
+    await listJsonChunks(
+      tx,
+      sql`select ${purchaseRowColumns} from purchase ${withDebt('purchase')} where ${pageSql}`,
+    ),
   )
 }
 
 export function readPurchase(tx: Transaction, shop: string, id: string): Promise<Purchase> {
   return tx.read<Purchase>(sql`
-    select ${rowColumns}, ${billToken('purchase')} as bill_token, moment(at) as purchased_at, user_id as created_by,
+    select ${purchaseRowColumns}, ${billStateTokenSql('purchase')} as bill_token, moment(at) as purchased_at, user_id as created_by,
       (select name from app_user where app_user.id = user_id) as created_by_name,
-      (select name from app_user where app_user.id = edited_by) as edited_by_name, ${sentBy('purchase')} as sent_by_name,
+      (select name from app_user where app_user.id = edited_by) as edited_by_name, ${sentBySql('purchase')} as sent_by_name,
       rupees(discount_paisa) as discount, rupees(extra_costs_paisa) as extra_costs, extra_costs_note,
-      rupees(${paidPaisa('purchase')}) as paid, rupees(returned_paisa) as returned_total, rupees(${paidForRestPaisa('purchase')}) as paid_for_rest, payment, reference,
-      supplier_invoice_no, debt.due_date, rupees(${heldPaisa()}) as held, void_reason,
+      rupees(${paidPaisaSql('purchase')}) as paid, rupees(returned_paisa) as returned_total, rupees(${paidForUnreturnedPaisaSql('purchase')}) as paid_for_rest, payment, reference,
+      supplier_invoice_no, debt.due_date, rupees(${offsetByFreeMoneyPaisaSql()}) as held, void_reason,
       (select json_build_object('id', id, 'no', no) from purchase next where next.shop_id = purchase.shop_id and next.replaces_id = purchase.id) as replaced_by, (
         select json_agg(json_build_object(
           'id', line.id, 'device_id', device_id, 'accessory_id', item_id,
           'device_label', case when device_id is not null then label end, 'description', case when device_id is null then label end,
           'imei1', imei1, 'verification_status', verification_status, 'unit', pack_unit, 'qty', qty, 'pieces', pieces,
-          'unit_cost', rupees(unit_cost_paisa), 'net_cost', rupees(net_cost_paisa), 'landed_cost', rupees(landed_cost_paisa), 'returned_at', ${returnedAt}
+          'unit_cost', rupees(unit_cost_paisa), 'net_cost', rupees(net_cost_paisa), 'landed_cost', rupees(landed_cost_paisa), 'returned_at', ${returnedAtSql}
         ) order by position)
         from purchase_line line
         left join lateral (select imei1, verification_status from device where shop_id = line.shop_id and id = device_id offset 0) unit on true

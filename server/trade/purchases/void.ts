@@ -5,9 +5,9 @@ import type { Reversal } from '../../books/ledger.ts'
 import type { Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { listMovedUnits, type MovedUnit } from '../../stock/moves.ts'
-import { nameOf, type Unit } from '../../stock/units.ts'
+import { formatUnitName, type Unit } from '../../stock/units.ts'
 import {
-  findReturnedMoves,
+  createReturnedMoveFilter,
   type LiveBill,
   listBillBlockers,
   type ReverseBillOptions,
@@ -20,12 +20,12 @@ export async function reversePurchase(
   tx: Transaction,
   asker: Asker,
   id: string,
-  why: Reversal,
+  reversal: Reversal,
   options: ReverseBillOptions = {},
 ) {
   const purchase = await readLiveBill(tx, asker.shop, 'purchase', id)
-  const blockers = await listPurchaseBlockers(tx, asker.shop, purchase, why.cause === 'correction')
-  const books = await reverseBill(tx, asker, 'purchase', purchase, why, { ...options, blockers })
+  const blockers = await listPurchaseBlockers(tx, asker.shop, purchase, reversal.cause === 'correction')
+  const books = await reverseBill(tx, asker, 'purchase', purchase, reversal, { ...options, blockers })
   return { ...purchase, books }
 }
 
@@ -35,8 +35,8 @@ export async function listPurchaseBlockers(
   purchase: LiveBill,
   toEdit = false,
 ): Promise<DeleteBlocker[]> {
-  const isBack = toEdit ? await findReturnedMoves(tx, shop, 'purchase', purchase.id) : () => false
-  const units = (await listMovedUnits(tx, shop, purchase.id)).filter((move) => !isBack(move))
+  const isReturned = toEdit ? await createReturnedMoveFilter(tx, shop, 'purchase', purchase.id) : () => false
+  const units = (await listMovedUnits(tx, shop, purchase.id)).filter((move) => !isReturned(move))
   return [
     ...units.flatMap(listUnitBlockers),
     ...(await listItemBlockers(tx, shop, purchase.id)),
@@ -44,7 +44,7 @@ export async function listPurchaseBlockers(
   ]
 }
 
-const codes: Partial<Record<Unit['status'], DeleteBlocker['code']>> = {
+const blockerCodes: Partial<Record<Unit['status'], DeleteBlocker['code']>> = {
   sold: 'sold',
   in_repair: 'in_repair',
   on_loan: 'on_loan',
@@ -53,7 +53,7 @@ const codes: Partial<Record<Unit['status'], DeleteBlocker['code']>> = {
   transferred: 'in_branch',
 }
 
-const pages: Record<string, (id: string | null) => string> = {
+const documentPaths: Record<string, (id: string | null) => string> = {
   invoice: (id) => `/sales/${id}`,
   repair: (id) => `/repairs/${id}`,
   loan: () => '/loans',
@@ -62,17 +62,17 @@ const pages: Record<string, (id: string | null) => string> = {
 
 /** Lists why a unit can't leave the stock again, when the document that brought it in is deleted. */
 export function listUnitBlockers({ unit, moved_on }: MovedUnit): DeleteBlocker[] {
-  const about = { phone: nameOf(unit), to: `/stock/${unit.id}` }
+  const unitFields = { phone: formatUnitName(unit), to: `/stock/${unit.id}` }
   if (!moved_on)
-    return unit.reserved_party_id ? [{ ...about, code: 'reserved', who: unit.reserved_party_name }] : []
-  if (isOnShelf(unit.status)) return [{ ...about, code: 'went_out_and_back' }]
+    return unit.reserved_party_id ? [{ ...unitFields, code: 'reserved', who: unit.reserved_party_name }] : []
+  if (isOnShelf(unit.status)) return [{ ...unitFields, code: 'went_out_and_back' }]
   return [
     {
-      ...about,
-      code: codes[unit.status] ?? 'not_in_shop',
+      ...unitFields,
+      code: blockerCodes[unit.status] ?? 'not_in_shop',
       who: moved_on.to_shop ?? unit.current_party_name,
       ref: moved_on.no,
-      to: pages[moved_on.type ?? '']?.(moved_on.id) ?? about.to,
+      to: documentPaths[moved_on.type ?? '']?.(moved_on.id) ?? unitFields.to,
     },
   ]
 }

@@ -9,19 +9,13 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import { nextNumber } from '../../core/document-numbers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
-import { listHandedOver, undoBoxItems } from '../../stock/box-items.ts'
+import { listBoxItemHandovers, undoBoxItems } from '../../stock/box-items.ts'
 import { listMovedUnits, recordUnitEvents, refuseBoughtByBranch } from '../../stock/moves.ts'
-import { nameOf, readUnits } from '../../stock/units.ts'
-import { duePaisa, paidPaisa, withDebt } from '../bill-sql.ts'
+import { formatUnitName, readUnits } from '../../stock/units.ts'
+import { duePaisaSql, paidPaisaSql, withDebt } from '../bill-sql.ts'
 import { formatRupees, type LiveBill, readLiveBill } from '../bills.ts'
 import { goodsLines, saleReturnEntry } from '../entries.ts'
-import {
-  accountOfRefund,
-  type ReplacedReturn,
-  readOpenLines,
-  refuseWhileBlocked,
-  saveReturn,
-} from './rows.ts'
+import { accountOfRefund, type ReplacedReturn, readOpenLines, refuseIfBlocked, saveReturn } from './rows.ts'
 
 type Request = RequestTo<'POST /returns/sale'>
 
@@ -36,15 +30,23 @@ export async function bookSaleReturn(
   replaces?: ReplacedReturn,
 ) {
   const { shop } = asker
-  const back = await checkReturn(tx, asker, request, replaces)
-  const { bill, lines, day, party, refund, kept } = back
+  const checkedReturn = await checkReturn(tx, asker, request, replaces)
+  const { bill, lines, day, party, refund, kept: keptAmount } = checkedReturn
   const no = await nextNumber(tx, shop, 'sale_return', 'SR')
   const cause = { document: { type: 'sale_return', id: randomUUID(), no }, day, party } as const
 
-  const { returned, goods } = await takeGoodsBack(tx, asker, back, cause, replaces?.id)
+  const { returnedLines, goods } = await returnGoodsToStock(tx, asker, checkedReturn, cause, replaces?.id)
   const cash = await accountOfRefund(tx, asker, refund, request.cash_account_id)
   const tax = sumOf(lines, (line) => line.tax_paisa)
-  const entry = saleReturnEntry({ party: bill.party_id, cash, goods, value: back.value, tax, refund, kept })
+  const entry = saleReturnEntry({
+    party: bill.party_id,
+    cash,
+    goods,
+    value: checkedReturn.value,
+    tax,
+    refund,
+    kept: keptAmount,
+  })
   await postEntry(tx, asker, { type: 'sale_return', ...cause, replaces: replaces?.books }, entry)
   return saveReturn(
     tx,
@@ -56,17 +58,17 @@ export async function bookSaleReturn(
       kind: 'sale',
       party_id: party,
       day,
-      at: back.at,
-      replaces_id: back.replaces_id,
-      item_condition: back.item_condition,
+      at: checkedReturn.at,
+      replaces_id: checkedReturn.replaces_id,
+      item_condition: checkedReturn.item_condition,
       refund_paisa: refund,
-      kept_paisa: kept,
+      kept_paisa: keptAmount,
       cash_account_id: cash,
-      settlement: refund ? 'refund' : kept ? 'income' : 'credit',
+      settlement: refund ? 'refund' : keptAmount ? 'income' : 'credit',
       reason_code: request.reason_code ?? null,
       reason: request.reason,
     },
-    returned,
+    returnedLines,
     replaces,
   )
 }
@@ -84,18 +86,22 @@ async function checkReturn(tx: Transaction, asker: Asker, request: Request, repl
     shop,
     unitLines.map((line) => line.device_id!),
   )
-  refuseWhileBlocked(
+  refuseIfBlocked(
     bill,
     units
       .filter((unit, at) => unit.status !== 'sold' || unit.round !== unitLines[at]!.round)
       .map(
-        (unit): DeleteBlocker => ({ code: 'moved_after_sale', phone: nameOf(unit), to: `/stock/${unit.id}` }),
+        (unit): DeleteBlocker => ({
+          code: 'moved_after_sale',
+          phone: formatUnitName(unit),
+          to: `/stock/${unit.id}`,
+        }),
       ),
   )
   const value = sumOf(lines, (line) => line.amount_paisa)
-  const money = await checkMoney(tx, shop, bill, value, request)
+  const amounts = await checkMoney(tx, shop, bill, value, request)
   const party = bill.party_id ?? (request.party_id ? (await readKhata(tx, shop, request.party_id)).id : null)
-  const replaces_id = replaces?.id ?? (await checkUndone(tx, shop, request.replaces_id))
+  const replaces_id = replaces?.id ?? (await checkReplacedReturn(tx, shop, request.replaces_id))
   // An edited return keeps its timestamp, but goods can't come back before they were sold.
   const at = replaces && shopDay(replaces.at) >= shopDay(bill.at) ? replaces.at : asker.at
   const item_condition = units.length ? (request.item_condition ?? 'ok') : null
@@ -105,7 +111,7 @@ async function checkReturn(tx: Transaction, asker: Asker, request: Request, repl
     lines,
     units,
     value,
-    ...money,
+    ...amounts,
     party,
     replaces_id,
     at,
@@ -115,19 +121,21 @@ async function checkReturn(tx: Transaction, asker: Asker, request: Request, repl
 }
 
 /** Takes the goods back into stock. Returns what is saved for each line, and the journal lines. */
-async function takeGoodsBack(
+async function returnGoodsToStock(
   tx: Transaction,
   asker: Asker,
   { request, bill, lines, units, item_condition }: CheckedReturn,
   cause: { document: { type: 'sale_return'; id: string; no: string }; day: Day; party: string | null },
-  replaces: string | undefined,
+  replacedReturnId: string | undefined,
 ) {
   const unitLines = lines.filter((line) => line.device_id)
   const itemLines = lines.filter((line) => line.item_id)
   const unitIds = units.map(({ id }) => id)
   // A phone that was sold as faulty comes back as faulty, even if nobody has recorded its faults.
-  const sold = await listMovedUnits(tx, asker.shop, bill.id, 'sold')
-  const soldFaulty = sold.filter(({ before }) => before.status === 'faulty').map(({ unit }) => unit.id)
+  const soldUnits = await listMovedUnits(tx, asker.shop, bill.id, 'sold')
+  const soldAsFaultyIds = soldUnits
+    .filter(({ before }) => before.status === 'faulty')
+    .map(({ unit }) => unit.id)
   await recordUnitEvents(
     tx,
     asker,
@@ -138,32 +146,34 @@ async function takeGoodsBack(
       amount_paisa: line.amount_paisa,
       changes: {
         cost_paisa: line.booked_paisa,
-        ...((item_condition === 'damaged' || soldFaulty.includes(line.device_id!)) && { status: 'faulty' }),
+        ...((item_condition === 'damaged' || soldAsFaultyIds.includes(line.device_id!)) && {
+          status: 'faulty',
+        }),
       },
       data: { reason: request.reason ?? undefined },
     })),
   )
-  await refuseBoughtByBranch(tx, asker, sold)
-  const boxes = await listHandedOver(tx, asker.shop, unitIds)
+  await refuseBoughtByBranch(tx, asker, soldUnits)
+  const boxItems = await listBoxItemHandovers(tx, asker.shop, unitIds)
   await undoBoxItems(tx, asker.shop, unitIds)
-  const moved = await moveItems(
+  const itemMoves = await moveItems(
     tx,
     asker,
-    { ...cause, reason: 'return', replaces },
+    { ...cause, reason: 'return', replaces: replacedReturnId },
     itemLines.map((line) => ({ undo: line.movement_id! })),
   )
-  const moveOf = movesByLine(itemLines, moved)
+  const moveByLine = movesByLine(itemLines, itemMoves)
   return {
-    returned: lines.map((line) => ({
+    returnedLines: lines.map((line) => ({
       line,
-      movement_id: moveOf.get(line)?.id ?? null,
+      movement_id: moveByLine.get(line)?.id ?? null,
       cost_paisa: line.booked_paisa,
-      accessories: boxes.find((box) => box.id === line.device_id),
+      accessories: boxItems.find((box) => box.id === line.device_id),
     })),
     goods: goodsLines(
       'in',
       unitLines.map((line) => ({ id: line.device_id!, cost_paisa: line.booked_paisa })),
-      moved,
+      itemMoves,
     ),
   }
 }
@@ -171,7 +181,7 @@ async function takeGoodsBack(
 /** Checks what is paid out and what the shop keeps. The rest of the value is credited to the khata. */
 async function checkMoney(tx: Transaction, shop: string, bill: LiveBill, value: Paisa, request: Request) {
   const { due, refundable } = await tx.one<{ due: Paisa; refundable: Paisa }>(sql`
-    select ${duePaisa} as due, (${paidPaisa('sale')} - (
+    select ${duePaisaSql} as due, (${paidPaisaSql('sale')} - (
       select coalesce(sum(refund_paisa), 0) from bill_return back
       where back.shop_id = sale.shop_id and sale_id = sale.id and back.voided_at is null
     ))::bigint as refundable
@@ -179,19 +189,19 @@ async function checkMoney(tx: Transaction, shop: string, bill: LiveBill, value: 
   const { settlement, refund_amount, kept_amount } = request
   const alreadyPaid = refund_amount == null && kept_amount == null ? Math.max(0, value - due) : 0
   const refund = toPaisa(refund_amount ?? 0) + (settlement === 'refund' ? alreadyPaid : 0)
-  const kept = toPaisa(kept_amount ?? 0) + (settlement === 'income' ? alreadyPaid : 0)
-  if (refund + kept > value) throw new Refusal('return_above_value', { value: formatRupees(value) })
+  const keptAmount = toPaisa(kept_amount ?? 0) + (settlement === 'income' ? alreadyPaid : 0)
+  if (refund + keptAmount > value) throw new Refusal('return_above_value', { value: formatRupees(value) })
   if (refund > Math.max(0, refundable))
     throw new Refusal('refund_above_paid', { most: formatRupees(Math.max(0, refundable)) })
-  if (!bill.party_id && refund + kept < value)
+  if (!bill.party_id && refund + keptAmount < value)
     throw new Refusal('walk_in_has_no_khata', { value: formatRupees(value) })
-  return { refund, kept }
+  return { refund, kept: keptAmount }
 }
 
-async function checkUndone(tx: Transaction, shop: string, id: string | null | undefined) {
+async function checkReplacedReturn(tx: Transaction, shop: string, id: string | null | undefined) {
   if (!id) return null
-  const old = await tx.read<{ no: string; is_live: boolean }>(sql`
+  const replacedReturn = await tx.read<{ no: string; is_live: boolean }>(sql`
     select no, voided_at is null as is_live from bill_return where shop_id = ${shop} and id = ${id}`)
-  if (old.is_live) throw new Refusal('return_not_undone', { no: old.no })
+  if (replacedReturn.is_live) throw new Refusal('return_not_undone', { no: replacedReturn.no })
   return id
 }

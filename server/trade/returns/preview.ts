@@ -1,81 +1,85 @@
 import type { ChangePreview, DeleteBlocker } from '../../../contract/corrections.ts'
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import { isOnShelf } from '../../../contract/stock/values.ts'
-import { listAsJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import { listViaJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { checkStateToken, createStateToken } from '../../core/state-tokens.ts'
 import { listUnits } from '../../stock/units.ts'
 import { type BillKind, billKinds } from '../bill-kinds.ts'
-import { billToken, withDebt } from '../bill-sql.ts'
+import { billStateTokenSql, withDebt } from '../bill-sql.ts'
 import { readReturnRecord } from './records.ts'
 import type { LiveReturn } from './rows.ts'
-import { knowsPrices } from './to-seller.ts'
+import { canSeePrices } from './to-seller.ts'
 
 /** A return that is made, undone or replaced. The user sees a preview of its effects and then confirms it. */
-export interface Change<Made extends { id: string } = { id: string }> {
+export interface ReturnChange<Made extends { id: string } = { id: string }> {
   kind: BillKind
   bill_id: string
   /** The return that is undone or replaced. */
   old?: LiveReturn
   /** The request for the new return. Absent if the old return is only undone, and not replaced. */
   terms?: object
-  make: () => Promise<Made>
+  apply: () => Promise<Made>
 }
 
-export async function confirm<Made extends { id: string }>(
+export async function confirmChange<Made extends { id: string }>(
   tx: Transaction,
   { shop }: Asker,
-  change: Change<Made>,
+  change: ReturnChange<Made>,
   token: string | null | undefined,
 ) {
-  if (token) checkStateToken(token, await seenBy(tx, shop, change))
-  return change.make()
+  if (token) checkStateToken(token, await createPreviewToken(tx, shop, change))
+  return change.apply()
 }
 
 /** Makes the change in the database, and reads its effects. The gate then rolls the transaction back. */
-export async function preview(tx: Transaction, asker: Asker, change: Change): Promise<ChangePreview> {
+export async function previewChange(
+  tx: Transaction,
+  asker: Asker,
+  change: ReturnChange,
+): Promise<ChangePreview> {
   const { shop } = asker
   const { kind, old, terms } = change
-  const about = { kind, undo: !terms, replaces: Boolean(old && terms) }
-  const token = await seenBy(tx, shop, change)
-  const unitsOfBills = sql`id = any(array(
-    select device_id from ${rawSql(kind)}_line where shop_id = ${shop} and ${rawSql(kind)}_id = any(${billsOf(change)}::uuid[])
+  const changeFields = { kind, undo: !terms, replaces: Boolean(old && terms) }
+  const token = await createPreviewToken(tx, shop, change)
+  const isUnitOfBillsSql = sql`id = any(array(
+    select device_id from ${rawSql(kind)}_line where shop_id = ${shop} and ${rawSql(kind)}_id = any(${listBillIds(change)}::uuid[])
   ))`
-  const before = new Map((await listUnits(tx, shop, unitsOfBills)).map((unit) => [unit.id, unit]))
-  const earlier = old ? await listEntries(tx, shop, [old.id]) : []
+  const previousUnits = new Map((await listUnits(tx, shop, isUnitOfBillsSql)).map((unit) => [unit.id, unit]))
+  const previousEntryIds = old ? await listEntryIds(tx, shop, [old.id]) : []
 
-  const made = await change.make().catch(blockersOf)
-  if (Array.isArray(made)) return { ...about, ok: false, blockers: made, token }
+  const result = await change.apply().catch(blockersFromError)
+  if (Array.isArray(result)) return { ...changeFields, ok: false, blockers: result, token }
 
-  const back = await readReturnRecord(tx, shop, made.id)
-  const devices = (await listUnits(tx, shop, unitsOfBills))
-    .filter((unit) => unit.last_seq !== before.get(unit.id)!.last_seq)
+  const returnRecord = await readReturnRecord(tx, shop, result.id)
+  const devices = (await listUnits(tx, shop, isUnitOfBillsSql))
+    .filter((unit) => unit.last_seq !== previousUnits.get(unit.id)!.last_seq)
     .map(({ id, label, imei1, status }) => ({
       device_id: id,
       label,
       imei: imei1,
-      before: before.get(id)!.status,
+      before: previousUnits.get(id)!.status,
       after: status,
     }))
-  const entries = await listEntries(tx, shop, old ? [old.id, made.id] : [made.id])
-  const posted = await listPosted(
+  const entryIds = await listEntryIds(tx, shop, old ? [old.id, result.id] : [result.id])
+  const accountChanges = await sumByAccount(
     tx,
     shop,
-    entries.filter((id) => !earlier.includes(id)),
+    entryIds.filter((id) => !previousEntryIds.includes(id)),
   )
-  const showsPrices = kind === 'sale' || (await knowsPrices(tx, asker, change.bill_id))
+  const showsPrices = kind === 'sale' || (await canSeePrices(tx, asker, change.bill_id))
   return {
-    ...about,
+    ...changeFields,
     ok: true,
     blockers: [],
     token,
     original: {
       ...(old && { no: old.no }),
-      bill_no: back.bill_no,
-      bill_date: back.bill_date,
-      party_name: back.party_name,
-      items: back.items.map(({ label, imei, price, cost }) => ({
+      bill_no: returnRecord.bill_no,
+      bill_date: returnRecord.bill_date,
+      party_name: returnRecord.party_name,
+      items: returnRecord.items.map(({ label, imei, price, cost }) => ({
         label,
         imei,
         sold_for: showsPrices ? price : null,
@@ -84,12 +88,12 @@ export async function preview(tx: Transaction, asker: Asker, change: Change): Pr
     },
     devices,
     stock_count: sumOf(devices, (unit) => Number(isOnShelf(unit.after)) - Number(isOnShelf(unit.before))),
-    cash: posted
+    cash: accountChanges
       .filter(({ account, paisa }) => account === 'cash' && paisa)
       .map(({ name, paisa }) => ({ account: name!, change: toRupees(paisa) })),
-    kept: back.kept,
+    kept: returnRecord.kept,
     // The change of the supplier's khata is the price of the goods, so show khatas only to users who may see prices.
-    khata: (showsPrices ? posted : [])
+    khata: (showsPrices ? accountChanges : [])
       .filter(({ account }) => account === 'people')
       .map(({ party_id, name, balance_paisa, paisa }) => ({
         party_id: party_id!,
@@ -97,14 +101,14 @@ export async function preview(tx: Transaction, asker: Asker, change: Change): Pr
         before: toRupees(balance_paisa! - paisa),
         after: toRupees(balance_paisa!),
       })),
-    ...booksOf(kind, posted),
+    ...summarizeBooks(kind, accountChanges),
   }
 }
 
 /**
  * Returns the records because of which a change was refused, so that the preview can list them. Any other error is thrown again.
  */
-function blockersOf(error: unknown): DeleteBlocker[] {
+function blockersFromError(error: unknown): DeleteBlocker[] {
   const { blockers } = ((error instanceof Refusal && error.body.details) || {}) as {
     blockers?: DeleteBlocker[]
   }
@@ -112,27 +116,27 @@ function blockersOf(error: unknown): DeleteBlocker[] {
   return blockers
 }
 
-const billsOf = ({ bill_id, old }: Change) => (old ? [bill_id, old.bill_id] : [bill_id])
+const listBillIds = ({ bill_id, old }: ReturnChange) => (old ? [bill_id, old.bill_id] : [bill_id])
 
 /**
  * Returns a state token for everything that the preview was calculated from. The cash balance isn't included, because in a busy
  * shop it changes all the time.
  */
-async function seenBy(tx: Transaction, shop: string, change: Change) {
+async function createPreviewToken(tx: Transaction, shop: string, change: ReturnChange) {
   const bill = rawSql(change.kind)
   const state = await tx.list(sql`
-    select ${bill}.id, ${billToken(change.kind)} as token, debt.amount_paisa, debt.settled_paisa, debt.covered_paisa,
+    select ${bill}.id, ${billStateTokenSql(change.kind)} as token, debt.amount_paisa, debt.settled_paisa, debt.covered_paisa,
       (select balance_paisa from party where shop_id = ${shop} and id = ${bill}.party_id),
       (
         select sum((select last_seq from device where shop_id = ${shop} and id = line.device_id))
         from ${bill}_line line where line.shop_id = ${shop} and ${bill}_id = ${bill}.id
       ) as events
     from ${bill} ${withDebt(change.kind)}
-    where ${bill}.shop_id = ${shop} and ${bill}.id = any(${billsOf(change)}::uuid[]) order by ${bill}.id`)
+    where ${bill}.shop_id = ${shop} and ${bill}.id = any(${listBillIds(change)}::uuid[]) order by ${bill}.id`)
   return createStateToken(change.old?.id, change.terms, state)
 }
 
-interface Posted {
+interface AccountChange {
   account: string
   /** The name of the cash account or the party. */
   name: string | null
@@ -145,23 +149,23 @@ interface Posted {
 }
 
 /** Lists the journal entries of these returns, with those that corrected the cost of their pieces. */
-async function listEntries(tx: Transaction, shop: string, returns: string[]) {
+async function listEntryIds(tx: Transaction, shop: string, returnIds: string[]) {
   const entries = await tx.list<{ id: string }>(sql`
-    select id from journal_entry where shop_id = ${shop} and document_id = any(${returns}::uuid[] || array(
-      select id from item_movement where shop_id = ${shop} and document_id = any(${returns}::uuid[])
+    select id from journal_entry where shop_id = ${shop} and document_id = any(${returnIds}::uuid[] || array(
+      select id from item_movement where shop_id = ${shop} and document_id = any(${returnIds}::uuid[])
     ))`)
   return entries.map(({ id }) => id)
 }
 
 /** Adds up journal entries by account. */
-const listPosted = (tx: Transaction, shop: string, entries: string[]) =>
-  listAsJson<Posted>(
+const sumByAccount = (tx: Transaction, shop: string, entryIds: string[]) =>
+  listViaJson<AccountChange>(
     tx,
     sql`
     with posted as (
       select account, cash_account_id, party_id, min(id) as first,
         sum(debit_paisa)::bigint as debit_paisa, sum(credit_paisa)::bigint as credit_paisa
-      from journal_line where shop_id = ${shop} and entry_id = any(${entries}::uuid[]) group by 1, 2, 3
+      from journal_line where shop_id = ${shop} and entry_id = any(${entryIds}::uuid[]) group by 1, 2, 3
     )
     select account, coalesce(cash_account.name, party.name) as name, party_id, party.balance_paisa,
       debit_paisa, credit_paisa, debit_paisa - credit_paisa as paisa
@@ -171,21 +175,21 @@ const listPosted = (tx: Transaction, shop: string, entries: string[]) =>
     order by first`,
   )
 
-function booksOf(kind: BillKind, posted: Posted[]) {
-  const credited = (accounts: RegExp) =>
-    toRupees(sumOf(posted, (row) => (accounts.test(row.account) ? -row.paisa : 0)))
+function summarizeBooks(kind: BillKind, accountChanges: AccountChange[]) {
+  const sumCredited = (accounts: RegExp) =>
+    toRupees(sumOf(accountChanges, (row) => (accounts.test(row.account) ? -row.paisa : 0)))
   const { people } = billKinds[kind]
   return {
-    profit: credited(/^(sales|cogs|other_income|purchases|expense:.*)$/),
-    stock_value: -credited(/^inventory$/),
-    sales_change: credited(/^sales$/),
-    cogs_reversed: credited(/^cogs$/),
-    retained_income: credited(/^other_income$/),
-    journal: posted.map(({ account, name, party_id, debit_paisa, credit_paisa }) => ({
+    profit: sumCredited(/^(sales|cogs|other_income|purchases|expense:.*)$/),
+    stock_value: -sumCredited(/^inventory$/),
+    sales_change: sumCredited(/^sales$/),
+    cogs_reversed: sumCredited(/^cogs$/),
+    retained_income: sumCredited(/^other_income$/),
+    journal: accountChanges.map(({ account, name, party_id, debit_paisa, credit_paisa }) => ({
       account: party_id ? `${people}:${party_id}` : (name ?? account),
       debit: toRupees(debit_paisa),
       credit: toRupees(credit_paisa),
     })),
-    balanced: sumOf(posted, (row) => row.paisa) === 0,
+    balanced: sumOf(accountChanges, (row) => row.paisa) === 0,
   }
 }

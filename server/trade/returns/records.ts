@@ -1,6 +1,12 @@
 import type { ReturnRecord } from '../../../contract/trade/returns.ts'
-import { firstOrNotFound, listAsJson, type Sql, sql, type Transaction } from '../../core/database/database.ts'
-import { isKept, paidLaterPaisa } from '../bill-sql.ts'
+import {
+  firstOrNotFound,
+  listViaJson,
+  type Sql,
+  sql,
+  type Transaction,
+} from '../../core/database/database.ts'
+import { isStillSoldSql, paidLaterPaisaSql } from '../bill-sql.ts'
 
 /** A phone that the customer buys within this many days counts as taken instead of the returned one. */
 const daysToTakeAnother = 7
@@ -12,26 +18,26 @@ export async function readReturnRecord(tx: Transaction, shop: string, id: string
   return firstOrNotFound(await listReturnRecords(tx, shop, sql`back.id = ${id}`))
 }
 
-const profitUndone = sql`case back.kind when 'sale' then back.amount_paisa - back.tax_paisa - back.cost_paisa else 0 end`
+const profitUndoneSql = sql`case back.kind when 'sale' then back.amount_paisa - back.tax_paisa - back.cost_paisa else 0 end`
 
 /**
  * How the return changes the shop's profit. For a return to the supplier, this is what he gives back minus the cost in the books.
  */
-const effectOnProfit = sql`case back.kind
-  when 'sale' then back.kept_paisa - ${profitUndone}
+const profitChangeSql = sql`case back.kind
+  when 'sale' then back.kept_paisa - ${profitUndoneSql}
   else back.amount_paisa - back.kept_paisa - back.cost_paisa
 end`
 
-/** Lists the returns that match `which`, a condition on rows named `back`, newest first. */
-export const listReturnRecords = (tx: Transaction, shop: string, which: Sql) =>
-  listAsJson<FullReturnRecord>(
+/** Lists the returns that match `filter`, a condition on rows named `back`, newest first. */
+export const listReturnRecords = (tx: Transaction, shop: string, filter: Sql) =>
+  listViaJson<FullReturnRecord>(
     tx,
     sql`
     select back.id, back.kind, case when back.voided_at is null then 'posted' else 'voided' end as status, back.no, back.day as date,
       back.day - bill.day as days_after, bill.id as bill_id, bill.id as document_id, bill.no as bill_no, bill.day as bill_date,
       rupees(coalesce((
         -- What would be due on the bill without this return.
-        select greatest(amount_paisa - ${paidLaterPaisa} + case when back.voided_at is null then back.to_khata_paisa else 0 end, 0)
+        select greatest(amount_paisa - ${paidLaterPaisaSql} + case when back.voided_at is null then back.to_khata_paisa else 0 end, 0)
         from debt where shop_id = back.shop_id and document_id = bill.id
       ), 0)) as due_without,
       back.party_id, party.name as party_name, party.phone as party_phone,
@@ -47,7 +53,7 @@ export const listReturnRecords = (tx: Transaction, shop: string, which: Sql) =>
       rupees(back.amount_paisa) as amount, rupees(back.refund_paisa) as refund, rupees(back.kept_paisa) as kept,
       (select name from cash_account where shop_id = back.shop_id and id = back.cash_account_id) as refund_account,
       back.cash_account_id as refund_account_id,
-      rupees(back.to_khata_paisa) as to_khata, rupees(${profitUndone}) as profit_undone, rupees(${effectOnProfit}) as net
+      rupees(back.to_khata_paisa) as to_khata, rupees(${profitUndoneSql}) as profit_undone, rupees(${profitChangeSql}) as net
     from bill_return back
     left join party on party.shop_id = back.shop_id and party.id = back.party_id
     cross join lateral (
@@ -67,7 +73,7 @@ export const listReturnRecords = (tx: Transaction, shop: string, which: Sql) =>
               'profit', rupees(net_total_paisa - line.tax_paisa - line.cost_paisa))
             from sale_line line
             where back.kind = 'sale' and line.shop_id = back.shop_id and line.device_id = thing.device_id and line.round = thing.round
-              and line.id <> thing.id and ${isKept}
+              and line.id <> thing.id and ${isStillSoldSql}
           )
         ) order by position) as items
       from bill_return_line returned
@@ -81,6 +87,6 @@ export const listReturnRecords = (tx: Transaction, shop: string, which: Sql) =>
       left join device on device.shop_id = returned.shop_id and device.id = thing.device_id
       where returned.shop_id = back.shop_id and returned.return_id = back.id
     ) goods
-    where back.shop_id = ${shop} and ${which}
+    where back.shop_id = ${shop} and ${filter}
     order by back.day desc, back.created_at desc, back.no desc`,
   )

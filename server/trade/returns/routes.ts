@@ -10,7 +10,7 @@ import {
 } from '../../core/http/requests.ts'
 import { billKinds } from '../bill-kinds.ts'
 import { bookSaleReturn } from './from-customer.ts'
-import { type Change, confirm, preview } from './preview.ts'
+import { confirmChange, previewChange, type ReturnChange } from './preview.ts'
 import { readReturnRecord } from './records.ts'
 import { type ReplacedReturn, readLiveReturn } from './rows.ts'
 import { listSoldGoods } from './sold.ts'
@@ -19,33 +19,33 @@ import { listReturnBlockers, reverseReturn } from './void.ts'
 
 export const returns = defineRoutes((on) => {
   const staffSave = { who: shopStaff, once: true } as const
-  const staffLook = { who: shopStaff, preview: true } as const
-  const managersSave = { who: ownerOrManager, once: true } as const
-  const managersLook = { who: ownerOrManager, preview: true } as const
+  const staffPreview = { who: shopStaff, preview: true } as const
+  const managerSave = { who: ownerOrManager, once: true } as const
+  const managerPreview = { who: ownerOrManager, preview: true } as const
 
-  on.post('/returns/sale/preview', staffLook, (tx, asker, request) =>
-    preview(tx, asker, fromCustomer(tx, asker, request)),
+  on.post('/returns/sale/preview', staffPreview, (tx, asker, request) =>
+    previewChange(tx, asker, saleReturnChange(tx, asker, request)),
   )
   on.post('/returns/sale', staffSave, (tx, asker, request) =>
-    confirm(tx, asker, fromCustomer(tx, asker, request), request.preview_token),
+    confirmChange(tx, asker, saleReturnChange(tx, asker, request), request.preview_token),
   )
-  on.post('/returns/purchase/preview', staffLook, (tx, asker, request) =>
-    preview(tx, asker, toSeller(tx, asker, request)),
+  on.post('/returns/purchase/preview', staffPreview, (tx, asker, request) =>
+    previewChange(tx, asker, purchaseReturnChange(tx, asker, request)),
   )
   on.post('/returns/purchase', staffSave, (tx, asker, request) =>
-    confirm(tx, asker, toSeller(tx, asker, request), request.preview_token),
+    confirmChange(tx, asker, purchaseReturnChange(tx, asker, request), request.preview_token),
   )
-  on.post('/returns/:id/replace/preview', managersLook, async (tx, asker, request) =>
-    preview(tx, asker, await replacing(tx, asker, request)),
+  on.post('/returns/:id/replace/preview', managerPreview, async (tx, asker, request) =>
+    previewChange(tx, asker, await replacementChange(tx, asker, request)),
   )
-  on.post('/returns/:id/replace', managersSave, async (tx, asker, request) =>
-    confirm(tx, asker, await replacing(tx, asker, request), request.preview_token),
+  on.post('/returns/:id/replace', managerSave, async (tx, asker, request) =>
+    confirmChange(tx, asker, await replacementChange(tx, asker, request), request.preview_token),
   )
-  on.get('/returns/:id/void-preview', managersLook, async (tx, asker, { id }) =>
-    preview(tx, asker, await undoing(tx, asker, id, 'preview')),
+  on.get('/returns/:id/void-preview', managerPreview, async (tx, asker, { id }) =>
+    previewChange(tx, asker, await voidChange(tx, asker, id, 'preview')),
   )
-  on.post('/returns/:id/void', managersSave, async (tx, asker, { id, reason, preview_token }) => {
-    await confirm(tx, asker, await undoing(tx, asker, id, reason), preview_token)
+  on.post('/returns/:id/void', managerSave, async (tx, asker, { id, reason, preview_token }) => {
+    await confirmChange(tx, asker, await voidChange(tx, asker, id, reason), preview_token)
   })
 
   on.get('/returns/sold', { who: shopStaff }, listSoldGoods)
@@ -58,42 +58,46 @@ export const returns = defineRoutes((on) => {
 type SaleReturn = RequestTo<'POST /returns/sale'>
 
 /** Returns the request without its reasons: editing these changes neither goods nor money, so the preview stays valid. */
-function termsOf<Request extends Pick<SaleReturn, 'line_ids'>>(request: Request) {
-  const wordless = { reason: undefined, reason_code: undefined, preview_token: undefined }
-  return { ...request, ...wordless, line_ids: request.line_ids.toSorted() }
+function withoutReasons<Request extends Pick<SaleReturn, 'line_ids'>>(request: Request) {
+  const clearedReasons = { reason: undefined, reason_code: undefined, preview_token: undefined }
+  return { ...request, ...clearedReasons, line_ids: request.line_ids.toSorted() }
 }
 
-const fromCustomer = (tx: Transaction, asker: Asker, request: SaleReturn, replaces?: ReplacedReturn) =>
+const saleReturnChange = (tx: Transaction, asker: Asker, request: SaleReturn, replaces?: ReplacedReturn) =>
   ({
     kind: 'sale',
     bill_id: request.invoice_id,
-    terms: termsOf(request),
-    make: () => bookSaleReturn(tx, asker, request, replaces),
-  }) satisfies Change
+    terms: withoutReasons(request),
+    apply: () => bookSaleReturn(tx, asker, request, replaces),
+  }) satisfies ReturnChange
 
-const toSeller = (tx: Transaction, asker: Asker, request: RequestTo<'POST /returns/purchase'>) =>
+const purchaseReturnChange = (tx: Transaction, asker: Asker, request: RequestTo<'POST /returns/purchase'>) =>
   ({
     kind: 'purchase',
     bill_id: request.purchase_id,
-    terms: termsOf(request),
-    make: () => bookPurchaseReturn(tx, asker, request),
-  }) satisfies Change
+    terms: withoutReasons(request),
+    apply: () => bookPurchaseReturn(tx, asker, request),
+  }) satisfies ReturnChange
 
 /** Saves an edited return: voids the old one, and books a new one that counts on the same day. */
-async function replacing(tx: Transaction, asker: Asker, request: RequestTo<'POST /returns/:id/replace'>) {
+async function replacementChange(
+  tx: Transaction,
+  asker: Asker,
+  request: RequestTo<'POST /returns/:id/replace'>,
+) {
   const old = await readLiveReturn(tx, asker.shop, request.id)
   if (old.kind !== 'sale') throw new Refusal('seller_return_not_replaced')
-  async function make() {
+  async function apply() {
     const books = await reverseReturn(tx, asker, old, { cause: 'correction', reason: request.reason })
-    return fromCustomer(tx, asker, request.sale, { ...old, books }).make()
+    return saleReturnChange(tx, asker, request.sale, { ...old, books }).apply()
   }
-  return { ...fromCustomer(tx, asker, request.sale), old, make } satisfies Change
+  return { ...saleReturnChange(tx, asker, request.sale), old, apply } satisfies ReturnChange
 }
 
-async function undoing(tx: Transaction, asker: Asker, id: string, reason: string): Promise<Change> {
+async function voidChange(tx: Transaction, asker: Asker, id: string, reason: string): Promise<ReturnChange> {
   const old = await readLiveReturn(tx, asker.shop, id)
   const { kind, bill_id, no, amount_paisa } = old
-  async function make() {
+  async function apply() {
     await reverseReturn(tx, asker, old, { cause: 'void', reason })
     await logActivity(tx, asker, {
       action: 'void',
@@ -104,17 +108,19 @@ async function undoing(tx: Transaction, asker: Asker, id: string, reason: string
     })
     return old
   }
-  return { kind, bill_id, old, make }
+  return { kind, bill_id, old, apply }
 }
 
 async function correctReason(
   tx: Transaction,
   asker: Asker,
-  { id, ...words }: RequestTo<'PATCH /returns/:id'>,
+  { id, ...reasonFields }: RequestTo<'PATCH /returns/:id'>,
 ) {
   const { no, kind, bill_id } = await readLiveReturn(tx, asker.shop, id)
-  if (Object.values(words).some((sent) => sent !== undefined))
-    await tx.run(sql`update bill_return set ${setClause(words)} where shop_id = ${asker.shop} and id = ${id}`)
+  if (Object.values(reasonFields).some((value) => value !== undefined))
+    await tx.run(
+      sql`update bill_return set ${setClause(reasonFields)} where shop_id = ${asker.shop} and id = ${id}`,
+    )
   await logActivity(tx, asker, {
     action: 'update',
     entity: billKinds[kind].document,

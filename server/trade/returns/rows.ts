@@ -2,19 +2,19 @@ import type { DeleteBlocker } from '../../../contract/corrections.ts'
 import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { SavedReturn } from '../../../contract/trade/returns.ts'
-import { accountFor, readOpenAccount } from '../../books/cash-accounts.ts'
-import type { Corrected } from '../../books/ledger.ts'
-import { logActivity, madeBy } from '../../core/activity.ts'
-import { joinSql, listAsJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import { findOrCreateCashAccount, readOpenCashAccount } from '../../books/cash-accounts.ts'
+import type { ReversalResult } from '../../books/ledger.ts'
+import { logActivity, makerColumns } from '../../core/activity.ts'
+import { joinSql, listViaJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { checkNotVoided } from '../../core/state-tokens.ts'
 import { changeDebt, findDebt } from '../../money/debts.ts'
-import type { HandedOver } from '../../stock/box-items.ts'
+import type { BoxItemHandover } from '../../stock/box-items.ts'
 import { type BillKind, billKinds } from '../bill-kinds.ts'
 import { rewriteBillMessages } from '../bill-messages.ts'
 import type { LiveBill } from '../bills.ts'
-import { sumUpReturns } from './sums.ts'
+import { updateReturnTotals } from './sums.ts'
 
 /* The rules that returns from customers and to suppliers share. */
 
@@ -32,7 +32,7 @@ export interface BillLine {
   booked_paisa: Paisa
 }
 
-const amounts = {
+const amountColumns = {
   sale: sql`net_total_paisa as amount_paisa, tax_paisa, cost_paisa as booked_paisa`,
   purchase: sql`net_cost_paisa as amount_paisa, 0 as tax_paisa, landed_cost_paisa as booked_paisa`,
 }
@@ -45,38 +45,44 @@ export async function readOpenLines(
   shop: string,
   kind: BillKind,
   bill: LiveBill,
-  ids: string[],
+  lineIds: string[],
 ): Promise<BillLine[]> {
-  const lines = await listAsJson<BillLine & { returned_with: string | null; return_id: string | null }>(
+  const lines = await listViaJson<BillLine & { returned_with: string | null; return_id: string | null }>(
     tx,
     sql`
-    select id, label, device_id, round, item_id, movement_id, ${amounts[kind]}, return_id,
+    select id, label, device_id, round, item_id, movement_id, ${amountColumns[kind]}, return_id,
       (select no from bill_return where shop_id = line.shop_id and id = line.return_id) as returned_with
     from ${rawSql(kind)}_line line
-    where shop_id = ${shop} and ${rawSql(kind)}_id = ${bill.id} and id = any(${ids}::uuid[]) order by position`,
+    where shop_id = ${shop} and ${rawSql(kind)}_id = ${bill.id} and id = any(${lineIds}::uuid[]) order by position`,
   )
-  if (lines.length < new Set(ids).size) throw new Refusal('not_found')
-  const twice = lines.find(({ id }) => ids.indexOf(id) < ids.lastIndexOf(id))
-  if (twice) throw new Refusal('line_twice', { what: twice.label })
-  const gone = lines.find((line) => line.returned_with)
-  if (!gone) return lines
-  const no = gone.returned_with!
-  const to = `/returns?id=${gone.return_id}`
-  const blockers: DeleteBlocker[] = [{ code: 'has_return', phone: gone.label, ref: no, to }]
-  throw new Refusal('already_returned', { what: gone.label, no }, { blockers })
+  if (lines.length < new Set(lineIds).size) throw new Refusal('not_found')
+  const duplicateLine = lines.find(({ id }) => lineIds.indexOf(id) < lineIds.lastIndexOf(id))
+  if (duplicateLine) throw new Refusal('line_twice', { what: duplicateLine.label })
+  const returnedLine = lines.find((line) => line.returned_with)
+  if (!returnedLine) return lines
+  const no = returnedLine.returned_with!
+  const to = `/returns?id=${returnedLine.return_id}`
+  const blockers: DeleteBlocker[] = [{ code: 'has_return', phone: returnedLine.label, ref: no, to }]
+  throw new Refusal('already_returned', { what: returnedLine.label, no }, { blockers })
 }
 
-export function refuseWhileBlocked(bill: LiveBill, blockers: DeleteBlocker[]) {
-  const [first] = blockers
-  if (first) throw new Refusal('not_returnable', { what: first.phone!, no: bill.no }, { blockers })
+export function refuseIfBlocked(bill: LiveBill, blockers: DeleteBlocker[]) {
+  const [firstBlocker] = blockers
+  if (firstBlocker)
+    throw new Refusal('not_returnable', { what: firstBlocker.phone!, no: bill.no }, { blockers })
 }
 
 /** Returns the cash account that pays the refund: the given one, or else the cash drawer. `null`: there is no refund. */
-export async function accountOfRefund(tx: Transaction, asker: Asker, refund: Paisa, named?: string | null) {
+export async function accountOfRefund(
+  tx: Transaction,
+  asker: Asker,
+  refund: Paisa,
+  chosenAccountId?: string | null,
+) {
   if (!refund) return null
-  return named
-    ? (await readOpenAccount(tx, asker.shop, named)).id
-    : accountFor(tx, asker.shop, asker.day, null)
+  return chosenAccountId
+    ? (await readOpenCashAccount(tx, asker.shop, chosenAccountId)).id
+    : findOrCreateCashAccount(tx, asker.shop, asker.day, null)
 }
 
 interface NewReturn {
@@ -102,7 +108,7 @@ interface ReturnedLine {
   movement_id: string | null
   /** The cost of the line's goods in the books. 0 for a line that names neither a unit nor an item. */
   cost_paisa: Paisa
-  accessories?: HandedOver | undefined
+  accessories?: BoxItemHandover | undefined
 }
 
 /** Saves the return, and updates its bill and the bill's debt. The caller moves the goods and posts the journal entry. */
@@ -110,27 +116,27 @@ export async function saveReturn(
   tx: Transaction,
   asker: Asker,
   bill: LiveBill,
-  saved: NewReturn,
+  newReturn: NewReturn,
   lines: ReturnedLine[],
-  corrected?: LiveReturn,
+  replacedReturn?: LiveReturn,
 ): Promise<SavedReturn> {
   const { shop } = asker
-  const { id, no, kind, refund_paisa, kept_paisa } = saved
+  const { id, no, kind, refund_paisa, kept_paisa } = newReturn
   const amount_paisa = sumOf(lines, ({ line }) => line.amount_paisa)
   const to_khata_paisa = amount_paisa - refund_paisa - kept_paisa
   const debt = await findDebt(tx, shop, bill.id)
   const row = {
-    ...saved,
+    ...newReturn,
     [`${kind}_id`]: bill.id,
     amount_paisa,
     to_khata_paisa,
     cleared_paisa: Math.min(to_khata_paisa, debt?.due_paisa ?? 0),
     tax_paisa: sumOf(lines, ({ line }) => line.tax_paisa),
     cost_paisa: sumOf(lines, (line) => line.cost_paisa),
-    ...madeBy(asker, corrected),
+    ...makerColumns(asker, replacedReturn),
   }
-  const rows = lines.map(({ line, ...own }, position) => ({
-    ...own,
+  const rows = lines.map(({ line, ...lineFields }, position) => ({
+    ...lineFields,
     shop_id: shop,
     return_id: id,
     position,
@@ -146,7 +152,7 @@ export async function saveReturn(
       where shop_id = ${shop} and id = any(${lines.map(({ line }) => line.id)}::uuid[])
     )
     insert into bill_return_line select * from jsonb_populate_recordset(null::bill_return_line, ${JSON.stringify(rows)}::jsonb)`)
-  await sumUpReturns(tx, shop, kind, bill.id)
+  await updateReturnTotals(tx, shop, kind, bill.id)
   if (debt) await changeDebt(tx, asker, bill.id, { by_paisa: -to_khata_paisa })
   await rewriteBillMessages(tx, asker, kind, bill.id)
   await logActivity(tx, asker, {
@@ -171,15 +177,15 @@ export interface LiveReturn {
 }
 
 /** A return that was reversed to be replaced by a new one. */
-export type ReplacedReturn = LiveReturn & { books: Corrected }
+export type ReplacedReturn = LiveReturn & { books: ReversalResult }
 
 export async function readLiveReturn(tx: Transaction, shop: string, id: string): Promise<LiveReturn> {
-  const found = await tx.read<LiveReturn & { is_void: boolean; successor: string | null }>(sql`
+  const row = await tx.read<LiveReturn & { is_void: boolean; successor: string | null }>(sql`
     select id, no, kind, coalesce(sale_id, purchase_id) as bill_id, at, amount_paisa, to_khata_paisa, user_id,
       voided_at is not null as is_void,
       (select max(no) from bill_return where shop_id = back.shop_id and replaces_id = back.id) as successor
     from bill_return back where shop_id = ${shop} and id = ${id}`)
-  const { is_void, successor, ...live } = found
+  const { is_void, successor, ...liveReturn } = row
   checkNotVoided({ is_void, successor })
-  return live
+  return liveReturn
 }

@@ -13,7 +13,7 @@ import {
   unitAt,
 } from '../../testing/goods.ts'
 import { testApp } from '../../testing/shop.ts'
-import { codeOfBill } from '../paper/codes.ts'
+import { receiptCode } from '../paper/codes.ts'
 
 test('what a customer brings back is found by him, the end of its IMEI, or the receipt in his hand', async () => {
   const { owner, ali, phone, cable } = await startStockedShop()
@@ -27,7 +27,7 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
     tx.one<{ public_token: string }>(sql`select public_token from sale where id = ${other.id}`),
   )
   const codes = ['https://shop.example', undefined].map((address) =>
-    codeOfBill({ ...other, public_token }, address),
+    receiptCode({ ...other, public_token }, address),
   )
   // The scanner would press a button with it.
   expect(codes.join()).not.toContain(' ')
@@ -48,7 +48,7 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
   expect(await find('4567')).toEqual([cables.no])
   for (const code of [other.no, ...codes]) expect(await find(code), code).toEqual([other.no])
   // The receipt of another branch, which has a bill of the same number.
-  const elsewhere = codeOfBill({ ...his, public_token, no: other.no })
+  const elsewhere = receiptCode({ ...his, public_token, no: other.no })
   expect(await find(elsewhere)).toEqual([])
   expect((await owner.get(`/barcodes/lookup?code=${elsewhere}`)).body.kind).toBe('none')
   expect((await expectOk<SoldGoods[]>(owner.get('/returns/sold'))).map(({ no }) => no)).toEqual([

@@ -2,12 +2,12 @@ import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import type { BillKind } from '../bill-kinds.ts'
 
 /** Updates the totals of a bill's returns. If the supplier keeps a part of the price, that part doesn't count as returned. */
-export function sumUpReturns(tx: Transaction, shop: string, kind: BillKind, bill: string) {
-  const live = sql`from bill_return where shop_id = ${shop} and ${rawSql(kind)}_id = ${bill} and voided_at is null`
-  const sums = {
-    sale: sql`returned_paisa = (select coalesce(sum(amount_paisa), 0) ${live}),
-      is_returned = not exists (select from sale_line where shop_id = ${shop} and sale_id = ${bill} and return_id is null)`,
-    purchase: sql`returned_paisa = (select coalesce(sum(amount_paisa - kept_paisa), 0) ${live})`,
+export function updateReturnTotals(tx: Transaction, shop: string, kind: BillKind, billId: string) {
+  const fromLiveReturns = sql`from bill_return where shop_id = ${shop} and ${rawSql(kind)}_id = ${billId} and voided_at is null`
+  const totalsSql = {
+    sale: sql`returned_paisa = (select coalesce(sum(amount_paisa), 0) ${fromLiveReturns}),
+      is_returned = not exists (select from sale_line where shop_id = ${shop} and sale_id = ${billId} and return_id is null)`,
+    purchase: sql`returned_paisa = (select coalesce(sum(amount_paisa - kept_paisa), 0) ${fromLiveReturns})`,
   }
-  return tx.run(sql`update ${rawSql(kind)} set ${sums[kind]} where shop_id = ${shop} and id = ${bill}`)
+  return tx.run(sql`update ${rawSql(kind)} set ${totalsSql[kind]} where shop_id = ${shop} and id = ${billId}`)
 }

@@ -15,7 +15,7 @@ import { readUnits } from '../../stock/units.ts'
 import { formatRupees, type LiveBill, readLiveBill } from '../bills.ts'
 import { goodsLines, purchaseReturnEntry } from '../entries.ts'
 import { listUnitBlockers } from '../purchases/void.ts'
-import { accountOfRefund, type BillLine, readOpenLines, refuseWhileBlocked, saveReturn } from './rows.ts'
+import { accountOfRefund, type BillLine, readOpenLines, refuseIfBlocked, saveReturn } from './rows.ts'
 
 type Request = RequestTo<'POST /returns/purchase'>
 
@@ -25,16 +25,16 @@ type Request = RequestTo<'POST /returns/purchase'>
  */
 export async function bookPurchaseReturn(tx: Transaction, asker: Asker, request: Request) {
   const { shop, day, at } = asker
-  const back = await checkReturn(tx, asker, request)
-  const { bill, lines, value, refund, cut } = back
+  const checkedReturn = await checkReturn(tx, asker, request)
+  const { bill, lines, value, refund, cut } = checkedReturn
   const party = bill.party_id!
   const no = await nextNumber(tx, shop, 'purchase_return', 'PR')
   const cause = { document: { type: 'purchase_return', id: randomUUID(), no }, party } as const
 
-  const { returned, goods } = await sendGoodsBack(tx, asker, request, lines, cause)
+  const { returnedLines, goods } = await removeGoodsFromStock(tx, asker, request, lines, cause)
   const cash = await accountOfRefund(tx, asker, refund, request.cash_account_id)
-  const typed = sumOf(lines, (line) => (line.device_id || line.item_id ? 0 : line.booked_paisa))
-  const entry = purchaseReturnEntry({ party, cash, goods, value, cut, refund, typed })
+  const typedGoodsCost = sumOf(lines, (line) => (line.device_id || line.item_id ? 0 : line.booked_paisa))
+  const entry = purchaseReturnEntry({ party, cash, goods, value, cut, refund, typed: typedGoodsCost })
   await postEntry(tx, asker, { type: 'purchase_return', ...cause }, entry)
   return saveReturn(
     tx,
@@ -53,7 +53,7 @@ export async function bookPurchaseReturn(tx: Transaction, asker: Asker, request:
       reason_code: request.reason_code ?? null,
       reason: request.reason,
     },
-    returned,
+    returnedLines,
   )
 }
 
@@ -61,13 +61,13 @@ export async function bookPurchaseReturn(tx: Transaction, asker: Asker, request:
 async function checkReturn(tx: Transaction, asker: Asker, request: Request) {
   const bill = await readLiveBill(tx, asker.shop, 'purchase', request.purchase_id)
   const lines = await readOpenLines(tx, asker.shop, 'purchase', bill, request.line_ids)
-  refuseWhileBlocked(bill, await listGoodsNotFree(tx, asker.shop, bill, lines))
+  refuseIfBlocked(bill, await listGoodsBlockers(tx, asker.shop, bill, lines))
   const value = sumOf(lines, (line) => line.amount_paisa)
   return { bill, lines, value, ...(await checkMoney(tx, asker, bill, value, request)) }
 }
 
 /** Takes the goods out of stock. Returns what is saved for each line, and the journal lines. */
-async function sendGoodsBack(
+async function removeGoodsFromStock(
   tx: Transaction,
   asker: Asker,
   { reason }: Request,
@@ -92,28 +92,28 @@ async function sendGoodsBack(
       data: { reason: reason ?? undefined },
     })),
   )
-  const moved = await moveItems(
+  const itemMoves = await moveItems(
     tx,
     asker,
     { ...cause, reason: 'return' },
     itemLines.map((line) => ({ undo: line.movement_id! })),
   )
-  const moveOf = movesByLine(itemLines, moved)
-  const unitOf = new Map(unitLines.map((line, index) => [line, units[index]!]))
+  const moveByLine = movesByLine(itemLines, itemMoves)
+  const unitByLine = new Map(unitLines.map((line, index) => [line, units[index]!]))
   return {
-    returned: lines.map((line) => {
-      const move = moveOf.get(line)
-      const cost_paisa = unitOf.get(line)?.cost_paisa ?? Math.abs(move?.value_paisa ?? 0)
+    returnedLines: lines.map((line) => {
+      const move = moveByLine.get(line)
+      const cost_paisa = unitByLine.get(line)?.cost_paisa ?? Math.abs(move?.value_paisa ?? 0)
       return { line, movement_id: move?.id ?? null, cost_paisa }
     }),
-    goods: goodsLines('out', units, moved),
+    goods: goodsLines('out', units, itemMoves),
   }
 }
 
 /** Returns whether the asker may see the prices of a purchase. A salesman may only if he has entered it himself. */
-export async function knowsPrices(tx: Transaction, asker: Asker, purchase: string) {
-  const isHis = sql`select 1 from purchase where shop_id = ${asker.shop} and id = ${purchase} and user_id = ${asker.user.id}`
-  return canManage(asker) || Boolean(await tx.find(isHis))
+export async function canSeePrices(tx: Transaction, asker: Asker, purchaseId: string) {
+  const ownPurchaseSql = sql`select 1 from purchase where shop_id = ${asker.shop} and id = ${purchaseId} and user_id = ${asker.user.id}`
+  return canManage(asker) || Boolean(await tx.find(ownPurchaseSql))
 }
 
 /**
@@ -125,38 +125,38 @@ async function checkMoney(tx: Transaction, asker: Asker, bill: LiveBill, value: 
   if (cut > 0 && !canManage(asker)) throw new Refusal('cut_needs_manager')
   // Only users who know the prices of the bill may enter a refund. Others could find a price by trying amounts in the preview,
   // which leaves no trace.
-  const mayTry = await knowsPrices(tx, asker, bill.id)
-  if (refund > 0 && !mayTry) throw new Refusal('return_money_needs_manager')
-  const mayOwe = canManage(asker) || (await isFromDealer(tx, asker.shop, bill.id))
+  const seesPrices = await canSeePrices(tx, asker, bill.id)
+  if (refund > 0 && !seesPrices) throw new Refusal('return_money_needs_manager')
+  const canStayUnpaid = canManage(asker) || (await isFromDealer(tx, asker.shop, bill.id))
   // The return would change the seller's khata by the price of the goods, and so reveal the price to the salesman.
-  if (!mayOwe && !mayTry) throw new Refusal('unpaid_return_needs_manager')
+  if (!canStayUnpaid && !seesPrices) throw new Refusal('unpaid_return_needs_manager')
   if (refund + cut > value) throw new Refusal('return_above_value', { value: formatRupees(value) })
-  const most = Math.max(0, value - cut - (await findDebt(tx, asker.shop, bill.id))!.due_paisa)
-  if (refund > most) throw new Refusal('refund_above_paid', { most: formatRupees(most) })
-  if (refund < most && !mayOwe) throw new Refusal('unpaid_return_needs_manager')
+  const maxRefund = Math.max(0, value - cut - (await findDebt(tx, asker.shop, bill.id))!.due_paisa)
+  if (refund > maxRefund) throw new Refusal('refund_above_paid', { most: formatRupees(maxRefund) })
+  if (refund < maxRefund && !canStayUnpaid) throw new Refusal('unpaid_return_needs_manager')
   return { refund, cut }
 }
 
-const isFromDealer = async (tx: Transaction, shop: string, purchase: string) =>
+const isFromDealer = async (tx: Transaction, shop: string, purchaseId: string) =>
   Boolean(
     await tx.find(
-      sql`select 1 as found from purchase where shop_id = ${shop} and id = ${purchase} and kind = any(${dealerKinds}::text[])`,
+      sql`select 1 as found from purchase where shop_id = ${shop} and id = ${purchaseId} and kind = any(${dealerKinds}::text[])`,
     ),
   )
 
 /** Lists why goods can't be returned to the supplier. */
-async function listGoodsNotFree(
+async function listGoodsBlockers(
   tx: Transaction,
   shop: string,
   bill: LiveBill,
   lines: BillLine[],
 ): Promise<DeleteBlocker[]> {
-  const units = (await listMovedUnits(tx, shop, bill.id)).flatMap((moved) => {
-    const line = lines.find(({ device_id }) => device_id === moved.unit.id)
+  const unitBlockers = (await listMovedUnits(tx, shop, bill.id)).flatMap((movedUnit) => {
+    const line = lines.find(({ device_id }) => device_id === movedUnit.unit.id)
     if (!line) return []
-    const isHere = isOnShelf(moved.unit.status) && moved.unit.round === line.round
-    return listUnitBlockers(isHere ? { ...moved, moved_on: null } : moved)
+    const isStillInStock = isOnShelf(movedUnit.unit.status) && movedUnit.unit.round === line.round
+    return listUnitBlockers(isStillInStock ? { ...movedUnit, moved_on: null } : movedUnit)
   })
-  const movements = lines.flatMap((line) => line.movement_id ?? [])
-  return [...units, ...(await listItemBlockers(tx, shop, bill.id, movements))]
+  const movementIds = lines.flatMap((line) => line.movement_id ?? [])
+  return [...unitBlockers, ...(await listItemBlockers(tx, shop, bill.id, movementIds))]
 }

@@ -1,20 +1,20 @@
 import { randomUUID } from 'node:crypto'
 import { toRupeesOrNull } from '../../../contract/money.ts'
 import { savePlannedMoves } from '../../accessories/moves.ts'
-import { type Line, postEntry } from '../../books/ledger.ts'
+import { type JournalLine, postEntry } from '../../books/ledger.ts'
 import type { Transaction } from '../../core/database/database.ts'
 import { nextNumber } from '../../core/document-numbers.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { handOverBoxItems } from '../../stock/box-items.ts'
 import { recordUnitEvents } from '../../stock/moves.ts'
-import { recordSkippedChecks } from '../../stock/skipped-checks.ts'
+import { recordSkippedIdChecks } from '../../stock/skipped-checks.ts'
 import type { BookedBill } from '../after-bills.ts'
-import { accountOfBill } from '../bills.ts'
-import { carriedGoods } from '../carried-returns.ts'
+import { chooseCashAccount } from '../bills.ts'
+import { carriedGoodsLines } from '../carried-returns.ts'
 import { goodsLines, saleEntry } from '../entries.ts'
 import { type CheckedSale, checkSale, type NewSale, type SaleOptions } from './check.ts'
-import { boxItemsOf, isUnchecked, saveSale } from './save.ts'
+import { isIdCheckSkipped, saveSale, splitBoxItems } from './save.ts'
 
 export async function nextSaleNumber(tx: Transaction, shop: string) {
   const { invoice_prefix } = await readShopSettings(tx, shop)
@@ -29,18 +29,18 @@ export async function bookSale(
   options: SaleOptions = {},
 ): Promise<BookedBill> {
   const sale = await checkSale(tx, asker, request, options)
-  const named = options.document ?? { id: randomUUID(), no: await nextSaleNumber(tx, asker.shop) }
+  const idAndNumber = options.document ?? { id: randomUUID(), no: await nextSaleNumber(tx, asker.shop) }
   const { day, party, totals, paid } = sale
-  const cause = { document: { type: 'invoice', ...named }, day, party } as const
+  const cause = { document: { type: 'invoice', ...idAndNumber }, day, party } as const
 
-  const handed = await handOver(tx, asker, sale, cause)
-  const goods = [...handed, ...carriedGoods('out', options.replaces?.carried)]
-  const cash = await accountOfBill(tx, asker, paid, request, options)
-  const replaces = options.replaces?.books
+  const soldGoods = await removeGoodsFromStock(tx, asker, sale, cause)
+  const goods = [...soldGoods, ...carriedGoodsLines('out', options.replaces?.carried)]
+  const cash = await chooseCashAccount(tx, asker, paid, request, options)
+  const replacedBooks = options.replaces?.books
   await postEntry(
     tx,
     asker,
-    { type: 'invoice', ...cause, replaces },
+    { type: 'invoice', ...cause, replaces: replacedBooks },
     saleEntry({ party, cash, goods, totals, paid }),
   )
   return saveSale(tx, asker, sale, { ...cause.document, cash }, options)
@@ -53,16 +53,16 @@ interface Cause {
 }
 
 /** Takes the goods out of stock. Returns the journal lines. */
-async function handOver(
+async function removeGoodsFromStock(
   tx: Transaction,
   asker: Asker,
-  { units: lines, pieces, approved, request, edited }: CheckedSale,
+  { units: unitLines, plannedMoves, approvals, request, edited: previousSale }: CheckedSale,
   cause: Cause,
-): Promise<Line[]> {
+): Promise<JournalLine[]> {
   await recordUnitEvents(
     tx,
     asker,
-    lines
+    unitLines
       .filter(({ unit, asking_paisa }) => asking_paisa !== unit.asking_paisa)
       .map(({ unit, asking_paisa, asking_reason: reason }) => ({
         ...cause,
@@ -73,14 +73,14 @@ async function handOver(
           to: toRupeesOrNull(asking_paisa),
           source: 'checkout',
           reason,
-          approved_by: approved.ofRevision?.name,
+          approved_by: approvals.revisionApprover?.name,
         },
       })),
   )
   await recordUnitEvents(
     tx,
     asker,
-    lines.map((line) => ({
+    unitLines.map((line) => ({
       ...cause,
       unit: line.unit,
       type: 'sold',
@@ -88,23 +88,27 @@ async function handOver(
       changes: line.asking_paisa === line.unit.asking_paisa ? {} : { asking_paisa: line.asking_paisa },
       amount_paisa: line.price_paisa,
       data: {
-        reason: isUnchecked(line) ? request.override_reason : undefined,
-        approved_by: approved.ofBill?.name,
+        reason: isIdCheckSkipped(line) ? request.override_reason : undefined,
+        approved_by: approvals.billApprover?.name,
       },
     })),
   )
   // An edit with the same reason doesn't record the skipped ID check again.
-  const passed = edited?.override_reason === request.override_reason ? edited?.lines : []
-  const unchecked = lines.flatMap((line) =>
-    isUnchecked(line) && !passed?.some((sold) => sold.device_id === line.device_id) ? line.device_id : [],
+  const recordedLines = previousSale?.override_reason === request.override_reason ? previousSale?.lines : []
+  const uncheckedUnitIds = unitLines.flatMap((line) =>
+    isIdCheckSkipped(line) &&
+    !recordedLines?.some((recordedLine) => recordedLine.device_id === line.device_id)
+      ? line.device_id
+      : [],
   )
-  if (unchecked.length) await recordSkippedChecks(tx, asker, unchecked, request.override_reason!)
+  if (uncheckedUnitIds.length)
+    await recordSkippedIdChecks(tx, asker, uncheckedUnitIds, request.override_reason!)
   await handOverBoxItems(
     tx,
     asker.shop,
-    lines.map((line) => ({ id: line.unit.id, round: line.unit.round, ...boxItemsOf(line) })),
+    unitLines.map((line) => ({ id: line.unit.id, round: line.unit.round, ...splitBoxItems(line) })),
   )
-  const moved = await savePlannedMoves(tx, asker, { ...cause, reason: 'sale' }, pieces)
-  const units = lines.map(({ unit }) => unit)
-  return goodsLines('out', units, moved)
+  const itemMoves = await savePlannedMoves(tx, asker, { ...cause, reason: 'sale' }, plannedMoves)
+  const units = unitLines.map(({ unit }) => unit)
+  return goodsLines('out', units, itemMoves)
 }

@@ -26,33 +26,39 @@ async function changeCustomer(
 ) {
   const { shop } = asker
   const sale = await readLiveBill(tx, shop, 'sale', id)
-  const right = await readKhata(tx, shop, party_id)
-  if (sale.party_id === right.id) throw new Refusal('same_customer', { name: right.name })
+  const newCustomer = await readKhata(tx, shop, party_id)
+  if (sale.party_id === newCustomer.id) throw new Refusal('same_customer', { name: newCustomer.name })
   const blockers = await listSaleBlockers(tx, shop, sale)
   if (blockers.length) throw new Refusal('blocked', { no: sale.no }, { blockers })
-  const wrong = sale.party_id ? await readKhata(tx, shop, sale.party_id) : null
-  const from = wrong?.name ?? 'Walk-in'
+  const previousCustomer = sale.party_id ? await readKhata(tx, shop, sale.party_id) : null
+  const from = previousCustomer?.name ?? 'Walk-in'
 
   const { day, paid_paisa: paid } = await tx.one<{ day: Day; paid_paisa: Paisa }>(sql`
-    update sale set party_id = ${right.id} where shop_id = ${shop} and id = ${id} returning day, paid_paisa`)
-  const onUdhaar = sale.total_paisa - paid
+    update sale set party_id = ${newCustomer.id} where shop_id = ${shop} and id = ${id} returning day, paid_paisa`)
+  const unpaid = sale.total_paisa - paid
   const document = { type: 'invoice', id, no: sale.no } as const
   // Post only on the khatas, on the bill's own day, as if the bill had always belonged to this customer.
-  const onKhata = (party: string, sign: 1 | -1) => [
+  const khataLines = (party: string, sign: 1 | -1) => [
     debit({ party, movement: 'udhaar_given' }, sign * sale.total_paisa),
     credit({ party, movement: 'udhaar_given' }, sign * paid),
   ]
   await postEntry(
     tx,
     asker,
-    { type: 'invoice', document, day, party: right.id, memo: `Moved from ${from} to ${right.name}` },
-    [...(wrong ? onKhata(wrong.id, -1) : []), ...onKhata(right.id, 1)],
+    {
+      type: 'invoice',
+      document,
+      day,
+      party: newCustomer.id,
+      memo: `Moved from ${from} to ${newCustomer.name}`,
+    },
+    [...(previousCustomer ? khataLines(previousCustomer.id, -1) : []), ...khataLines(newCustomer.id, 1)],
   )
-  if (wrong) await moveDebt(tx, asker, id, right.id)
-  else await createDebt(tx, asker, { type: 'invoice', document, party: right.id, day, amount_paisa: 0 })
-  if (onUdhaar) await payFromKhata(tx, asker, right.id, id)
+  if (previousCustomer) await moveDebt(tx, asker, id, newCustomer.id)
+  else await createDebt(tx, asker, { type: 'invoice', document, party: newCustomer.id, day, amount_paisa: 0 })
+  if (unpaid) await payFromKhata(tx, asker, newCustomer.id, id)
 
-  await correctItemBuyer(tx, shop, id, right.id)
+  await correctItemBuyer(tx, shop, id, newCustomer.id)
   await rewriteBillMessages(tx, asker, 'sale', id)
   await recordUnitEvents(
     tx,
@@ -60,10 +66,10 @@ async function changeCustomer(
     (await listMovedUnits(tx, shop, id)).map(({ unit }) => ({
       unit,
       type: 'corrected',
-      changes: { current_party_id: right.id },
+      changes: { current_party_id: newCustomer.id },
       document,
-      party: right.id,
-      data: { field: 'customer', from, to: right.name, reason },
+      party: newCustomer.id,
+      data: { field: 'customer', from, to: newCustomer.name, reason },
     })),
   )
   await logActivity(tx, asker, {
@@ -71,8 +77,8 @@ async function changeCustomer(
     entity: 'invoice',
     paper: id,
     ref: sale.no,
-    amount_paisa: onUdhaar || sale.total_paisa,
+    amount_paisa: unpaid || sale.total_paisa,
     // Log the names of the two customers only if udhaar has moved from one khata to the other.
-    renamed: onUdhaar ? { from, to: right.name } : undefined,
+    renamed: unpaid ? { from, to: newCustomer.name } : undefined,
   })
 }

@@ -8,14 +8,14 @@ import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/
 export const heldSales = defineRoutes((on) => {
   on.get('/sales/held', { who: shopStaff }, (tx, { shop }) =>
     tx.list<HeldSale>(
-      sql`select ${columns} from held_sale where shop_id = ${shop} order by held_sale.created_at desc`,
+      sql`select ${heldSaleColumns} from held_sale where shop_id = ${shop} order by held_sale.created_at desc`,
     ),
   )
   on.post('/sales/held', { who: shopStaff, once: true }, holdSale)
   on.delete('/sales/held/:id', { who: shopStaff }, deleteHeldSale)
 })
 
-const columns = sql`
+const heldSaleColumns = sql`
   id, label, rupees(total_paisa) as total, items, cart, moment(created_at) as created_at,
   (select name from app_user where app_user.id = user_id) as created_by_name`
 
@@ -29,11 +29,11 @@ async function holdSale(
   return tx.one<HeldSale>(sql`
     insert into held_sale (shop_id, label, total_paisa, items, cart, user_id)
     values (${asker.shop}, ${label}, ${amount_paisa}, ${items}, ${JSON.stringify(cart)}, ${asker.user.id})
-    returning ${columns}`)
+    returning ${heldSaleColumns}`)
 }
 
 async function deleteHeldSale(tx: Transaction, asker: Asker, { id }: RequestTo<'DELETE /sales/held/:id'>) {
-  const held = await tx.read<{ ref: string | null; amount_paisa: number }>(sql`
+  const heldSale = await tx.read<{ ref: string | null; amount_paisa: number }>(sql`
     delete from held_sale where shop_id = ${asker.shop} and id = ${id} returning label as ref, total_paisa as amount_paisa`)
-  await logActivity(tx, asker, { action: 'delete', entity: 'held_sale', ...held })
+  await logActivity(tx, asker, { action: 'delete', entity: 'held_sale', ...heldSale })
 }

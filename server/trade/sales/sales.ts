@@ -14,26 +14,26 @@ import {
 } from '../../core/http/requests.ts'
 import { nextPageSql } from '../../core/pagination.ts'
 import { checkStateToken } from '../../core/state-tokens.ts'
-import { partyKnownBy } from '../../parties/parties.ts'
+import { partyKnownBySql } from '../../parties/parties.ts'
 import { endLoan, readOpenLoan } from '../../stock/loans.ts'
 import { listMovedUnits, refuseBoughtByBranch } from '../../stock/moves.ts'
 import { checkOwnerPin } from '../../stock/price-rules.ts'
 import {
-  billToken,
-  boxOfLine,
-  duePaisa,
-  paidForRestPaisa,
-  paidPaisa,
-  paymentBeside,
-  returnedAt,
-  saleProfitPaisa,
-  saleStatus,
-  sentBy,
+  billStateTokenSql,
+  duePaisaSql,
+  lineBoxItemsSql,
+  paidForUnreturnedPaisaSql,
+  paidPaisaSql,
+  paymentSavedWithSaleSql,
+  returnedAtSql,
+  saleProfitPaisaSql,
+  saleStatusSql,
+  sentBySql,
   withDebt,
 } from '../bill-sql.ts'
 import { readLiveBill } from '../bills.ts'
-import { carryGoods } from '../carried-returns.ts'
-import { heldPaisa } from '../installments/plans.ts'
+import { carryReturnedGoods } from '../carried-returns.ts'
+import { offsetByFreeMoneyPaisaSql } from '../installments/plans.ts'
 import { bookSale, nextSaleNumber } from './book.ts'
 import { listSaleBlockers, reverseSale } from './void.ts'
 
@@ -84,41 +84,45 @@ async function replaceSale(
     select id, device_id from loan
     where shop_id = ${asker.shop} and invoice_id = ${id} and device_id = any(${request.devices.map((line) => line.device_id)}::uuid[])`)
   // Reversing the old bill also undoes its changes of asking prices, so the new bill makes them again.
-  const revised = await tx.list<{ device_id: string; price: number; reason: string | null }>(sql`
+  const priceChanges = await tx.list<{ device_id: string; price: number; reason: string | null }>(sql`
     select device_id, coalesce((data ->> 'to')::float8, 0) as price, data ->> 'reason' as reason from device_event
     where shop_id = ${asker.shop} and document_id = ${id} and type = 'price_changed' and not reversed`)
   const devices = request.devices.map((line) => {
-    const old = revised.find(({ device_id }) => device_id === line.device_id)
-    return old && line.new_asking_price == null
-      ? { ...line, new_asking_price: old.price, asking_reason: old.reason }
+    const priceChange = priceChanges.find(({ device_id }) => device_id === line.device_id)
+    return priceChange && line.new_asking_price == null
+      ? { ...line, new_asking_price: priceChange.price, asking_reason: priceChange.reason }
       : line
   })
-  const carried = await carryGoods(tx, asker.shop, 'sale', id, document)
-  const sold = await listMovedUnits(tx, asker.shop, id, 'sold')
-  const old = await reverseSale(tx, asker, id, { cause: 'correction', reason, replaced_by: document.no })
-  const replaces = { ...old, carried }
-  const edited = { ...request, devices }
-  const sale = await bookSale(tx, asker, edited, {
+  const carriedReturns = await carryReturnedGoods(tx, asker.shop, 'sale', id, document)
+  const soldUnits = await listMovedUnits(tx, asker.shop, id, 'sold')
+  const reversedSale = await reverseSale(tx, asker, id, {
+    cause: 'correction',
+    reason,
+    replaced_by: document.no,
+  })
+  const replaces = { ...reversedSale, carried: carriedReturns }
+  const editedRequest = { ...request, devices }
+  const sale = await bookSale(tx, asker, editedRequest, {
     document,
     replaces,
-    fromLoan: loan?.device_id,
+    loanedUnitId: loan?.device_id,
     seenTotal: total,
   })
-  await refuseBoughtByBranch(tx, asker, sold)
+  await refuseBoughtByBranch(tx, asker, soldUnits)
   if (loan)
     await endLoan(tx, asker, await readOpenLoan(tx, asker, loan.id), { status: 'sold', invoice: sale.id })
   return readSavedSale(tx, asker.shop, sale.id)
 }
 
-const rowColumns = sql`
-  sale.id, no, sale.day as date, sale.party_id, exchange_id, ${saleStatus} as status,
+const saleRowColumns = sql`
+  sale.id, no, sale.day as date, sale.party_id, exchange_id, ${saleStatusSql} as status,
   (select name from party where party.shop_id = sale.shop_id and party.id = sale.party_id) as party_name,
-  (select ${partyKnownBy} from party where party.shop_id = sale.shop_id and party.id = sale.party_id) as party_known_by,
-  rupees(total_paisa) as total, rupees(${duePaisa}) as balance_due`
+  (select ${partyKnownBySql} from party where party.shop_id = sale.shop_id and party.id = sale.party_id) as party_known_by,
+  rupees(total_paisa) as total, rupees(${duePaisaSql}) as balance_due`
 
-const lineNames = sql`
+const lineNameFields = sql`
   'device_label', case when device_id is not null then label end, 'description', case when device_id is null then label end`
-const ofItsLines = sql`from sale_line line where line.shop_id = sale.shop_id and sale_id = sale.id`
+const fromSaleLines = sql`from sale_line line where line.shop_id = sale.shop_id and sale_id = sale.id`
 
 async function listSales(tx: Transaction, { shop }: Asker, { status, before }: RequestTo<'GET /sales'>) {
   // For unpaid bills, also filter by the debt: the database then reads only the few unpaid bills.
@@ -127,13 +131,13 @@ async function listSales(tx: Transaction, { shop }: Asker, { status, before }: R
     await listJsonChunks(
       tx,
       sql`
-      select ${rowColumns}, (
+      select ${saleRowColumns}, (
           -- List identical phones once.
-          select json_agg(json_build_object(${lineNames}) order by position)
-          from (select distinct on (label, device_id is null) label, device_id, position ${ofItsLines} order by label, device_id is null, position) line
+          select json_agg(json_build_object(${lineNameFields}) order by position)
+          from (select distinct on (label, device_id is null) label, device_id, position ${fromSaleLines} order by label, device_id is null, position) line
         ) as lines
       from sale ${withDebt('sale')}
-      where ${status ? sql`${saleStatus} = ${status} and` : emptySql} ${isUnpaid ? sql`debt.due_paisa > 0 and` : emptySql}
+      where ${status ? sql`${saleStatusSql} = ${status} and` : emptySql} ${isUnpaid ? sql`debt.due_paisa > 0 and` : emptySql}
         ${await nextPageSql(tx, shop, 'sale', before)}`,
     ),
   )
@@ -141,24 +145,24 @@ async function listSales(tx: Transaction, { shop }: Asker, { status, before }: R
 
 function readSale(tx: Transaction, shop: string, id: string): Promise<Sale> {
   return tx.read<Sale>(sql`
-    select ${rowColumns}, ${billToken('sale')} as bill_token, moment(at) as at, (select name from app_user where app_user.id = user_id) as created_by_name,
-      (select name from app_user where app_user.id = edited_by) as edited_by_name, ${sentBy('sale')} as sent_by_name, payment,
+    select ${saleRowColumns}, ${billStateTokenSql('sale')} as bill_token, moment(at) as at, (select name from app_user where app_user.id = user_id) as created_by_name,
+      (select name from app_user where app_user.id = edited_by) as edited_by_name, ${sentBySql('sale')} as sent_by_name, payment,
       rupees(subtotal_paisa) as subtotal, rupees(discount_paisa) as discount, tax_rate, rupees(tax_paisa) as tax_amount,
-      rupees(${paidPaisa('sale')}) as paid, rupees(returned_paisa) as returned_total, rupees(${paidForRestPaisa('sale')}) as paid_for_rest, debt.due_date,
-      rupees(${heldPaisa()}) as held, void_reason,
+      rupees(${paidPaisaSql('sale')}) as paid, rupees(returned_paisa) as returned_total, rupees(${paidForUnreturnedPaisaSql('sale')}) as paid_for_rest, debt.due_date,
+      rupees(${offsetByFreeMoneyPaisaSql()}) as held, void_reason,
       (select json_build_object('id', id, 'no', no) from sale next where next.shop_id = sale.shop_id and next.replaces_id = sale.id) as replaced_by,
-      rupees(tendered_paisa) as cash_tendered, override_reason, rupees(${saleProfitPaisa}) as profit,
-      rupees(coalesce((select amount_paisa from payment where shop_id = sale.shop_id and id = ${paymentBeside('change_payment_id')}), 0)) as khata_adjust,
+      rupees(tendered_paisa) as cash_tendered, override_reason, rupees(${saleProfitPaisaSql}) as profit,
+      rupees(coalesce((select amount_paisa from payment where shop_id = sale.shop_id and id = ${paymentSavedWithSaleSql('change_payment_id')}), 0)) as khata_adjust,
       (select id from installment_plan where shop_id = sale.shop_id and sale_id = sale.id) as installment_plan_id, (
         select json_agg(json_build_object(
-          'id', line.id, 'device_id', device_id, 'accessory_id', item_id, ${lineNames},
+          'id', line.id, 'device_id', device_id, 'accessory_id', item_id, ${lineNameFields},
           'imei1', (select imei1 from device where shop_id = line.shop_id and id = device_id),
           'qty', qty, 'unit_price', rupees(unit_price_paisa), 'line_total', rupees(qty * unit_price_paisa),
           'tax_rate', line.tax_rate, 'tax_inclusive', tax_inclusive, 'discount', rupees(line.discount_paisa), 'net_total', rupees(net_total_paisa),
           'profit', rupees(qty * unit_price_paisa - line.cost_paisa - case when tax_inclusive then line.tax_paisa else 0 end),
-          'warranty_days', warranty_days, 'accessories_given', coalesce(${boxOfLine} -> 'given', '[]'),
-          'accessories_pending', coalesce(${boxOfLine} -> 'pending', '[]'), 'returned_at', ${returnedAt}
-        ) order by position) ${ofItsLines}
+          'warranty_days', warranty_days, 'accessories_given', coalesce(${lineBoxItemsSql} -> 'given', '[]'),
+          'accessories_pending', coalesce(${lineBoxItemsSql} -> 'pending', '[]'), 'returned_at', ${returnedAtSql}
+        ) order by position) ${fromSaleLines}
       ) as lines
     from sale ${withDebt('sale')} where sale.shop_id = ${shop} and sale.id = ${id}`)
 }

@@ -2,17 +2,17 @@ import { randomBytes, randomUUID } from 'node:crypto'
 import { daysBetween, shopDay } from '../../../contract/days.ts'
 import { type Paisa, type Rupees, sumOf, toPaisa } from '../../../contract/money.ts'
 import type { LineTotals } from '../../../contract/trade/sale-totals.ts'
-import { madeBy } from '../../core/activity.ts'
+import { makerColumns } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { createDebt, findDebt, type NewDebt } from '../../money/debts.ts'
 import { payFromKhata } from '../../money/lending.ts'
 import { bookPayment } from '../../money/payments.ts'
-import type { HandedOver } from '../../stock/box-items.ts'
+import type { BoxItemHandover } from '../../stock/box-items.ts'
 import { afterSale, type BookedBill } from '../after-bills.ts'
 import { type BillOptions, insertBill } from '../bills.ts'
-import { carryLines, returnedToKhata, transferDebt } from '../carried-returns.ts'
+import { carryReturnedLines, returnedToKhataPaisa, transferDebt } from '../carried-returns.ts'
 import type { CheckedSale, UnitLine } from './check.ts'
 
 /** Saves a sale after its goods were moved and its journal entry was posted. */
@@ -25,7 +25,7 @@ export async function saveSale(
 ): Promise<BookedBill> {
   const { shop } = asker
   const { request, day, party, totals, plan } = sale
-  const take = async (
+  const bookOtherPayment = async (
     amount_paisa: Paisa,
     payment: Pick<Parameters<typeof bookPayment>[2], 'notes' | 'details' | 'pays'>,
   ) =>
@@ -39,20 +39,20 @@ export async function saveSale(
         document: { id, no },
         party,
         day,
-        amount_paisa: sale.open - returnedToKhata(replaces?.carried),
+        amount_paisa: sale.open - returnedToKhataPaisa(replaces?.carried),
         due_date: request.due_date ?? null,
       }
     : null
   if (replaces) await transferDebt(tx, asker, replaces, debt)
   // The change that a customer leaves is meant for old udhaar. Save this payment before the new bill's debt exists, so that it
   // doesn't pay this bill.
-  const change_payment_id = await take(sale.kept, { notes: `Change of ${no}` })
+  const change_payment_id = await bookOtherPayment(sale.kept, { notes: `Change of ${no}` })
   if (debt && !replaces) await createDebt(tx, asker, debt)
   // An edit uses more money of the same customer only if its screen says so.
   if (debt && sale.open && !plan && (request.from_khata || replaces?.party_id !== party))
     await payWithHisMoney(tx, asker, debt, request.from_khata)
 
-  const lines = listLines(sale).map((line) => ({ ...line, id: randomUUID(), sale_id: id, day }))
+  const lines = listSaleLines(sale).map((line) => ({ ...line, id: randomUUID(), sale_id: id, day }))
   const bill = {
     id,
     no,
@@ -73,21 +73,21 @@ export async function saveSale(
     set_off_paisa: sale.setOff,
     payment: cash && request.payment ? JSON.stringify(request.payment) : null,
     cash_account_id: cash,
-    tendered_paisa: tenderedOf(sale, replaces?.carried?.paid_paisa ?? 0),
+    tendered_paisa: computeCashTendered(sale, replaces?.carried?.paid_paisa ?? 0),
     change_payment_id,
-    advance_payment_id: await take(sale.advance, {
+    advance_payment_id: await bookOtherPayment(sale.advance, {
       notes: `Above ${no}`,
       details: request.payment ?? null,
       pays: [],
     }),
-    override_reason: sale.units.some(isUnchecked) ? request.override_reason : null,
-    approved_by: sale.approved.ofBill?.id ?? null,
+    override_reason: sale.units.some(isIdCheckSkipped) ? request.override_reason : null,
+    approved_by: sale.approvals.billApprover?.id ?? null,
     public_token: randomBytes(18).toString('base64url'),
     exchange_id: options.exchange?.id ?? null,
-    ...madeBy(asker, options.replaces),
+    ...makerColumns(asker, options.replaces),
   }
   await insertBill(tx, shop, 'sale', row, lines)
-  if (replaces?.carried) await carryLines(tx, shop, 'sale', replaces.id, id)
+  if (replaces?.carried) await carryReturnedLines(tx, shop, 'sale', replaces.id, id)
   if (plan)
     await tx.run(sql`
       insert into installment_plan
@@ -111,18 +111,21 @@ async function payWithHisMoney(tx: Transaction, asker: Asker, debt: NewDebt, see
 /**
  * Returns the cash that the customer gave. If an edit doesn't contain it, the old amount is kept as long as it covers the bill.
  */
-function tenderedOf({ request, edited, open, paid }: CheckedSale, carried: Paisa): Paisa | null {
-  const { cash_tendered: typed, payment } = request
-  if (typed != null) return toPaisa(typed) + carried
-  const given = edited?.tendered_paisa ?? 0
-  return typed === undefined && !payment && !open && given >= paid ? given : null
+function computeCashTendered(
+  { request, edited: previousSale, open: unpaid, paid }: CheckedSale,
+  paidForReturns: Paisa,
+): Paisa | null {
+  const { cash_tendered: typedCash, payment } = request
+  if (typedCash != null) return toPaisa(typedCash) + paidForReturns
+  const previousCash = previousSale?.tendered_paisa ?? 0
+  return typedCash === undefined && !payment && !unpaid && previousCash >= paid ? previousCash : null
 }
 
 /** Lists units first, then the other lines, in the same order as the totals. */
-function listLines({ units, others, totals, day }: CheckedSale) {
+function listSaleLines({ units, otherLines, totals, day }: CheckedSale) {
   return [
     ...units.map((line) => ({
-      ...blankLine,
+      ...lineDefaults,
       device_id: line.unit.id,
       round: line.unit.round,
       label: line.unit.label,
@@ -130,14 +133,14 @@ function listLines({ units, others, totals, day }: CheckedSale) {
       cost_paisa: line.unit.cost_paisa,
       asking_paisa: line.asking_paisa,
       warranty_days: line.warranty_days,
-      accessories: boxItemsOf(line),
+      accessories: splitBoxItems(line),
       faults: line.unit.faults,
       lock_type: line.unit.lock_type,
       condition: line.unit.condition,
       days_in_stock: Math.max(0, daysBetween(shopDay(new Date(line.unit.came_in_at)), day)),
     })),
-    ...others.map((line) => ({
-      ...blankLine,
+    ...otherLines.map((line) => ({
+      ...lineDefaults,
       item_id: line.item?.id ?? null,
       movement_id: line.movement_id,
       qty: line.qty,
@@ -151,7 +154,7 @@ function listLines({ units, others, totals, day }: CheckedSale) {
   ].map((line, position) => ({ ...line, position, ...taxColumns(totals.lines[position]!) }))
 }
 
-const blankLine = {
+const lineDefaults = {
   warranty_terms: null,
   device_id: null,
   round: null,
@@ -173,17 +176,17 @@ const taxColumns = (line: LineTotals) => ({
   net_total_paisa: toPaisa(line.net_total),
 })
 
-export const isUnchecked = ({ unit }: UnitLine) =>
+export const isIdCheckSkipped = ({ unit }: UnitLine) =>
   unit.verification_status === 'pending' || unit.verification_status === 'flagged'
 
 /** Returns the accessories that the customer got and those that the shop owes him. An accessory in both lists counts as given. */
-export function boxItemsOf(line: UnitLine): HandedOver {
+export function splitBoxItems(line: UnitLine): BoxItemHandover {
   const given = [...new Set(line.accessories_given)]
-  const owed = new Map(
+  const owedByKind = new Map(
     line.accessories_pending.map(({ kind, promised_at }) => [
       kind,
       { kind, promised_at: promised_at ?? null },
     ]),
   )
-  return { given, pending: [...owed.values()].filter(({ kind }) => !given.includes(kind)) }
+  return { given, pending: [...owedByKind.values()].filter(({ kind }) => !given.includes(kind)) }
 }

@@ -4,10 +4,10 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { undoBoxItems } from '../../stock/box-items.ts'
 import { listMovedUnits } from '../../stock/moves.ts'
-import { nameOf } from '../../stock/units.ts'
-import { paymentBeside } from '../bill-sql.ts'
+import { formatUnitName } from '../../stock/units.ts'
+import { paymentSavedWithSaleSql } from '../bill-sql.ts'
 import {
-  findReturnedMoves,
+  createReturnedMoveFilter,
   type LiveBill,
   listBillBlockers,
   type ReverseBillOptions,
@@ -20,12 +20,12 @@ export async function reverseSale(
   tx: Transaction,
   asker: Asker,
   id: string,
-  why: Reversal,
+  reversal: Reversal,
   options: ReverseBillOptions = {},
 ) {
   const sale = await readLiveBill(tx, asker.shop, 'sale', id)
-  const blockers = await listSaleBlockers(tx, asker.shop, sale, why.cause === 'correction')
-  const books = await reverseBill(tx, asker, 'sale', sale, why, { ...options, blockers })
+  const blockers = await listSaleBlockers(tx, asker.shop, sale, reversal.cause === 'correction')
+  const books = await reverseBill(tx, asker, 'sale', sale, reversal, { ...options, blockers })
   const units = await tx.list<{ device_id: string }>(sql`
     select device_id from sale_line where shop_id = ${asker.shop} and sale_id = ${id} and device_id is not null and return_id is null`)
   await undoBoxItems(
@@ -42,26 +42,26 @@ export async function listSaleBlockers(
   sale: LiveBill,
   toEdit = false,
 ): Promise<DeleteBlocker[]> {
-  const ofSale = await tx.list<DeleteBlocker>(sql`
+  const saleBlockers = await tx.list<DeleteBlocker>(sql`
     select 'has_installments' as code, null as ref, null::float8 as amount, '/installments/' || id as "to"
     from installment_plan where shop_id = ${shop} and sale_id = ${sale.id} and cancelled_at is null
     union all
     -- Payments that were saved with the sale are documents of their own, and must be deleted first.
     select 'later_payment', payment.no,
       rupees(amount_paisa), '/payments?id=' || payment.id
-    from sale join payment on payment.shop_id = sale.shop_id and payment.id in (${paymentBeside('change_payment_id')}, ${paymentBeside('advance_payment_id')})
+    from sale join payment on payment.shop_id = sale.shop_id and payment.id in (${paymentSavedWithSaleSql('change_payment_id')}, ${paymentSavedWithSaleSql('advance_payment_id')})
     where sale.shop_id = ${shop} and sale.id = ${sale.id}`)
-  const isBack = await findReturnedMoves(tx, shop, 'sale', sale.id)
-  const ofUnits = (await listMovedUnits(tx, shop, sale.id))
+  const isReturned = await createReturnedMoveFilter(tx, shop, 'sale', sale.id)
+  const unitBlockers = (await listMovedUnits(tx, shop, sale.id))
     .filter(({ moved_on }) => moved_on)
     // Returned units don't prevent an edit. For a deletion, `listBillBlockers` already lists their return.
-    .filter((move) => !isBack(move) || (!toEdit && move.moved_on?.type !== 'sale_return'))
+    .filter((move) => !isReturned(move) || (!toEdit && move.moved_on?.type !== 'sale_return'))
     .map(
       ({ unit }): DeleteBlocker => ({
         code: 'moved_after_sale',
-        phone: nameOf(unit),
+        phone: formatUnitName(unit),
         to: `/stock/${unit.id}`,
       }),
     )
-  return [...(await listBillBlockers(tx, shop, 'sale', sale, toEdit)), ...ofSale, ...ofUnits]
+  return [...(await listBillBlockers(tx, shop, 'sale', sale, toEdit)), ...saleBlockers, ...unitBlockers]
 }

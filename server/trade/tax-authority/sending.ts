@@ -7,28 +7,28 @@ import { addJob, type Job, type JobName, type JobWorker } from '../../core/jobs.
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { decryptSecret } from '../../core/vault.ts'
 import { type IssuedBill, readIssuedBill } from '../paper/bill.ts'
-import { mobilePhones, submitInvoice, toInvoice } from './wire.ts'
+import { mobilePhoneSaleType, submitInvoice, toInvoice } from './wire.ts'
 
 /*
  * Sends bills to the tax authority (FBR). Its service can't recognise a repeated bill, so a bill is only retried automatically if
  * it certainly wasn't sent.
  */
 
-export const fbrJob = (shop: string, sale: string): JobName => ({ shop, kind: 'fbr', key: sale })
+export const fbrJob = (shop: string, saleId: string): JobName => ({ shop, kind: 'fbr', key: saleId })
 
 /** Queues a bill for the tax authority, so that the sale needn't wait for the authority's server. */
-export async function queueForAuthority(tx: Transaction, shop: string, sale: string) {
+export async function queueForAuthority(tx: Transaction, shop: string, saleId: string) {
   const isQueued = await tx.run(sql`
-    insert into fbr_submission (shop_id, sale_id, env) select shop_id, ${sale}, env from fbr_setting where shop_id = ${shop} and enabled`)
-  if (isQueued) await addJob(tx, fbrJob(shop, sale))
+    insert into fbr_submission (shop_id, sale_id, env) select shop_id, ${saleId}, env from fbr_setting where shop_id = ${shop} and enabled`)
+  if (isQueued) await addJob(tx, fbrJob(shop, saleId))
 }
 
 /** Queues a bill again that was fully returned before it was sent, and whose return was then undone. */
-export async function queueAfterUndoneReturn(tx: Transaction, shop: string, sale: string) {
-  const waits = await tx.find(
-    sql`select 1 as here from fbr_submission where shop_id = ${shop} and sale_id = ${sale} and status = 'pending'`,
+export async function queueAfterUndoneReturn(tx: Transaction, shop: string, saleId: string) {
+  const pendingRow = await tx.find(
+    sql`select 1 as here from fbr_submission where shop_id = ${shop} and sale_id = ${saleId} and status = 'pending'`,
   )
-  if (waits) await addJob(tx, fbrJob(shop, sale), { again: true })
+  if (pendingRow) await addJob(tx, fbrJob(shop, saleId), { again: true })
 }
 
 /** The lines that are sent to the tax authority: those that weren't returned. */
@@ -38,12 +38,12 @@ export const linesToSubmit = ({ status, lines }: IssuedBill) =>
 type Setup = Pick<FbrSettings, 'enabled' | 'env' | 'kinds'> & { sealed_token: string | null }
 
 const standardRate = { sale_type: 'Goods at standard rate (default)', hs_code: '' }
-const notSetUp: Setup = {
+const defaultSetup: Setup = {
   enabled: false,
   env: 'sandbox',
   sealed_token: null,
   kinds: {
-    phone: { sale_type: mobilePhones, hs_code: '8517.1300' },
+    phone: { sale_type: mobilePhoneSaleType, hs_code: '8517.1300' },
     device: standardRate,
     item: standardRate,
   },
@@ -52,7 +52,7 @@ const notSetUp: Setup = {
 export const readSetup = async (tx: Transaction, shop: string) =>
   (await tx.find<Setup>(
     sql`select enabled, env, kinds, sealed_token from fbr_setting where shop_id = ${shop}`,
-  )) ?? notSetUp
+  )) ?? defaultSetup
 
 export const fbrWorker =
   (environment: Environment): JobWorker =>
@@ -60,59 +60,61 @@ export const fbrWorker =
     sendBill(environment, database, job)
 
 async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, job: Job) {
-  const { shop, key: sale } = job
-  const itsRow = sql`shop_id = ${shop} and sale_id = ${sale}`
-  const { submission, setup, settings, bill, isBinned } = await database.snapshot(async (tx) => ({
+  const { shop, key: saleId } = job
+  const isOfSaleSql = sql`shop_id = ${shop} and sale_id = ${saleId}`
+  const { submission, setup, settings, bill, isShopDeleted } = await database.snapshot(async (tx) => ({
     submission: await tx.one<Pick<FbrSubmission, 'status'> & Pick<Setup, 'env'> & { left_at: Date | null }>(
-      sql`select status, env, left_at from fbr_submission where ${itsRow}`,
+      sql`select status, env, left_at from fbr_submission where ${isOfSaleSql}`,
     ),
     setup: await readSetup(tx, shop),
     settings: await readShopSettings(tx, shop),
-    bill: await readIssuedBill(tx, shop, sale),
-    isBinned: await tx.find(sql`
+    bill: await readIssuedBill(tx, shop, saleId),
+    isShopDeleted: await tx.find(sql`
       select 1 from shop join business on business.id = business_id where shop.id = ${shop} and business.deleted_at is not null`),
   }))
-  const note = async (status: FbrSubmission['status'], error: string, number: string | null = null) => {
-    const filed = (field: 'net_total_paisa' | 'tax_paisa') =>
+  const saveOutcome = async (
+    status: FbrSubmission['status'],
+    error: string,
+    number: string | null = null,
+  ) => {
+    const sumFiled = (field: 'net_total_paisa' | 'tax_paisa') =>
       number === null ? null : sumOf(lines, (line) => line[field])
     await database.transaction((tx) =>
       tx.run(sql`
         update fbr_submission set status = ${status}, last_error = ${error}, fbr_invoice_no = ${number}, left_at = null,
-          filed_paisa = ${filed('net_total_paisa')}, filed_tax_paisa = ${filed('tax_paisa')}
-        where ${itsRow}`),
+          filed_paisa = ${sumFiled('net_total_paisa')}, filed_tax_paisa = ${sumFiled('tax_paisa')}
+        where ${isOfSaleSql}`),
     )
   }
   const lines = linesToSubmit(bill)
   // Keep `left_at`, the time of sending, because the authority may have received the bill. With it, the bill stays in the list of
   // submissions even if the shop deletes it.
-  const leaveUnclear = async () => {
+  const markUnclear = async () => {
     await database.transaction((tx) =>
       tx.run(
-        sql`update fbr_submission set status = 'rejected', last_error = ${authorityReasons.unclear.en} where ${itsRow}`,
+        sql`update fbr_submission set status = 'rejected', last_error = ${authorityReasons.unclear.en} where ${isOfSaleSql}`,
       ),
     )
   }
 
   if (submission.status !== 'pending') return
-  if (submission.left_at) return leaveUnclear()
+  if (submission.left_at) return markUnclear()
   // While digital invoicing is switched off, bills stay pending. Switching it on queues them again.
-  if (!setup.enabled || isBinned || !lines.length) return
-  if (submission.env !== setup.env) return note('rejected', authorityReasons.other_mode.en)
+  if (!setup.enabled || isShopDeleted || !lines.length) return
+  if (submission.env !== setup.env) return saveOutcome('rejected', authorityReasons.other_mode.en)
   const token = await decryptSecret(DATA_DIR, shop, setup.sealed_token)
-  if (!token) return note('rejected', authorityReasons.no_token.en)
+  if (!token) return saveOutcome('rejected', authorityReasons.no_token.en)
 
-  await database.transaction((tx) => tx.run(sql`update fbr_submission set left_at = now() where ${itsRow}`))
-  const address = `${FBR_URL}/postinvoicedata${setup.env === 'sandbox' ? '_sb' : ''}`
-  const outcome = await submitInvoice(
-    address,
-    token,
-    toInvoice({ ...bill, lines }, settings, setup),
-    job.signal,
+  await database.transaction((tx) =>
+    tx.run(sql`update fbr_submission set left_at = now() where ${isOfSaleSql}`),
   )
-  if (outcome.is === 'accepted' && outcome.number) return note('sent', '', outcome.number)
-  if (outcome.is === 'accepted' || outcome.is === 'unclear') return leaveUnclear()
-  if (outcome.is === 'refused') return note('rejected', outcome.reason)
-  if (outcome.is !== 'unreachable' || job.isLastTry) return note('rejected', authorityReasons[outcome.is].en)
-  await note('pending', authorityReasons.unreachable.en)
+  const url = `${FBR_URL}/postinvoicedata${setup.env === 'sandbox' ? '_sb' : ''}`
+  const outcome = await submitInvoice(url, token, toInvoice({ ...bill, lines }, settings, setup), job.signal)
+  if (outcome.is === 'accepted' && outcome.number) return saveOutcome('sent', '', outcome.number)
+  if (outcome.is === 'accepted' || outcome.is === 'unclear') return markUnclear()
+  if (outcome.is === 'refused') return saveOutcome('rejected', outcome.reason)
+  if (outcome.is !== 'unreachable' || job.isLastTry)
+    return saveOutcome('rejected', authorityReasons[outcome.is].en)
+  await saveOutcome('pending', authorityReasons.unreachable.en)
   throw new Error('The tax authority could not be reached')
 }

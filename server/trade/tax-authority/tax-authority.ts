@@ -22,7 +22,7 @@ import {
 import { addJob, runJob } from '../../core/jobs.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { decryptSecret, encryptSecret } from '../../core/vault.ts'
-import { isKept } from '../bill-sql.ts'
+import { isStillSoldSql } from '../bill-sql.ts'
 import { readIssuedBill } from '../paper/bill.ts'
 import { fbrJob, fbrWorker, linesToSubmit, readSetup } from './sending.ts'
 import { submitInvoice, toInvoice } from './wire.ts'
@@ -37,7 +37,7 @@ export function taxAuthority(environment: Environment) {
     )
 
   /** Encrypts the token for storage: the new one, or else the old one if it can be decrypted. */
-  async function sealToken(database: Database, asker: Asker, request: { token: string | null }) {
+  async function encryptToken(database: Database, asker: Asker, request: { token: string | null }) {
     const token = request.token ?? (await readToken(database, asker))
     // The token is sent in an HTTP header, so it may only contain visible ASCII characters.
     if (token && !/^[!-~]+$/.test(token)) throw new Refusal('fbr_needs_token')
@@ -48,7 +48,7 @@ export function taxAuthority(environment: Environment) {
     on.get('/fbr/settings', { who: owner, before: readToken }, (tx, { shop }, _, token) =>
       readSettings(tx, shop, token !== null),
     )
-    on.put('/fbr/settings', { who: owner, before: sealToken }, saveSettings)
+    on.put('/fbr/settings', { who: owner, before: encryptToken }, saveSettings)
     on.post('/fbr/test', { who: owner, quiet: true, ownTransactions: true }, async (database, asker) =>
       sendTest(environment, database, asker, await readToken(database, asker)),
     )
@@ -61,7 +61,7 @@ export function taxAuthority(environment: Environment) {
       '/fbr/submissions/:id/send',
       { who: shopStaff, quiet: true, ownTransactions: true },
       async (database, asker, { id }) => {
-        const { invoice_id } = await database.transaction((tx) => queueAgain(tx, asker, id))
+        const { invoice_id } = await database.transaction((tx) => requeueBill(tx, asker, id))
         await runJob(database, fbrWorker(environment), fbrJob(asker.shop, invoice_id))
         return database.snapshot((tx) => readSubmission(tx, asker.shop, id))
       },
@@ -69,7 +69,7 @@ export function taxAuthority(environment: Environment) {
     on.post('/fbr/submissions/:id/corrected', { who: ownerOrManager, once: true, quiet: true }, markCorrected)
     on.post('/fbr/send-pending', { who: owner, once: true, quiet: true }, async (tx, { shop }) => {
       if (!(await readSetup(tx, shop)).enabled) throw new Refusal('fbr_off')
-      await queueWaiting(tx, shop)
+      await queuePendingBills(tx, shop)
     })
   })
 }
@@ -83,18 +83,18 @@ async function saveSettings(
   tx: Transaction,
   asker: Asker,
   { enabled, env, kinds }: RequestTo<'PUT /fbr/settings'>,
-  sealed: string | null,
+  encryptedToken: string | null,
 ) {
   const { shop } = asker
   if (enabled && !taxpayerNo(await readShopSettings(tx, shop))) throw new Refusal('fbr_needs_ntn')
-  if (enabled && !sealed) throw new Refusal('fbr_needs_token')
+  if (enabled && !encryptedToken) throw new Refusal('fbr_needs_token')
   await tx.run(sql`
-    insert into fbr_setting (shop_id, enabled, env, kinds, sealed_token) values (${shop}, ${enabled}, ${env}, ${JSON.stringify(kinds)}, ${sealed})
+    insert into fbr_setting (shop_id, enabled, env, kinds, sealed_token) values (${shop}, ${enabled}, ${env}, ${JSON.stringify(kinds)}, ${encryptedToken})
     on conflict (shop_id) do update
     set enabled = excluded.enabled, env = excluded.env, kinds = excluded.kinds, sealed_token = excluded.sealed_token`)
-  if (enabled) await queueWaiting(tx, shop)
+  if (enabled) await queuePendingBills(tx, shop)
   await logActivity(tx, asker, { action: 'update', entity: 'shop', ref: 'FBR' })
-  return readSettings(tx, shop, sealed !== null)
+  return readSettings(tx, shop, encryptedToken !== null)
 }
 
 const testLine = {
@@ -132,10 +132,10 @@ async function sendTest(
 }
 
 const keptLines = sql`
-  sale_line line where line.shop_id = submission.shop_id and line.sale_id = submission.sale_id and ${isKept}`
+  sale_line line where line.shop_id = submission.shop_id and line.sale_id = submission.sale_id and ${isStillSoldSql}`
 
 /** Leaves out bills that were deleted or fully returned before they were sent. */
-const submissionsOf = (shop: string) => sql`
+const submissionsOfShop = (shop: string) => sql`
   fbr_submission submission join sale on sale.shop_id = submission.shop_id and sale.id = sale_id
   where submission.shop_id = ${shop}
     and (status = 'sent' or left_at is not null or corrected_at is not null or exists (select from ${keptLines}))`
@@ -143,31 +143,31 @@ const submissionsOf = (shop: string) => sql`
 /**
  * SQL for rejected bills that nobody has corrected yet. A bill also counts as rejected if the tax authority gave no clear answer.
  */
-const isRejected = sql`(status = 'rejected' and corrected_at is null)`
+const isRejectedSql = sql`(status = 'rejected' and corrected_at is null)`
 
 /** The tax on the goods that the customer kept. */
-const soldTaxPaisa = sql`case when sale.voided_at is null and returned_paisa = 0 then tax_paisa else (
+const keptTaxSql = sql`case when sale.voided_at is null and returned_paisa = 0 then tax_paisa else (
   select coalesce(sum(line.tax_paisa), 0)::bigint from ${keptLines}
 ) end`
 
 /** Whether a bill has changed since it was filed. Somebody must then correct it in the authority's portal. */
-const isToCorrect = sql`(
+const needsCorrectionSql = sql`(
   (status = 'sent' or corrected_at is not null) and submission.env = (select env from fbr_setting where shop_id = submission.shop_id)
     and (coalesce(corrected_paisa, filed_paisa), coalesce(corrected_tax_paisa, filed_tax_paisa))
-      <> (case when sale.voided_at is null then total_paisa - returned_paisa else 0 end, ${soldTaxPaisa})
+      <> (case when sale.voided_at is null then total_paisa - returned_paisa else 0 end, ${keptTaxSql})
 )`
 
-const selectSubmissions = (tx: Transaction, shop: string, which: Sql) =>
+const selectSubmissions = (tx: Transaction, shop: string, filter: Sql) =>
   tx.list<FbrSubmission>(sql`
     select submission.id, sale_id as invoice_id, no as invoice_no, moment(submission.created_at) as created_at, status,
-      fbr_invoice_no, last_error, case when ${isToCorrect} then json_build_object(
+      fbr_invoice_no, last_error, case when ${needsCorrectionSql} then json_build_object(
         'filed_tax', rupees(coalesce(corrected_tax_paisa, filed_tax_paisa)),
-        'tax', rupees(${soldTaxPaisa})
+        'tax', rupees(${keptTaxSql})
       ) end as to_correct,
       case when corrected_at is not null then json_build_object(
         'at', moment(corrected_at), 'by', (select name from app_user where id = corrected_by)
       ) end as corrected
-    from ${submissionsOf(shop)} and ${which}`)
+    from ${submissionsOfShop(shop)} and ${filter}`)
 
 async function readSubmission(tx: Transaction, shop: string, id: string) {
   return firstOrNotFound(await selectSubmissions(tx, shop, sql`submission.id = ${id}`))
@@ -179,20 +179,20 @@ async function listSubmissions(
   { limit }: RequestTo<'GET /fbr/submissions'>,
 ) {
   const counts = await tx.one<Record<FbrSubmission['status'] | 'to_correct', number>>(sql`
-    select count(*) filter (where status = 'pending') as pending, count(*) filter (where ${isRejected}) as rejected,
-      count(*) filter (where status = 'sent') as sent, count(*) filter (where ${isToCorrect}) as to_correct
-    from ${submissionsOf(shop)}`)
+    select count(*) filter (where status = 'pending') as pending, count(*) filter (where ${isRejectedSql}) as rejected,
+      count(*) filter (where status = 'sent') as sent, count(*) filter (where ${needsCorrectionSql}) as to_correct
+    from ${submissionsOfShop(shop)}`)
   const rows = await selectSubmissions(
     tx,
     shop,
-    sql`true order by (${isRejected} or ${isToCorrect}) desc, submission.created_at desc
+    sql`true order by (${isRejectedSql} or ${needsCorrectionSql}) desc, submission.created_at desc
       limit ${counts.rejected + counts.to_correct + limit}`,
   )
   return { counts, rows }
 }
 
 /** Queues a bill again at a user's request, unless it is accepted or being sent. */
-async function queueAgain(tx: Transaction, asker: Asker, id: string) {
+async function requeueBill(tx: Transaction, asker: Asker, id: string) {
   const { shop } = asker
   const submission = await readSubmission(tx, shop, id)
   if (submission.status === 'sent' || submission.corrected) return submission
@@ -233,7 +233,7 @@ async function markCorrected(
 }
 
 /** Retries all pending bills within seconds, without waiting for their next try. */
-async function queueWaiting(tx: Transaction, shop: string) {
+async function queuePendingBills(tx: Transaction, shop: string) {
   for (const { invoice_id } of await selectSubmissions(tx, shop, sql`status = 'pending'`))
     await addJob(tx, fbrJob(shop, invoice_id), { again: true })
 }

@@ -15,7 +15,7 @@ type Line = Pick<
 }
 type Bill = Pick<IssuedBill, 'day' | 'customer'> & { lines: Line[] }
 
-export const mobilePhones = 'Mobile Phones'
+export const mobilePhoneSaleType = 'Mobile Phones'
 
 const provinces: Record<NonNullable<ShopSettings['province']>, string> = {
   punjab: 'Punjab',
@@ -27,9 +27,9 @@ const provinces: Record<NonNullable<ShopSettings['province']>, string> = {
   ajk: 'Azad Jammu and Kashmir',
 }
 
-const digitsOf = (number: string | null | undefined) => number?.replace(/\D/g, '') ?? ''
-const addressOf = (of: { address: string | null; city: string | null } | null) =>
-  [of?.address, of?.city].filter(Boolean).join(', ')
+const onlyDigits = (number: string | null | undefined) => number?.replace(/\D/g, '') ?? ''
+const formatAddress = (party: { address: string | null; city: string | null } | null) =>
+  [party?.address, party?.city].filter(Boolean).join(', ')
 
 export function toInvoice(
   { day, customer, lines }: Bill,
@@ -39,7 +39,7 @@ export function toInvoice(
   const items = lines.map((line) => {
     const { sale_type, hs_code } =
       kinds[!line.unit ? 'item' : line.unit.category === 'phone' ? 'phone' : 'device']
-    const isPhone = sale_type === mobilePhones
+    const isPhone = sale_type === mobilePhoneSaleType
     return {
       hsCode: hs_code,
       productDescription: line.label,
@@ -60,7 +60,7 @@ export function toInvoice(
       sroItemSerialNo: isPhone ? '1(A)' : '',
     }
   })
-  const seller = digitsOf(taxpayerNo(shop))
+  const seller = onlyDigits(taxpayerNo(shop))
   const province = shop.province ? provinces[shop.province] : ''
   return {
     invoiceType: 'Sale Invoice',
@@ -69,15 +69,15 @@ export function toInvoice(
     sellerNTNCNIC: seller.length === 13 ? seller : seller.slice(0, 7),
     sellerBusinessName: shop.legal_name || shop.name,
     sellerProvince: province,
-    sellerAddress: addressOf(shop),
+    sellerAddress: formatAddress(shop),
     buyerRegistrationType: 'Unregistered',
-    ...(customer?.cnic && { buyerNTNCNIC: digitsOf(customer.cnic) }),
+    ...(customer?.cnic && { buyerNTNCNIC: onlyDigits(customer.cnic) }),
     buyerBusinessName: customer?.name ?? 'Walk-in customer',
     buyerProvince: province,
-    buyerAddress: addressOf(customer) || shop.city || addressOf(shop),
+    buyerAddress: formatAddress(customer) || shop.city || formatAddress(shop),
     invoiceRefNo: '',
     ...(env === 'sandbox' && {
-      scenarioId: items.some((item) => item.saleType === mobilePhones) ? 'SN015' : 'SN002',
+      scenarioId: items.some((item) => item.saleType === mobilePhoneSaleType) ? 'SN015' : 'SN002',
     }),
     items,
   }
@@ -91,44 +91,44 @@ export type Outcome =
 
 /** Sends a bill. Never throws, and never reveals the token in its result. */
 export async function submitInvoice(
-  address: string,
+  url: string,
   token: string,
   invoice: object,
   signal: AbortSignal,
 ): Promise<Outcome> {
-  const reply = await postJson(address, token, invoice, signal)
+  const reply = await postJson(url, token, invoice, signal)
   if (reply.is !== 'answered') return { is: reply.is }
   try {
-    return readOutcome(reply.status, reply.body.replaceAll(token, '…'))
+    return parseOutcome(reply.status, reply.body.replaceAll(token, '…'))
   } catch {
     return { is: 'unclear' }
   }
 }
 
-const said = z.union([z.string(), z.number()]).nullish()
+const TextOrNumber = z.union([z.string(), z.number()]).nullish()
 const Verdict = z.object({
   statusCode: z.string(),
-  status: said,
-  errorCode: said,
-  error: said,
-  itemSNo: said,
+  status: TextOrNumber,
+  errorCode: TextOrNumber,
+  error: TextOrNumber,
+  itemSNo: TextOrNumber,
 })
 const Answer = z.object({
-  invoiceNumber: said,
+  invoiceNumber: TextOrNumber,
   validationResponse: Verdict.extend({ invoiceStatuses: z.array(Verdict).nullish() }),
 })
 
 /** Throws if the body can't be parsed. */
-function readOutcome(status: number, body: string): Outcome {
+function parseOutcome(status: number, body: string): Outcome {
   if (status === 401) return { is: 'bad_token' }
   if (status >= 400 && status < 500 && status !== 408) return { is: 'refused', reason: `HTTP ${status}` }
   if (status !== 200) return { is: 'unclear' }
-  const { invoiceNumber, validationResponse: whole } = Answer.parse(JSON.parse(body))
-  const faults = [whole, ...(whole.invoiceStatuses ?? [])].filter(
+  const { invoiceNumber, validationResponse: validation } = Answer.parse(JSON.parse(body))
+  const errors = [validation, ...(validation.invoiceStatuses ?? [])].filter(
     ({ statusCode, status }) => statusCode !== '00' || /^invalid$/i.test(String(status)),
   )
-  if (!faults.length) return { is: 'accepted', number: invoiceNumber ? String(invoiceNumber) : null }
-  const reasons = faults
+  if (!errors.length) return { is: 'accepted', number: invoiceNumber ? String(invoiceNumber) : null }
+  const reasons = errors
     .filter(({ errorCode, error }) => errorCode || error)
     .map(({ itemSNo, errorCode, error }) =>
       [itemSNo && `Item ${itemSNo}:`, errorCode, error].filter(Boolean).join(' '),

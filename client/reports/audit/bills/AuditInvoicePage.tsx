@@ -13,7 +13,7 @@ import {
   Section,
   VirtualRows,
 } from '../../../foundation/kit/index.ts'
-import { keyOf } from '../../../foundation/text/translator.ts'
+import { buildTextKey } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
 import type { TextKey } from '../../../texts/index.ts'
@@ -21,18 +21,18 @@ import {
   AuditFigureTile,
   AuditHero,
   AuditLayout,
-  Counted,
-  CountedTitle,
   FactLines,
   formatReportMoney,
   formatReportNumber,
-  Named,
+  LabelledNumber,
+  NameWithNumber,
   NoRows,
   Num,
+  NumberWithNoun,
   SectionDownload,
+  TitleWithCount,
   useAuditPeriodState,
   useWithAuditDays,
-  WithNumber,
 } from '../frame/index.ts'
 
 /** `list`: the page that lists these documents. `bills`: the path to which the id of a single document is added. */
@@ -94,7 +94,7 @@ export function AuditInvoicePage() {
 
 const Voided = ({ count }: { count: number }) => (
   <span className="text-payable">
-    <Counted k="audit.doc.voided" v={count} />
+    <NumberWithNoun k="audit.doc.voided" v={count} />
   </span>
 )
 
@@ -133,12 +133,12 @@ function Statuses({ by_status }: AuditInvoices) {
             <ListRow
               whole
               key={status}
-              title={pick(statusLabels[status] ?? keyOf('inv.state.', status))}
+              title={pick(statusLabels[status] ?? buildTextKey('inv.state.', status))}
               sub={
                 <FactLines>
                   <Num>{count}</Num>
                   <Num>{formatReportMoney(amount)}</Num>
-                  {due !== 0 && <Named k="audit.doc.due" v={due} />}
+                  {due !== 0 && <LabelledNumber k="audit.doc.due" v={due} />}
                 </FactLines>
               }
             />
@@ -164,10 +164,10 @@ function Employees({ by_user }: AuditInvoices) {
               title={user.user_name}
               sub={
                 <FactLines>
-                  <Counted k="audit.doc.sales" v={user.sales} />
+                  <NumberWithNoun k="audit.doc.sales" v={user.sales} />
                   <Num>{formatReportMoney(user.sales_amount)}</Num>
-                  {mayManage && <Counted k="audit.doc.purchases" v={user.purchases} />}
-                  <Counted k="audit.doc.payments" v={user.payments} />
+                  {mayManage && <NumberWithNoun k="audit.doc.purchases" v={user.purchases} />}
+                  <NumberWithNoun k="audit.doc.payments" v={user.payments} />
                   {user.voids > 0 && <Voided count={user.voids} />}
                 </FactLines>
               }
@@ -191,7 +191,7 @@ function VoidedList({ totals, voided }: AuditInvoices) {
   }
   return (
     <section className="space-y-2">
-      <CountedTitle
+      <TitleWithCount
         icon={<TriangleAlert />}
         title="audit.doc.voidedList"
         count={totals.voided}
@@ -201,7 +201,7 @@ function VoidedList({ totals, voided }: AuditInvoices) {
         {(row) => (
           <ListRow
             whole
-            title={<WithNumber name={pick(`audit.doc.k.${row.kind}`)} no={row.no} />}
+            title={<NameWithNumber name={pick(`audit.doc.k.${row.kind}`)} no={row.no} />}
             sub={
               <FactLines>
                 <Num>{formatDate(row.date)}</Num>

@@ -9,7 +9,7 @@ import {
   ChoiceChips,
   Column,
   Columns,
-  LinkButton,
+  InlineButton,
   ListRow,
   LoadState,
   Section,
@@ -19,7 +19,7 @@ import {
 } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { useVisibilityFilter } from '../../../foundation/visibility.ts'
-import { fileOf } from '../../hub/downloads.ts'
+import { exportButtonProps } from '../../hub/downloads.ts'
 import {
   AuditLayout,
   AuditLine,
@@ -65,7 +65,7 @@ function FullReport() {
         value={chosen}
         onChange={(name) => choose(toggleValue(chosen, name))}
       >
-        <LinkButton
+        <InlineButton
           text={hasAll ? 'audit.rep.onlySummary' : 'common.all'}
           onClick={() => choose(hasAll ? ['summary'] : offered)}
         />
@@ -128,7 +128,7 @@ function IndividualReports() {
               sub={'isDated' in report && pick('audit.rep.forPeriod')}
               actions={
                 <span className="pe-2">
-                  <ExportButtons compact {...fileOf(report, days)} />
+                  <ExportButtons compact {...exportButtonProps(report, days)} />
                 </span>
               }
             />

@@ -1,5 +1,5 @@
 import type { AuditSectionName } from '../../../../contract/reports/audit-report.ts'
-import { managers } from '../../../../contract/users/roles.ts'
+import { managerRoles } from '../../../../contract/users/roles.ts'
 import type { Role } from '../../../../contract/users/users.ts'
 import type { Visibility } from '../../../foundation/visibility.ts'
 import { downloads } from '../../hub/downloads.ts'
@@ -9,13 +9,13 @@ export const auditReportSections: Record<AuditSectionName, Visibility> = {
   summary: {},
   insights: {},
   sales: {},
-  purchases: { roles: managers },
+  purchases: { roles: managerRoles },
   pnl: {},
   cash: {},
   expenses: {},
   tax: {},
   customers: {},
-  suppliers: { roles: managers },
+  suppliers: { roles: managerRoles },
   udhaar: {},
   lending: {},
   repairs: {},
@@ -29,20 +29,20 @@ export const auditReportSections: Record<AuditSectionName, Visibility> = {
   security: { roles: ['owner'] },
 }
 
-const notSalesmen: Role[] = [...managers, 'technician']
+const notSalesmen: Role[] = [...managerRoles, 'technician']
 
 export const individualExports = [
   { key: 'sales', roles: notSalesmen, ...downloads.sales },
   { key: 'purchases', roles: notSalesmen, ...downloads.purchases },
-  { key: 'profit', roles: managers, ...downloads.profit },
+  { key: 'profit', roles: managerRoles, ...downloads.profit },
   // Salesmen and technicians would only get today's report, whatever period they choose.
-  { key: 'day', roles: managers, ...downloads.day },
+  { key: 'day', roles: managerRoles, ...downloads.day },
   { key: 'expenses', roles: notSalesmen, ...downloads.expenses },
-  { key: 'top', roles: managers, ...downloads.top },
+  { key: 'top', roles: managerRoles, ...downloads.top },
   { key: 'khata', roles: notSalesmen, ...downloads.khata },
-  { key: 'parties', roles: managers, ...downloads.people },
+  { key: 'parties', roles: managerRoles, ...downloads.people },
   { key: 'stock', roles: notSalesmen, needs: 'devices', ...downloads.stock },
   { key: 'stockSummary', roles: notSalesmen, needs: 'devices', ...downloads.worth },
-  { key: 'ageing', roles: managers, needs: 'devices', ...downloads.oldStock },
-  { key: 'forecast', roles: managers, needs: 'devices', ...downloads.estimate },
+  { key: 'ageing', roles: managerRoles, needs: 'devices', ...downloads.oldStock },
+  { key: 'forecast', roles: managerRoles, needs: 'devices', ...downloads.estimate },
 ] as const

@@ -1,5 +1,5 @@
 import { HelpButton, SegmentedChoice } from '../../../foundation/kit/index.ts'
-import { AuditLayout, SectionDownload, useAuditChoice } from '../frame/index.ts'
+import { AuditLayout, SectionDownload, useChoiceFromUrl } from '../frame/index.ts'
 import { CashTab } from './CashTab.tsx'
 import { ExpensesTab } from './ExpensesTab.tsx'
 import { ProfitTab } from './ProfitTab.tsx'
@@ -10,7 +10,7 @@ const views = { pnl: ProfitTab, cash: CashTab, expenses: ExpensesTab, tax: TaxTa
 
 /** Shows the money of the period. Only the data of the open tab is loaded. */
 export function AuditFinancePage() {
-  const [tab, setTab] = useAuditChoice('tab', tabs)
+  const [tab, setTab] = useChoiceFromUrl('tab', tabs)
   const View = views[tab]
   return (
     <AuditLayout right={<SectionDownload sections={[tab]} name={`finance-${tab}`} />}>

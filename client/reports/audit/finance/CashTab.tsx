@@ -25,7 +25,7 @@ import {
   formatDeduction,
   formatReportMoney,
   formatReportNumber,
-  Named,
+  LabelledNumber,
   Num,
   useAuditPeriodState,
 } from '../frame/index.ts'
@@ -73,12 +73,12 @@ export function CashTab() {
           icon={<Landmark />}
           value={formatReportNumber(period.asOf ? cash.as_of : cash.closing)}
         >
-          <Named k="audit.now" v={cash.current} />
+          <LabelledNumber k="audit.now" v={cash.current} />
         </AuditFigureTile>
       </Figures>
       {ownMoves.in !== 0 && (
         <AuditLine help="audit.overview.transfers">
-          <Named k="audit.transfersNote" v={formatReportMoney(ownMoves.in)} />
+          <LabelledNumber k="audit.transfersNote" v={formatReportMoney(ownMoves.in)} />
         </AuditLine>
       )}
       <Columns>
@@ -146,7 +146,7 @@ function AccountCard({ account }: { account: AuditCash['accounts'][number] }) {
       </span>
       {(account.transfers_in !== 0 || account.transfers_out !== 0) && (
         <span className="block text-muted">
-          <Named
+          <LabelledNumber
             k="audit.fin.ofWhichTransfers"
             v={`+${formatReportNumber(account.transfers_in)} / −${formatReportNumber(account.transfers_out)}`}
           />
@@ -181,7 +181,7 @@ function Channels({ cash: { by_kind, payments_by_method } }: { cash: AuditCash }
                 <Num className="text-emerald-deep">{formatAddition(row.in)}</Num> ·{' '}
                 <Num className="text-payable">{formatDeduction(row.out)}</Num> ·{' '}
                 <bdi className="font-bold">
-                  <Named k="audit.closing" v={row.closing} />
+                  <LabelledNumber k="audit.closing" v={row.closing} />
                 </bdi>
               </span>
             </div>
@@ -192,7 +192,7 @@ function Channels({ cash: { by_kind, payments_by_method } }: { cash: AuditCash }
                 {pick('audit.fin.paymentsByMethod')}:{' '}
                 <Facts>
                   {payments_by_method.map((row) => (
-                    <Named
+                    <LabelledNumber
                       key={row.method}
                       k={`pay.${row.method}`}
                       v={`+${formatReportNumber(row.in)} / −${formatReportNumber(row.out)} (${row.count})`}

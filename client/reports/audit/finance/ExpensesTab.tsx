@@ -1,5 +1,5 @@
 import { Link, useNavigate } from 'react-router'
-import { accountName } from '../../../../contract/ledger/account-names.ts'
+import { translateAccountName } from '../../../../contract/ledger/account-names.ts'
 import type { AuditExpenses } from '../../../../contract/reports/audit-finance.ts'
 import { BarChart } from '../../../foundation/charts/index.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
@@ -24,12 +24,12 @@ import {
   AuditNotes,
   AuditPanel,
   bucketLabel,
-  Change,
-  Counted,
   formatReportMoney,
   formatReportNumber,
-  Named,
+  LabelledNumber,
   Num,
+  NumberWithNoun,
+  PercentChange,
   useAuditPeriodState,
   useWithAuditDays,
 } from '../frame/index.ts'
@@ -48,14 +48,14 @@ export function ExpensesTab() {
           tone="expense"
           label="audit.expenses"
           help="audit.finance.expTotal"
-          right={<Change now={spent.total} before={spent.previous_total} />}
+          right={<PercentChange now={spent.total} before={spent.previous_total} />}
           value={formatReportMoney(spent.total)}
         >
           <Facts>
-            <Counted v={spent.count} k="audit.fin.entries" />
-            <Named k="audit.vsPrevious" v={spent.previous_total} />
-            {spent.owner_drawing !== 0 && <Named k="counter.ownerTook" v={spent.owner_drawing} />}
-            {spent.tax_paid !== 0 && <Named k="counter.taxPaid" v={spent.tax_paid} />}
+            <NumberWithNoun v={spent.count} k="audit.fin.entries" />
+            <LabelledNumber k="audit.vsPrevious" v={spent.previous_total} />
+            {spent.owner_drawing !== 0 && <LabelledNumber k="counter.ownerTook" v={spent.owner_drawing} />}
+            {spent.tax_paid !== 0 && <LabelledNumber k="counter.taxPaid" v={spent.tax_paid} />}
           </Facts>
         </AuditHero>
         <AuditPanel help="audit.finance.expSeries" shows={`audit.gran.${spent.granularity}`}>
@@ -90,7 +90,7 @@ export function ExpensesTab() {
                       <Num>{formatDate(entry.date)}</Num>
                       <Num>{entry.no}</Num>
                       {entry.user_name}
-                      {entry.account && pick(accountName(entry.account))}
+                      {entry.account && pick(translateAccountName(entry.account))}
                     </Facts>
                   }
                   right={<Num className="font-bold">{entry.amount}</Num>}
@@ -109,7 +109,7 @@ export function ExpensesTab() {
               )}
               {spent.by_account.map(
                 ({ name, kind, amount }) =>
-                  `${pick(accountName(name || kind))}: ${formatReportNumber(amount)}`,
+                  `${pick(translateAccountName(name || kind))}: ${formatReportNumber(amount)}`,
               )}
             </Facts>
           </AuditLine>
@@ -145,8 +145,8 @@ function Categories({ spent, to }: { spent: AuditExpenses; to: string }) {
             <ShareBar tone="payable" share={all && Math.round((category.amount / all) * 100) / 100} />
             {before && (
               <span className={`block text-muted ${cls('sm')}`}>
-                <Named k="audit.vsPrevious" v={before.amount} />{' '}
-                <Change now={category.amount} before={before.amount} />
+                <LabelledNumber k="audit.vsPrevious" v={before.amount} />{' '}
+                <PercentChange now={category.amount} before={before.amount} />
               </span>
             )}
           </Link>

@@ -4,7 +4,14 @@ import type { AuditInternational } from '../../../../contract/reports/audit-fina
 import { formatDate } from '../../../foundation/format/index.ts'
 import { Facts, ListRow, Section, VirtualRows } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { AuditLine, AuditNotes, formatReportMoney, formatReportNumber, Named, Num } from '../frame/index.ts'
+import {
+  AuditLine,
+  AuditNotes,
+  formatReportMoney,
+  formatReportNumber,
+  LabelledNumber,
+  Num,
+} from '../frame/index.ts'
 
 export function FromAbroad({ abroad: { rows, by_currency, notes } }: { abroad: AuditInternational }) {
   const { pick } = useUiLanguage()
@@ -62,7 +69,10 @@ function RemittanceRow({ row }: { row: AuditInternational['rows'][number] }) {
           {row.party_name && row.sender_name}
           {row.reference}
           {row.fee !== null && (
-            <Named k="paym.fee" v={`${formatReportNumber(row.fee)} → ${formatReportNumber(row.net)}`} />
+            <LabelledNumber
+              k="paym.fee"
+              v={`${formatReportNumber(row.fee)} → ${formatReportNumber(row.net)}`}
+            />
           )}
           {pick(`paym.st.${row.status}`)}
         </Facts>

@@ -12,12 +12,12 @@ import {
   AuditNotes,
   AuditPanel,
   bucketLabel,
-  Change,
   formatAddition,
   formatDeduction,
   formatReportMoney,
   formatReportNumber,
-  Named,
+  LabelledNumber,
+  PercentChange,
   useAuditPeriodState,
 } from '../frame/index.ts'
 
@@ -40,11 +40,11 @@ export function ProfitTab() {
           tone={(current[figure] ?? 0) < 0 ? 'expense' : 'sell'}
           label={mayManage ? 'counter.netProfit' : 'audit.netSales'}
           help={mayManage ? 'audit.overview.realProfit' : 'audit.overview.netSales'}
-          right={<Change now={current[figure]} before={previous[figure]} />}
+          right={<PercentChange now={current[figure]} before={previous[figure]} />}
           value={formatReportMoney(current[figure])}
         >
           <Facts>
-            <Named k="audit.vsPrevious" v={formatReportMoney(previous[figure])} />
+            <LabelledNumber k="audit.vsPrevious" v={formatReportMoney(previous[figure])} />
             {pick(`audit.gran.${granularity}`)}
           </Facts>
         </AuditHero>

@@ -8,7 +8,7 @@ import {
   AuditFigureTile,
   AuditNotes,
   formatReportNumber,
-  Named,
+  LabelledNumber,
   Num,
   useAuditPeriodState,
 } from '../frame/index.ts'
@@ -69,7 +69,9 @@ export function TaxTab() {
                     <Num>{`${formatReportNumber(bill.taxable)} @ ${Number(bill.tax_rate)}%`}</Num>{' '}
                     {pick(bill.tax_inclusive ? 'audit.fin.inclusive' : 'audit.fin.exclusive')}
                   </span>
-                  {bill.returned_total !== 0 && <Named k="counter.salesReturns" v={bill.returned_total} />}
+                  {bill.returned_total !== 0 && (
+                    <LabelledNumber k="counter.salesReturns" v={bill.returned_total} />
+                  )}
                 </Facts>
               }
               right={<Num className="font-bold">{bill.tax_amount}</Num>}

@@ -1,5 +1,5 @@
 import { Card, HelpButton, ShareBar } from '../../../foundation/kit/index.ts'
-import { keyOf, type TextValue, translator } from '../../../foundation/text/translator.ts'
+import { buildTextKey, type TextValue, translator } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
 import type { TextKey } from '../../../texts/index.ts'
@@ -22,7 +22,7 @@ const onlyMoney: Record<CashReason, TextValue> = {
 export const reasonLabel = (reason: CashReason, pick: (text: TextValue) => string): string =>
   reason.startsWith(undoing)
     ? `${pick('audit.reason.reversal')}: ${reasonLabel(reason.slice(undoing.length), pick)}`
-    : pick(onlyMoney[reason] ?? keyOf('audit.reason.', reason))
+    : pick(onlyMoney[reason] ?? buildTextKey('audit.reason.', reason))
 
 type Named<Key = TextKey> = Key extends `audit.reason.${infer Reason}` ? Reason : never
 const isKnown = (reason: string): reason is Named => translator.has(`audit.reason.${reason}`)

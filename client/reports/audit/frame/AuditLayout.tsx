@@ -5,7 +5,7 @@ import { auditPresets } from '../../../../contract/reports/values.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { formatDate, formatPeriod } from '../../../foundation/format/index.ts'
 import { ChipLine, HelpButton, PageHeader, Tabs, Text } from '../../../foundation/kit/index.ts'
-import { PeriodEnd, PeriodEnds } from '../../../foundation/periods.tsx'
+import { PeriodDateField, PeriodDateFields } from '../../../foundation/periods.tsx'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { useToday } from '../../../foundation/today.ts'
 import { useVisibilityFilter, type Visibility } from '../../../foundation/visibility.ts'
@@ -120,7 +120,7 @@ function PeriodCard() {
         value={period.preset}
         onChange={(preset) => set({ preset })}
       />
-      {period.preset === 'custom' && <PeriodEnds value={period} onChange={set} />}
+      {period.preset === 'custom' && <PeriodDateFields value={period} onChange={set} />}
       <div className="flex flex-wrap items-center gap-x-1">
         {line}
         <span className="flex shrink-0 items-center gap-1">
@@ -145,7 +145,7 @@ function PeriodCard() {
       {showsAsOf && (
         <div className="flex max-w-md items-center gap-3">
           <Text text="audit.asOfHint" size="sm" tone="muted" />
-          <PeriodEnd
+          <PeriodDateField
             label="as of"
             value={period.asOf ?? period.to}
             max={today}

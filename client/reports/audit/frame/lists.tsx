@@ -41,7 +41,7 @@ export const NoRows = () => (
 )
 
 /** The name of a row, followed by its number in a lighter colour: an IMEI or a bill number. */
-export const WithNumber = ({ name, no }: { name: string; no: string | null }) => (
+export const NameWithNumber = ({ name, no }: { name: string; no: string | null }) => (
   <Facts>
     {name}
     {no && <span className="number text-xs font-normal whitespace-nowrap text-muted">{no}</span>}
@@ -49,7 +49,7 @@ export const WithNumber = ({ name, no }: { name: string; no: string | null }) =>
 )
 
 /** Shows a row's share of the total as a bar. Even the smallest share is visible. */
-export const LeastShareBar = ({ percent }: { percent: number }) => (
+export const RowShareBar = ({ percent }: { percent: number }) => (
   <span className="my-1 block">
     <ShareBar share={Math.max(percent, 2) / 100} />
   </span>
@@ -63,7 +63,7 @@ interface TitleProps {
 }
 
 /** The title of a list of things that need attention, with their number. */
-export function CountedTitle({ icon, title, count, help }: TitleProps) {
+export function TitleWithCount({ icon, title, count, help }: TitleProps) {
   const { pick, cls } = useUiLanguage()
   return (
     <div className="flex min-h-8 items-center gap-1.5">
@@ -84,7 +84,7 @@ interface ChipProps {
 }
 
 /** A chip that filters the list below it, with a help button of its own. */
-export const HelpedChip = ({ help, pressed, onClick, children }: ChipProps) => (
+export const FilterChipWithHelp = ({ help, pressed, onClick, children }: ChipProps) => (
   <span className="flex items-center gap-0.5">
     <button
       type="button"

@@ -18,7 +18,7 @@ export interface AuditPeriod {
  * audit.
  */
 export function useAuditPeriodState() {
-  const [address, write] = useAuditAddress()
+  const [address, write] = useAuditSearchParams()
   const [from, to] = [address.get('from'), address.get('to')]
   const month = rangeOfPreset('month')
   const period: AuditPeriod = {
@@ -59,7 +59,7 @@ export function useWithAuditDays(answered?: { date_from: Day; date_to: Day }) {
  * Returns the URL's parameters, and a function that changes some of them. An empty value removes its parameter. Changes don't add
  * to the browser's history, so "back" leaves the audit.
  */
-export function useAuditAddress() {
+export function useAuditSearchParams() {
   const [address, setAddress] = useSearchParams()
   const write = (changes: Record<string, string | null | undefined>) => {
     const next = new URLSearchParams(address)
@@ -73,11 +73,11 @@ export function useAuditAddress() {
 }
 
 /** Returns the chosen tab or metric from the URL. Default: the first of `choices`. */
-export function useAuditChoice<const Choice extends string>(
+export function useChoiceFromUrl<const Choice extends string>(
   name: string,
   choices: readonly [Choice, ...Choice[]],
 ) {
-  const [address, write] = useAuditAddress()
+  const [address, write] = useAuditSearchParams()
   const choose = (choice: Choice) => write({ [name]: choice })
   return [findChoice(choices, address.get(name)) ?? choices[0], choose] as const
 }

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react'
 import { Link } from 'react-router'
 import { changePct } from '../../../../contract/reports/change.ts'
-import { FittingNumber, HelpButton, Text, type Tone, tints } from '../../../foundation/kit/index.ts'
-import { fill, type TextValue } from '../../../foundation/text/translator.ts'
+import { HelpButton, ShrinkToFitNumber, Text, type Tone, tints } from '../../../foundation/kit/index.ts'
+import { fillIn, type TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
 import type { TextKey } from '../../../texts/index.ts'
@@ -25,21 +25,21 @@ interface FactProps {
 }
 
 /** A label and its figure for a line of `Facts`, such as "Before 1,200". */
-export const Named = ({ k, v }: FactProps) => (
+export const LabelledNumber = ({ k, v }: FactProps) => (
   <>
     {useUiLanguage().pick(k)}&nbsp;<Num>{v}</Num>
   </>
 )
 
 /** A number with its noun, such as "12 bills". */
-export const Counted = ({ k, v }: FactProps) => (
+export const NumberWithNoun = ({ k, v }: FactProps) => (
   <>
     <Num>{v}</Num>&nbsp;{useUiLanguage().pick(k, v)}
   </>
 )
 
 /** Shows the change from the previous period in percent. Without an earlier figure, nothing is shown. */
-export function Change(props: { pct: Maybe } | { now: Maybe; before: Maybe }) {
+export function PercentChange(props: { pct: Maybe } | { now: Maybe; before: Maybe }) {
   const pct = 'pct' in props ? props.pct : props.now == null ? null : changePct(props.now, props.before ?? 0)
   if (pct == null) return null
   return (
@@ -79,7 +79,7 @@ export function AuditHero({ value, tone = 'sell', children, testid, ...head }: F
       className={`relative min-w-0 space-y-1.5 rounded-card p-4 ${groundOf(tone)} ${head.to ? 'hover:shade' : ''}`}
     >
       <FigureHead {...head} size="md" tone="inherit" />
-      <FittingNumber className="text-4xl">{value}</FittingNumber>
+      <ShrinkToFitNumber className="text-4xl">{value}</ShrinkToFitNumber>
       {children && <div className={cls('sm')}>{children}</div>}
     </div>
   )
@@ -123,9 +123,9 @@ export function AuditFigureTile({
           )
         }
       />
-      <FittingNumber unit={unit} className={`text-2xl ${valueClass}`}>
+      <ShrinkToFitNumber unit={unit} className={`text-2xl ${valueClass}`}>
         {value}
-      </FittingNumber>
+      </ShrinkToFitNumber>
       {children && <div className={`text-muted ${cls('sm')}`}>{children}</div>}
     </div>
   )
@@ -217,12 +217,12 @@ export function AuditNotes({ notes }: { notes: string[] }) {
 }
 
 /** Says that a list contains only the newest entries, if the server has shortened it. */
-export function NewestOnly({ shown, all }: { shown: number; all: number }) {
+export function NewestOnlyNote({ shown, all }: { shown: number; all: number }) {
   const { pick } = useUiLanguage()
   if (shown >= all) return null
   return (
     <AuditLine>
-      {fill(pick('audit.newestOnly'), { n: formatReportNumber(shown), all: formatReportNumber(all) })}
+      {fillIn(pick('audit.newestOnly'), { n: formatReportNumber(shown), all: formatReportNumber(all) })}
     </AuditLine>
   )
 }

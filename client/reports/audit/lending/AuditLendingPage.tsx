@@ -19,12 +19,12 @@ import {
   AuditLine,
   AuditPanel,
   bucketLabel,
-  Counted,
   FactLines,
   formatReportMoney,
   formatReportNumber,
-  Named,
+  LabelledNumber,
   Num,
+  NumberWithNoun,
   SectionDownload,
   useAuditPeriodState,
 } from '../frame/index.ts'
@@ -61,7 +61,7 @@ function Lending(lending: AuditLending) {
       <div className="grid grid-cols-1 gap-2.5 min-[22rem]:two-across">
         {sides.map(({ key, ...side }) => (
           <AuditHero key={key} testid={`lend-${key}`} value={formatReportMoney(open[key].amount)} {...side}>
-            <Counted k="audit.people" v={open[key].people} />
+            <NumberWithNoun k="audit.people" v={open[key].people} />
           </AuditHero>
         ))}
       </div>
@@ -91,8 +91,8 @@ function Lending(lending: AuditLending) {
                     k={`pay.${method}`}
                     v={
                       <FactLines>
-                        <Named k="lending.lent" v={lent} />
-                        <Named k="lending.borrowed" v={borrowed} />
+                        <LabelledNumber k="lending.lent" v={lent} />
+                        <LabelledNumber k="lending.borrowed" v={borrowed} />
                       </FactLines>
                     }
                   />
@@ -123,7 +123,7 @@ const Totals = (totals: AuditLending['totals']) => (
         >
           <Facts>
             <Num>{totals[`${way}_count`]}</Num>
-            <Named k="audit.lend.prev" v={totals[`previous_${way}`]} />
+            <LabelledNumber k="audit.lend.prev" v={totals[`previous_${way}`]} />
           </Facts>
         </AuditFigureTile>
       ))}

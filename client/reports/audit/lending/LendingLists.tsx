@@ -3,9 +3,16 @@ import { useNavigate } from 'react-router'
 import type { AuditLending } from '../../../../contract/reports/audit-lending.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
 import { Badge, Facts, ListRow, Section, Text, VirtualRows } from '../../../foundation/kit/index.ts'
-import { fill } from '../../../foundation/text/translator.ts'
+import { fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { AuditLine, formatAddition, formatDeduction, Named, NewestOnly, Num } from '../frame/index.ts'
+import {
+  AuditLine,
+  formatAddition,
+  formatDeduction,
+  LabelledNumber,
+  NewestOnlyNote,
+  Num,
+} from '../frame/index.ts'
 
 const dueTones = { late: 'bad', today: 'warn', soon: 'warn', later: 'muted' } as const
 
@@ -32,7 +39,7 @@ export function DueList({ due }: AuditLending) {
             <Facts>
               {pick(sides[side].text)}
               <Num>{formatDate(due_date)}</Num>
-              {days_late > 0 && fill(pick('lending.lateBy'), { n: days_late })}
+              {days_late > 0 && fillIn(pick('lending.lateBy'), { n: days_late })}
             </Facts>
           ),
           right: <Num className={`font-bold ${sides[side].colour}`}>{amount}</Num>,
@@ -51,9 +58,9 @@ export const PeopleList = ({ people }: AuditLending) => (
           title: <bdi>{name || '—'}</bdi>,
           sub: (
             <Facts>
-              <Named k="lending.lent" v={lent} />
-              <Named k="lending.borrowed" v={borrowed} />
-              <Named k="audit.lend.khata" v={khata} />
+              <LabelledNumber k="lending.lent" v={lent} />
+              <LabelledNumber k="lending.borrowed" v={borrowed} />
+              <LabelledNumber k="audit.lend.khata" v={khata} />
               {last_date && <Num>{formatDate(last_date)}</Num>}
             </Facts>
           ),
@@ -96,7 +103,7 @@ export function EntryList({ entries, totals }: AuditLending) {
           ),
         })}
       </PartyRows>
-      <NewestOnly shown={entries.length} all={totals.lent_count + totals.borrowed_count} />
+      <NewestOnlyNote shown={entries.length} all={totals.lent_count + totals.borrowed_count} />
     </Section>
   )
 }

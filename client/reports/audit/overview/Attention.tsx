@@ -6,7 +6,7 @@ import type { AuditOverview } from '../../../../contract/reports/audit-overview.
 import { Card, Facts, HelpButton, type Tone, tints } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
-import { formatReportMoney, Named, Num, useWithAuditDays } from '../frame/index.ts'
+import { formatReportMoney, LabelledNumber, Num, useWithAuditDays } from '../frame/index.ts'
 
 /** Lists what needs attention today, whatever period the user has chosen. */
 export function Attention({ audit: { attention: now, period } }: { audit: AuditOverview }) {
@@ -53,20 +53,23 @@ export function Attention({ audit: { attention: now, period } }: { audit: AuditO
             help="audit.overview.att.idChecks"
             tone={now.verification_flagged ? 'payable' : 'plain'}
           >
-            <Named k="audit.att.idChecks" v={idChecks} />
+            <LabelledNumber k="audit.att.idChecks" v={idChecks} />
             {now.verification_flagged > 0 && (
-              <Named k="stock.verification.flagged" v={now.verification_flagged} />
+              <LabelledNumber k="stock.verification.flagged" v={now.verification_flagged} />
             )}
           </Chip>
         )}
         {(Object.entries(now.alerts) as [AuditAlertKind, number][]).map(([kind, count]) => (
           <Chip key={kind} to="/audit/stock?tab=ageing" help={`audit.overview.alert.${kind}`}>
-            <Named k={`audit.alert.${kind}`} v={count} />
+            <LabelledNumber k={`audit.alert.${kind}`} v={count} />
           </Chip>
         ))}
         {shown.map(({ name, count, amount, to, tone }) => (
           <Chip key={name} to={to} tone={tone} help={`audit.overview.att.${name}`}>
-            <Named k={name === 'lateInstallments' ? 'audit.att.latePlans' : `audit.att.${name}`} v={count} />
+            <LabelledNumber
+              k={name === 'lateInstallments' ? 'audit.att.latePlans' : `audit.att.${name}`}
+              v={count}
+            />
             {amount !== null && <Num>{formatReportMoney(amount)}</Num>}
           </Chip>
         ))}

@@ -19,7 +19,7 @@ import { useIsOwnerOrManager, useShowsPhones } from '../../../foundation/connect
 import { ExportButtons } from '../../../foundation/documents/index.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
 import { Card, Column, Columns, Facts, Figures, LoadState, Section } from '../../../foundation/kit/index.ts'
-import { keyOf } from '../../../foundation/text/translator.ts'
+import { buildTextKey } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
   AuditFigureTile,
@@ -27,12 +27,12 @@ import {
   AuditLayout,
   AuditLine,
   AuditPanel,
-  Change,
-  Counted,
   formatReportMoney,
   formatReportNumber,
-  Named,
+  LabelledNumber,
   Num,
+  NumberWithNoun,
+  PercentChange,
   SectionDownload,
   useAuditDaysQuery,
   useAuditPeriodState,
@@ -100,14 +100,14 @@ function Headlines({ audit: { period, sales, profit, previous } }: { audit: Audi
         label="audit.netSales"
         help="audit.overview.netSales"
         to={withDays('/invoices?kind=sale')}
-        right={<Change now={sales.net_sales} before={previous.net_sales} />}
+        right={<PercentChange now={sales.net_sales} before={previous.net_sales} />}
         value={formatReportMoney(sales.net_sales)}
       >
         <Facts>
-          <Counted v={sales.invoices} k="audit.bills" />
-          {showsPhones(sales.phones_sold) && <Counted v={sales.phones_sold} k="audit.phones" />}
-          {sales.discounts !== 0 && <Named k="counter.discounts" v={sales.discounts} />}
-          {sales.sales_returns !== 0 && <Named k="counter.salesReturns" v={sales.sales_returns} />}
+          <NumberWithNoun v={sales.invoices} k="audit.bills" />
+          {showsPhones(sales.phones_sold) && <NumberWithNoun v={sales.phones_sold} k="audit.phones" />}
+          {sales.discounts !== 0 && <LabelledNumber k="counter.discounts" v={sales.discounts} />}
+          {sales.sales_returns !== 0 && <LabelledNumber k="counter.salesReturns" v={sales.sales_returns} />}
         </Facts>
       </AuditHero>
       {mayManage && profit && (
@@ -117,13 +117,13 @@ function Headlines({ audit: { period, sales, profit, previous } }: { audit: Audi
           label={profit.net_profit < 0 ? 'counter.netLoss' : 'counter.netProfit'}
           help="audit.overview.realProfit"
           to={withDays('/reports?tab=profit')}
-          right={<Change now={profit.net_profit} before={previous.net_profit} />}
+          right={<PercentChange now={profit.net_profit} before={previous.net_profit} />}
           value={formatReportMoney(profit.net_profit)}
         >
           <Facts>
-            <Named k="counter.grossProfit" v={profit.gross_profit} />
-            <Named k="counter.cogs" v={profit.cogs} />
-            <Named k="audit.expenses" v={profit.operating_expenses} />
+            <LabelledNumber k="counter.grossProfit" v={profit.gross_profit} />
+            <LabelledNumber k="counter.cogs" v={profit.cogs} />
+            <LabelledNumber k="audit.expenses" v={profit.operating_expenses} />
           </Facts>
         </AuditHero>
       )}
@@ -160,9 +160,13 @@ function InPeriod({ audit: { period, purchases, expenses, money, previous } }: {
           to={withDays('/invoices?kind=purchase')}
         >
           <Facts>
-            <Counted v={purchases.purchases} k="audit.bills" />
-            {showsPhones(purchases.phones_bought) && <Counted v={purchases.phones_bought} k="audit.phones" />}
-            {purchases.sent_back !== 0 && <Named k="audit.allowedForReturns" v={purchases.sent_back} />}
+            <NumberWithNoun v={purchases.purchases} k="audit.bills" />
+            {showsPhones(purchases.phones_bought) && (
+              <NumberWithNoun v={purchases.phones_bought} k="audit.phones" />
+            )}
+            {purchases.sent_back !== 0 && (
+              <LabelledNumber k="audit.allowedForReturns" v={purchases.sent_back} />
+            )}
           </Facts>
         </AuditTile>
         <AuditTile
@@ -176,7 +180,7 @@ function InPeriod({ audit: { period, purchases, expenses, money, previous } }: {
           {changePct(expenses.total, previous.total_expenses) === null ? (
             before(previous.total_expenses)
           ) : (
-            <Change now={expenses.total} before={previous.total_expenses} />
+            <PercentChange now={expenses.total} before={previous.total_expenses} />
           )}
         </AuditTile>
         <AuditTile
@@ -202,7 +206,7 @@ function InPeriod({ audit: { period, purchases, expenses, money, previous } }: {
       </Figures>
       {money.transfers !== 0 && (
         <AuditLine help="audit.overview.transfers">
-          <Named k="audit.transfersNote" v={formatReportMoney(money.transfers)} />
+          <LabelledNumber k="audit.transfersNote" v={formatReportMoney(money.transfers)} />
         </AuditLine>
       )}
     </Section>
@@ -213,7 +217,7 @@ function MoneyByKind({ amounts }: { amounts: AuditOverview['money']['by_kind'] }
   const { pick } = useUiLanguage()
   const slices = Object.entries(amounts).map(([key, amount]) => ({
     key,
-    label: pick(keyOf('pay.', key)),
+    label: pick(buildTextKey('pay.', key)),
     value: Math.max(amount, 0),
   }))
   if (!slices.some(({ value }) => value > 0)) return null
@@ -273,7 +277,7 @@ function Coverage({ firstDay }: { firstDay: string | null }) {
   return (
     <div>
       <AuditLine>
-        {firstDay ? <Named k="audit.coverage" v={formatDate(firstDay)} /> : pick('audit.noRecords')}
+        {firstDay ? <LabelledNumber k="audit.coverage" v={formatDate(firstDay)} /> : pick('audit.noRecords')}
       </AuditLine>
       <AuditLine help="audit.overview.limitations">{pick('audit.limitations')}</AuditLine>
     </div>

@@ -7,10 +7,10 @@ import { nameOf, type TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
   AuditFigureTile,
-  Counted,
   formatReportMoney,
   formatReportNumber,
-  Named,
+  LabelledNumber,
+  NumberWithNoun,
   useAuditPeriodState,
 } from '../frame/index.ts'
 
@@ -33,7 +33,7 @@ export function Balances({ audit: { money, stock, debt } }: { audit: AuditOvervi
           balances={money}
         >
           {money.accounts.map((account) => (
-            <Named key={account.cash_account_id} k={nameOf(account)} v={account[day]} />
+            <LabelledNumber key={account.cash_account_id} k={nameOf(account)} v={account[day]} />
           ))}
         </AuditBalanceCard>
         {showsPhones(opening.count, closing.count, as_of.count, current.count) && (
@@ -51,8 +51,10 @@ export function Balances({ audit: { money, stock, debt } }: { audit: AuditOvervi
               current: current.count,
             }}
           >
-            {mayManage && current.cost_value != null && <Named k="audit.atCost" v={stock[day].cost_value} />}
-            <Named k="audit.atAsking" v={stock[day].asking_value} />
+            {mayManage && current.cost_value != null && (
+              <LabelledNumber k="audit.atCost" v={stock[day].cost_value} />
+            )}
+            <LabelledNumber k="audit.atAsking" v={stock[day].asking_value} />
           </AuditBalanceCard>
         )}
         <AuditBalanceCard
@@ -63,8 +65,8 @@ export function Balances({ audit: { money, stock, debt } }: { audit: AuditOvervi
           to="/khata?f=get"
           balances={debt.receivable}
         >
-          <Counted v={debt.receivable.parties} k="audit.peopleOwing" />
-          <Named k="audit.udhaarReceived" v={debt.received_in_period} />
+          <NumberWithNoun v={debt.receivable.parties} k="audit.peopleOwing" />
+          <LabelledNumber k="audit.udhaarReceived" v={debt.received_in_period} />
         </AuditBalanceCard>
         <AuditBalanceCard
           label="audit.payable"
@@ -74,8 +76,8 @@ export function Balances({ audit: { money, stock, debt } }: { audit: AuditOvervi
           to="/khata?f=give"
           balances={debt.payable}
         >
-          <Counted v={debt.payable.parties} k="audit.peopleToPay" />
-          <Named k="audit.udhaarPaid" v={debt.paid_in_period} />
+          <NumberWithNoun v={debt.payable.parties} k="audit.peopleToPay" />
+          <LabelledNumber k="audit.udhaarPaid" v={debt.paid_in_period} />
         </AuditBalanceCard>
       </div>
     </Section>
@@ -101,9 +103,9 @@ function AuditBalanceCard({ balances, unit, children, ...tile }: Props) {
     >
       <p>
         <Facts>
-          <Named k="audit.opening" v={balances.opening} />
-          {asOf && <Named k="audit.closing" v={balances.closing} />}
-          <Named k="audit.now" v={balances.current} />
+          <LabelledNumber k="audit.opening" v={balances.opening} />
+          {asOf && <LabelledNumber k="audit.closing" v={balances.closing} />}
+          <LabelledNumber k="audit.now" v={balances.current} />
         </Facts>
       </p>
       <p className="mt-1.5 border-t border-line pt-1.5">

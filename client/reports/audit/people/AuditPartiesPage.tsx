@@ -1,7 +1,7 @@
 import { Crown } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { AuditPeopleMetric, AuditRankings } from '../../../../contract/reports/audit-people.ts'
-import { managers } from '../../../../contract/users/roles.ts'
+import { managerRoles } from '../../../../contract/users/roles.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import {
@@ -23,26 +23,26 @@ import {
   AuditHero,
   AuditLayout,
   AuditLine,
-  Counted,
   FactLines,
   formatReportMoney,
   formatReportNumber,
-  LeastShareBar,
-  Named,
+  LabelledNumber,
   Num,
+  NumberWithNoun,
+  RowShareBar,
   SectionDownload,
-  useAuditChoice,
   useAuditPeriodState,
+  useChoiceFromUrl,
 } from '../frame/index.ts'
 
 /** The metrics, in the order of their chips. */
 const metrics: Record<AuditPeopleMetric, Visibility & { help: HelpTerm; isCount?: true }> = {
   customers_sales: { help: 'audit.people.m.customersSales' },
   customers_bills: { help: 'audit.people.m.customersBills', isCount: true },
-  customers_profit: { help: 'audit.people.m.customersProfit', roles: managers },
+  customers_profit: { help: 'audit.people.m.customersProfit', roles: managerRoles },
   suppliers_purchases: { help: 'audit.people.m.suppliersPurchases' },
   suppliers_devices: { help: 'audit.people.m.suppliersDevices', isCount: true, needs: 'devices' },
-  suppliers_profit: { help: 'audit.people.m.suppliersProfit', roles: managers, needs: 'devices' },
+  suppliers_profit: { help: 'audit.people.m.suppliersProfit', roles: managerRoles, needs: 'devices' },
   receivable: { help: 'audit.people.m.receivable' },
   payable: { help: 'audit.people.m.payable' },
 }
@@ -63,7 +63,7 @@ export function AuditPartiesPage() {
   const { query } = useAuditPeriodState()
   const isOffered = useVisibilityFilter()
   const offered = (Object.keys(metrics) as AuditPeopleMetric[]).filter((one) => isOffered(metrics[one]))
-  const [metric, choose] = useAuditChoice<AuditPeopleMetric>('metric', ['customers_sales', ...offered])
+  const [metric, choose] = useChoiceFromUrl<AuditPeopleMetric>('metric', ['customers_sales', ...offered])
   const { data, error, refetch } = useShopQuery(
     `/api/v1/shop-audit/rankings?${query}&metric=${metric}&limit=20`,
   )
@@ -98,8 +98,8 @@ function Rankings({ metric, counts, parties, total, rows }: AuditRankings) {
               to={`/parties?kind=${kind}`}
             >
               <FactLines>
-                <Named k="audit.cnt.new" v={counts[kind].new} />
-                {kind !== 'shop' && <Named k="audit.rank.dealt" v={counts[kind].active} />}
+                <LabelledNumber k="audit.cnt.new" v={counts[kind].new} />
+                {kind !== 'shop' && <LabelledNumber k="audit.rank.dealt" v={counts[kind].active} />}
               </FactLines>
             </AuditFigureTile>
           ))}
@@ -111,7 +111,7 @@ function Rankings({ metric, counts, parties, total, rows }: AuditRankings) {
           value={valueText(metric, total)}
         >
           <FactLines>
-            <Counted k="audit.people" v={parties} />
+            <NumberWithNoun k="audit.people" v={parties} />
             {pick('audit.rank.metricNote')}
           </FactLines>
         </AuditHero>
@@ -144,12 +144,12 @@ function RankedRow({ metric, row }: { metric: AuditPeopleMetric; row: AuditRanki
       title={pick(nameOf(row))}
       sub={
         <>
-          {share !== null && <LeastShareBar percent={share} />}
+          {share !== null && <RowShareBar percent={share} />}
           <FactLines>
             {phone && <Num>{phone}</Num>}
             {isMoney && share !== null && <Num>{`${share}%`}</Num>}
             {isMoney && count > 0 && (
-              <Counted k={metric === 'suppliers_profit' ? 'audit.phones' : 'audit.bills'} v={count} />
+              <NumberWithNoun k={metric === 'suppliers_profit' ? 'audit.phones' : 'audit.bills'} v={count} />
             )}
           </FactLines>
         </>

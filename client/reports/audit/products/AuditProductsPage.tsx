@@ -16,23 +16,23 @@ import {
   VirtualRows,
   WithHelp,
 } from '../../../foundation/kit/index.ts'
-import { fill, keyOf } from '../../../foundation/text/translator.ts'
+import { buildTextKey, fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
   AuditLayout,
   AuditLine,
   bucketLabel,
-  Counted,
   FactLines,
+  FilterChipWithHelp,
   formatReportMoney,
   formatReportNumber,
-  HelpedChip,
-  LeastShareBar,
-  Named,
+  LabelledNumber,
   Num,
+  NumberWithNoun,
+  RowShareBar,
   SectionDownload,
-  useAuditChoice,
   useAuditPeriodState,
+  useChoiceFromUrl,
 } from '../frame/index.ts'
 
 const groups = [
@@ -47,7 +47,7 @@ const classes = Object.keys(classTones) as ProductClass[]
 /** Shows what was sold in the period, and what wasn't. */
 export function AuditProductsPage() {
   const { query } = useAuditPeriodState()
-  const [group, choose] = useAuditChoice('group', ['model', 'brand', 'category'])
+  const [group, choose] = useChoiceFromUrl('group', ['model', 'brand', 'category'])
   const { data, error, refetch } = useShopQuery(`/api/v1/shop-audit/products?${query}&group=${group}`)
   const { pick } = useUiLanguage()
   return (
@@ -140,27 +140,27 @@ function SoldAndBought({ series, granularity }: AuditProducts) {
 function Products({ rows, thresholds, group }: AuditProducts & { group: ProductGroup }) {
   const { pick, cls } = useUiLanguage()
   const isOwner = useSession((session) => session.me?.user.role === 'owner')
-  const [shown, show] = useAuditChoice('class', ['all', ...classes])
+  const [shown, show] = useChoiceFromUrl('class', ['all', ...classes])
   return (
     <>
       <div className="flex flex-wrap items-center gap-x-2 gap-y-1.5">
         <HelpButton term="audit.products.classFilter" size="sm" />
-        <HelpedChip pressed={shown === 'all'} onClick={() => show('all')}>
+        <FilterChipWithHelp pressed={shown === 'all'} onClick={() => show('all')}>
           {pick('common.all')}
-        </HelpedChip>
+        </FilterChipWithHelp>
         {classes.map((one) => (
-          <HelpedChip
+          <FilterChipWithHelp
             key={one}
             help={`audit.products.${one}`}
             pressed={shown === one}
             onClick={() => show(one)}
           >
             {pick(`audit.prod.${one}`)}
-          </HelpedChip>
+          </FilterChipWithHelp>
         ))}
         <span className={`flex items-center gap-1 text-muted ${cls('sm')}`}>
           <span>
-            {fill(pick('audit.prod.thresholds'), { top: thresholds.top_share, low: thresholds.low_units })}
+            {fillIn(pick('audit.prod.thresholds'), { top: thresholds.top_share, low: thresholds.low_units })}
             {isOwner && (
               <>
                 {' · '}
@@ -203,29 +203,31 @@ function ProductRow({ row, group }: { row: Row; group: ProductGroup }) {
       whole
       title={
         <>
-          <bdi>{group === 'category' ? pick(keyOf('devcat.', row.key)) : row.label}</bdi>{' '}
+          <bdi>{group === 'category' ? pick(buildTextKey('devcat.', row.key)) : row.label}</bdi>{' '}
           <Badge text={`audit.prod.${performance}`} tone={classTones[performance]} />
         </>
       }
       sub={
         <>
-          <LeastShareBar percent={row.share} />
+          <RowShareBar percent={row.share} />
           <FactLines>
-            <Counted k="audit.prod.ofUnits" v={`${row.share}%`} />
+            <NumberWithNoun k="audit.prod.ofUnits" v={`${row.share}%`} />
             {profit !== null && (
-              <Named
+              <LabelledNumber
                 k="confirm.profit"
                 v={`${formatReportNumber(profit)}${margin_pct === null ? '' : ` (${margin_pct}%)`}`}
               />
             )}
-            {row.avg_price !== 0 && <Named k="audit.prod.avgPrice" v={row.avg_price} />}
-            {avg_holding_days !== null && <Named k="audit.prod.avgDays" v={avg_holding_days} />}
+            {row.avg_price !== 0 && <LabelledNumber k="audit.prod.avgPrice" v={row.avg_price} />}
+            {avg_holding_days !== null && <LabelledNumber k="audit.prod.avgDays" v={avg_holding_days} />}
             {row.returns > 0 && (
               <span className="text-payable">
-                <Named k="audit.prod.returns" v={row.returns} />
+                <LabelledNumber k="audit.prod.returns" v={row.returns} />
               </span>
             )}
-            {row.kind === 'device' && group === 'model' && <Named k="audit.prod.inStock" v={row.in_stock} />}
+            {row.kind === 'device' && group === 'model' && (
+              <LabelledNumber k="audit.prod.inStock" v={row.in_stock} />
+            )}
           </FactLines>
         </>
       }

@@ -3,7 +3,7 @@ import { useNavigate } from 'react-router'
 import type { AuditRepairs } from '../../../../contract/reports/audit-repairs.ts'
 import { BarChart } from '../../../foundation/charts/index.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
-import { formatDate, formatWhole } from '../../../foundation/format/index.ts'
+import { formatDate, formatUnsigned } from '../../../foundation/format/index.ts'
 import {
   CardList,
   Column,
@@ -24,11 +24,11 @@ import {
   AuditLayout,
   AuditPanel,
   bucketLabel,
-  Counted,
   formatReportMoney,
   formatReportNumber,
-  Named,
+  LabelledNumber,
   Num,
+  NumberWithNoun,
   SectionDownload,
   useAuditPeriodState,
 } from '../frame/index.ts'
@@ -82,7 +82,7 @@ function Sums({ counts, money }: AuditRepairs) {
         help="audit.repairs.income"
         value={formatReportMoney(money.income)}
       >
-        <Named v={counts.given} k="audit.repairs.givenBackRepaired" />
+        <LabelledNumber v={counts.given} k="audit.repairs.givenBackRepaired" />
       </AuditHero>
       <Figures>
         {countTiles.map(([field, name]) => (
@@ -102,7 +102,7 @@ function Sums({ counts, money }: AuditRepairs) {
               key={field}
               label={`audit.repairs.${name}`}
               help={`audit.repairs.${name}`}
-              value={field === 'profit' ? formatReportNumber(money.profit) : formatWhole(money[field])}
+              value={field === 'profit' ? formatReportNumber(money.profit) : formatUnsigned(money[field])}
               note={field === 'lab_customer' && pick('audit.repairs.onPhonesGivenBack')}
               {...(field === 'profit' && { tone: (money.profit ?? 0) < 0 ? 'payable' : 'repair' })}
             />
@@ -179,11 +179,11 @@ function Labs({ labs }: Pick<AuditRepairs, 'labs'>) {
           title={lab.name}
           sub={
             <Facts>
-              <Named k="rlab.sent" v={lab.sent} />
-              <Named k="rlab.o.fixed" v={lab.fixed} />
-              <Named k="rlab.o.not_fixed" v={lab.not_fixed} />
-              {lab.avg_days !== null && <Named k="rlab.avgDays" v={String(lab.avg_days)} />}
-              {lab.at_lab > 0 && <Named k="rlab.atLabShort" v={lab.at_lab} />}
+              <LabelledNumber k="rlab.sent" v={lab.sent} />
+              <LabelledNumber k="rlab.o.fixed" v={lab.fixed} />
+              <LabelledNumber k="rlab.o.not_fixed" v={lab.not_fixed} />
+              {lab.avg_days !== null && <LabelledNumber k="rlab.avgDays" v={String(lab.avg_days)} />}
+              {lab.at_lab > 0 && <LabelledNumber k="rlab.atLabShort" v={lab.at_lab} />}
             </Facts>
           }
           right={
@@ -207,7 +207,7 @@ function Late({ late_at_lab, late_jobs }: AuditRepairs) {
     iconTone: tints.payable,
     right: (
       <span className={`font-bold text-payable ${cls('sm')}`}>
-        <Counted v={days} k="audit.days" />
+        <NumberWithNoun v={days} k="audit.days" />
       </span>
     ),
     onClick: () => navigate(`/repairs/${job}`),
@@ -225,7 +225,9 @@ function Late({ late_at_lab, late_jobs }: AuditRepairs) {
               <Facts>
                 {`${pick('rlab.atLabShort')}: ${trip.lab_name}`}
                 <Num>{trip.job_no}</Num>
-                {trip.expected_back && <Named k="rlab.expected" v={formatDate(trip.expected_back)} />}
+                {trip.expected_back && (
+                  <LabelledNumber k="rlab.expected" v={formatDate(trip.expected_back)} />
+                )}
               </Facts>
             }
           />

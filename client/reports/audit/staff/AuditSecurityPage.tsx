@@ -1,6 +1,6 @@
 import { Lock, UsersRound } from 'lucide-react'
 import { useNavigate } from 'react-router'
-import { concernedName } from '../../../../contract/ledger/account-names.ts'
+import { translateSecurityLabel } from '../../../../contract/ledger/account-names.ts'
 import type { AuditSecurity, SecurityEvent } from '../../../../contract/reports/audit-staff.ts'
 import { translateUnitNote } from '../../../../contract/words/stored-texts.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
@@ -23,10 +23,10 @@ import {
   AuditLine,
   FactLines,
   formatReportNumber,
-  NewestOnly,
+  NewestOnlyNote,
   Num,
-  useAuditAddress,
   useAuditPeriodState,
+  useAuditSearchParams,
 } from '../frame/index.ts'
 import { FlagPill, KindCounts } from './Flags.tsx'
 import { securityKindLabel, securityKinds } from './securityKinds.ts'
@@ -44,7 +44,7 @@ export function AuditSecurityPage() {
 function Security() {
   const { pick } = useUiLanguage()
   const { query } = useAuditPeriodState()
-  const [address, write] = useAuditAddress()
+  const [address, write] = useAuditSearchParams()
   const kind = address.get('kind') || null
   const { data, error, refetch } = useShopQuery(
     `/api/v1/shop-audit/security?${query}${kind ? `&kind=${encodeURIComponent(kind)}` : ''}`,
@@ -85,7 +85,7 @@ function Security() {
           {(row) => <EventRow row={row} />}
         </VirtualRows>
       </div>
-      <NewestOnly shown={data.rows.length} all={kind ? (counts[kind] ?? 0) : data.total} />
+      <NewestOnlyNote shown={data.rows.length} all={kind ? (counts[kind] ?? 0) : data.total} />
       <AuditLine>{pick('audit.sec.recorded')}</AuditLine>
     </>
   )
@@ -161,7 +161,7 @@ function EventRow({ row }: { row: SecurityEvent }) {
           <FactLines>
             {kind === 'security' && logged && pick(activityLabel('a', logged.action))}
             {kind !== 'pin_wrong' && logged && pick(entityLabel(logged))}
-            {pick(concernedName(row))}
+            {pick(translateSecurityLabel(row))}
             {ref && ref !== label && <Num className="text-xs font-normal text-muted">{ref}</Num>}
           </FactLines>
         </>

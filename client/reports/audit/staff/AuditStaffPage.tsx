@@ -11,11 +11,11 @@ import {
   AuditHero,
   AuditLayout,
   AuditLine,
-  Counted,
   formatReportMoney,
   formatReportNumber,
-  Named,
+  LabelledNumber,
   Num,
+  NumberWithNoun,
   SectionDownload,
   useAuditPeriodState,
   useWithAuditDays,
@@ -47,8 +47,8 @@ function Team({ totals, security_shown, rows }: AuditStaff) {
         value={formatReportMoney(totals.sales_billed)}
       >
         <Facts>
-          <Counted k="audit.people" v={totals.people} />
-          <Named k="counter.discounts" v={totals.discount} />
+          <NumberWithNoun k="audit.people" v={totals.people} />
+          <LabelledNumber k="counter.discounts" v={totals.discount} />
         </Facts>
       </AuditHero>
       <AuditLine help="audit.staff">
@@ -99,7 +99,7 @@ function PersonCard({ row, forOwner }: { row: AuditStaffRow; forOwner: boolean }
         {purchases && (
           <AuditLine help="audit.staff.purchases">
             <Facts>
-              <Named k="audit.trade.purchases" v={purchases.bills} />
+              <LabelledNumber k="audit.trade.purchases" v={purchases.bills} />
               <Num>{purchases.total}</Num>
             </Facts>
           </AuditLine>
@@ -112,7 +112,7 @@ function PersonCard({ row, forOwner }: { row: AuditStaffRow; forOwner: boolean }
         {expenses && (
           <AuditLine help="audit.staff.expenses">
             <Facts>
-              <Named k="audit.expenses" v={expenses.count} />
+              <LabelledNumber k="audit.expenses" v={expenses.count} />
               <Num>{expenses.amount}</Num>
             </Facts>
           </AuditLine>

@@ -2,7 +2,7 @@ import { TriangleAlert } from 'lucide-react'
 import type { SecurityCounts } from '../../../../contract/reports/audit-staff.ts'
 import { Facts, tints } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { Named } from '../frame/index.ts'
+import { LabelledNumber } from '../frame/index.ts'
 import { securityKindLabel } from './securityKinds.ts'
 
 /** Warns that something happened too often, such as discounts by the same employee. */
@@ -24,7 +24,7 @@ export const KindCounts = ({ flags, kinds }: SecurityCounts) => (
   <Facts>
     {Object.entries(kinds).map(([kind, count]) => (
       <span key={kind} className={flags.some((flag) => flag === kind) ? 'font-semibold text-payable' : ''}>
-        <Named k={securityKindLabel(kind)} v={count} />
+        <LabelledNumber k={securityKindLabel(kind)} v={count} />
       </span>
     ))}
   </Facts>

@@ -1,6 +1,6 @@
 import type { SecurityKind } from '../../../../contract/reports/audit-staff.ts'
 import type { BadgeTone } from '../../../foundation/kit/index.ts'
-import { keyOf } from '../../../foundation/text/translator.ts'
+import { buildTextKey } from '../../../foundation/text/translator.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
 
 type Look = { help: HelpTerm; tone: BadgeTone }
@@ -30,4 +30,4 @@ export const securityKinds: Partial<Record<string, Look>> = {
   drawer: { help: 'audit.security.k.drawer', tone: 'bad' },
 } satisfies Record<SecurityKind, Look>
 
-export const securityKindLabel = (kind: string) => keyOf('audit.sec.k.', kind)
+export const securityKindLabel = (kind: string) => buildTextKey('audit.sec.k.', kind)

@@ -1,6 +1,6 @@
 import { TriangleAlert } from 'lucide-react'
 import { Link, useNavigate } from 'react-router'
-import { bandRange } from '../../../../contract/reports/age-bands.ts'
+import { formatAgeBand } from '../../../../contract/reports/age-bands.ts'
 import type { AuditAgeing, AuditAlertKind, StockAgeBand } from '../../../../contract/reports/audit-goods.ts'
 import { BarChart } from '../../../foundation/charts/index.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
@@ -11,17 +11,17 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
 import {
   AuditLine,
-  Counted,
-  CountedTitle,
   FactLines,
+  FilterChipWithHelp,
   formatReportMoney,
   formatReportNumber,
-  HelpedChip,
   isolateLtr,
-  Named,
+  LabelledNumber,
+  NameWithNumber,
   Num,
+  NumberWithNoun,
   ShortList,
-  WithNumber,
+  TitleWithCount,
 } from '../frame/index.ts'
 
 interface Props {
@@ -54,7 +54,7 @@ function Bands({ bands, band_edges, band: chosen, onBand }: AuditAgeing & Props)
   const { pick, cls } = useUiLanguage()
   const isOwner = useSession((session) => session.me?.user.role === 'owner')
   const bars = bands.map(({ band, count, cost, asking }, index) => {
-    const [name, range] = [pick(`audit.band.${band}`), bandRange(band_edges, index)]
+    const [name, range] = [pick(`audit.band.${band}`), formatAgeBand(band_edges, index)]
     return {
       key: band,
       name,
@@ -69,14 +69,14 @@ function Bands({ bands, band_edges, band: chosen, onBand }: AuditAgeing & Props)
       <BarChart data={bars} empty="common.nothingFound" onTap={({ key }) => onBand(key)} />
       <div className="flex flex-wrap items-center gap-x-2 gap-y-1.5">
         {bars.map(({ key, name, range, value }) => (
-          <HelpedChip
+          <FilterChipWithHelp
             key={key}
             help={`audit.stock.band.${key}`}
             pressed={key === chosen}
             onClick={() => onBand(key)}
           >
             {name} <Num>{range}</Num> · <Num>{value}</Num>
-          </HelpedChip>
+          </FilterChipWithHelp>
         ))}
         {isOwner && (
           <span className="flex items-center">
@@ -110,7 +110,7 @@ function Alerts({ alerts }: Pick<AuditAgeing, 'alerts'>) {
   const navigate = useNavigate()
   return (
     <section data-testid="stock-alerts" className="space-y-2">
-      <CountedTitle
+      <TitleWithCount
         icon={<TriangleAlert />}
         title="audit.inv.alerts"
         count={alerts.length}
@@ -126,13 +126,13 @@ function Alerts({ alerts }: Pick<AuditAgeing, 'alerts'>) {
                   text={`audit.alert.${kind}`}
                   tone={kind === 'dead_stock' || kind === 'verification_flagged' ? 'bad' : 'warn'}
                 />{' '}
-                <WithNumber name={label} no={imei1} />
+                <NameWithNumber name={label} no={imei1} />
               </>
             }
             sub={
               <FactLines>
-                <Counted k="audit.days" v={days} />
-                {cost !== null && <Named k="audit.atCost" v={cost} />}
+                <NumberWithNoun k="audit.days" v={days} />
+                {cost !== null && <LabelledNumber k="audit.atCost" v={cost} />}
                 {margin_pct !== null && <Num>{`${margin_pct}%`}</Num>}
                 {times > 0 && <Num>{`×${times}`}</Num>}
                 {supplier}
@@ -154,7 +154,7 @@ function AgedUnit({ unit }: { unit: AuditAgeing['rows'][number] }) {
   return (
     <ListRow
       whole
-      title={<WithNumber name={unit.label} no={unit.imei1} />}
+      title={<NameWithNumber name={unit.label} no={unit.imei1} />}
       sub={
         <FactLines>
           {pick(`stock.condition.${unit.condition}`)}
@@ -167,7 +167,7 @@ function AgedUnit({ unit }: { unit: AuditAgeing['rows'][number] }) {
       right={
         <span className="flex max-w-28 flex-col items-end text-end @xl/list:max-w-none">
           <b className={cls('sm')}>
-            <Counted k="audit.days" v={unit.days} />
+            <NumberWithNoun k="audit.days" v={unit.days} />
           </b>
           <span className="number text-xs text-muted">
             {cost !== null && `${formatReportNumber(cost)} → `}

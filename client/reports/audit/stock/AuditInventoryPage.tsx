@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { StockAgeBand } from '../../../../contract/reports/audit-goods.ts'
 import { SegmentedChoice, WithHelp } from '../../../foundation/kit/index.ts'
-import { AuditLayout, SectionDownload, useAuditChoice } from '../frame/index.ts'
+import { AuditLayout, SectionDownload, useChoiceFromUrl } from '../frame/index.ts'
 import { AgeingTab } from './AgeingTab.tsx'
 import { IdChecksTab } from './IdChecksTab.tsx'
 import { SummaryTab } from './SummaryTab.tsx'
@@ -15,7 +15,7 @@ const helpTerms = {
 
 /** Shows the units in stock: their value, how long they have been there, and their ID checks. */
 export function AuditInventoryPage() {
-  const [tab, choose] = useAuditChoice('tab', tabs)
+  const [tab, choose] = useChoiceFromUrl('tab', tabs)
   // The selected age group. It is stored here, so that it is still selected after the user has opened another tab.
   const [band, setBand] = useState<StockAgeBand>()
   return (

@@ -12,19 +12,19 @@ import {
   LoadState,
   VirtualRows,
 } from '../../../foundation/kit/index.ts'
-import { keyOf } from '../../../foundation/text/translator.ts'
+import { buildTextKey } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
   AuditLine,
-  Counted,
-  CountedTitle,
   FactLines,
   formatReportNumber,
-  Named,
+  LabelledNumber,
+  NameWithNumber,
   NoRows,
   Num,
+  NumberWithNoun,
+  TitleWithCount,
   useAuditPeriodState,
-  WithNumber,
 } from '../frame/index.ts'
 
 const statuses = [
@@ -52,7 +52,7 @@ export function IdChecksTab() {
             note={
               <FactLines>
                 {pick('audit.inv.inStock')}
-                <Named k="audit.inv.allTime" v={data.all_devices[status] ?? 0} />
+                <LabelledNumber k="audit.inv.allTime" v={data.all_devices[status] ?? 0} />
               </FactLines>
             }
             onClick={() => navigate(`/stock?verification=${status}`)}
@@ -63,12 +63,12 @@ export function IdChecksTab() {
         {pick('audit.inv.checksInPeriod')}:
         <FactLines>
           {Object.entries(data.checks_in_period).map(([status, count]) => (
-            <Named key={status} k={keyOf('stock.verification.', status)} v={count} />
+            <LabelledNumber key={status} k={buildTextKey('stock.verification.', status)} v={count} />
           ))}
         </FactLines>
       </AuditLine>
       <section className="space-y-2">
-        <CountedTitle
+        <TitleWithCount
           icon={<ShieldAlert />}
           title="audit.inv.bypasses"
           count={data.bypasses}
@@ -89,7 +89,7 @@ export function IdChecksTab() {
         {(skip) => (
           <ListRow
             whole
-            title={<WithNumber name={skip.label} no={skip.imei1} />}
+            title={<NameWithNumber name={skip.label} no={skip.imei1} />}
             sub={
               <FactLines>
                 {skip.user_name}
@@ -117,13 +117,13 @@ const Skipper = (user: AuditVerification['by_user'][number]) => (
     }
     sub={
       <FactLines>
-        <Counted k="audit.inv.skipped" v={user.bypasses} />
+        <NumberWithNoun k="audit.inv.skipped" v={user.bypasses} />
         {user.flagged_bypassed > 0 && (
           <b className="text-payable">
-            <Counted k="audit.inv.flagged" v={user.flagged_bypassed} />
+            <NumberWithNoun k="audit.inv.flagged" v={user.flagged_bypassed} />
           </b>
         )}
-        <Counted k="unit.boughtWord" v={user.intakes} />
+        <NumberWithNoun k="unit.boughtWord" v={user.intakes} />
         {user.share !== null && <Num>{`${user.share}%`}</Num>}
       </FactLines>
     }

@@ -12,18 +12,18 @@ import {
   LoadState,
   Section,
 } from '../../../foundation/kit/index.ts'
-import { keyOf } from '../../../foundation/text/translator.ts'
+import { buildTextKey } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
   AuditLine,
   AuditPanel,
-  Counted,
   FactLines,
   formatReportMoney,
   formatReportNumber,
-  Named,
+  LabelledNumber,
   NoRows,
   Num,
+  NumberWithNoun,
   useAuditPeriodState,
 } from '../frame/index.ts'
 
@@ -73,7 +73,7 @@ export function SummaryTab() {
               ([status, count]) =>
                 count > 0 && (
                   <span key={status}>
-                    {pick(keyOf('stock.status.', status))}: <Num>{count}</Num>
+                    {pick(buildTextKey('stock.status.', status))}: <Num>{count}</Num>
                   </span>
                 ),
             )}
@@ -114,8 +114,8 @@ function Worth({ stock, isPast }: Stock & { isPast: boolean }) {
         note={
           <FactLines>
             {pick('audit.phones', stock.count)}
-            {!isPast && faulty > 0 && <Named k="stock.status.faulty" v={faulty} />}
-            {unpriced > 0 && <Counted k="audit.inv.unpriced" v={unpriced} />}
+            {!isPast && faulty > 0 && <LabelledNumber k="stock.status.faulty" v={faulty} />}
+            {unpriced > 0 && <NumberWithNoun k="audit.inv.unpriced" v={unpriced} />}
           </FactLines>
         }
       />
@@ -167,7 +167,7 @@ function Ring({
         <DonutChart
           data={stock[`by_${dimension}`].map(({ key, count }) => ({
             key,
-            label: pick(keyOf(dimensions[dimension].labels, key)),
+            label: pick(buildTextKey(dimensions[dimension].labels, key)),
             value: count,
             color: dimension === 'verification' ? checkColours[key] : undefined,
           }))}
@@ -193,7 +193,7 @@ function Split({ stock, dimension }: Stock & { dimension: Dimension }) {
               to={listOf(dimension, key)}
               className={`flex min-h-11 flex-wrap items-center justify-between gap-x-3 px-4 py-2 -outline-offset-2 hover:bg-ground ${cls('sm')}`}
             >
-              <b className="font-semibold">{pick(keyOf(dimensions[dimension].labels, key))}</b>
+              <b className="font-semibold">{pick(buildTextKey(dimensions[dimension].labels, key))}</b>
               <Num className="text-muted">
                 {(cost === null ? [count, asking] : [count, cost, asking])
                   .map(formatReportNumber)
@@ -237,8 +237,8 @@ function Suppliers({ stock }: Stock) {
             title={name ?? pick('audit.inv.withoutSupplier')}
             sub={
               <FactLines>
-                <Counted k="audit.phones" v={count} />
-                {cost !== null && <Named k="audit.atCost" v={cost} />}
+                <NumberWithNoun k="audit.phones" v={count} />
+                {cost !== null && <LabelledNumber k="audit.atCost" v={cost} />}
               </FactLines>
             }
             onClick={() => navigate(party_id ? `/parties/${party_id}` : '/stock')}

@@ -1,6 +1,6 @@
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { HelpButton, SegmentedChoice } from '../../../foundation/kit/index.ts'
-import { AuditLayout, SectionDownload, useAuditChoice } from '../frame/index.ts'
+import { AuditLayout, SectionDownload, useChoiceFromUrl } from '../frame/index.ts'
 import { PurchasesView } from './PurchasesView.tsx'
 import { SalesView } from './SalesView.tsx'
 
@@ -9,7 +9,7 @@ const tabs = ['sales', 'purchases'] as const
 /** Lists the sales or purchases of the period. Only owners and managers can see purchases. */
 export function AuditTradePage() {
   const mayManage = useIsOwnerOrManager()
-  const [asked, setTab] = useAuditChoice('tab', tabs)
+  const [asked, setTab] = useChoiceFromUrl('tab', tabs)
   const tab = mayManage ? asked : 'sales'
   return (
     <AuditLayout

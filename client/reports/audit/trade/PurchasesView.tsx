@@ -12,12 +12,12 @@ import {
   AuditLine,
   AuditPanel,
   bucketLabel,
-  Change,
-  Counted,
   FactLines,
   formatReportMoney,
-  Named,
+  LabelledNumber,
   Num,
+  NumberWithNoun,
+  PercentChange,
   useAuditPeriodState,
   useWithAuditDays,
 } from '../frame/index.ts'
@@ -70,12 +70,12 @@ function Totals({ totals }: Pick<AuditPurchases, 'totals'>) {
           tone="buy"
           label="audit.trade.bought"
           help="audit.trade.bought"
-          right={<Change pct={totals.change_pct} />}
+          right={<PercentChange pct={totals.change_pct} />}
           value={formatReportMoney(totals.total)}
         >
           <BillsAndPhones
             {...totals}
-            more={totals.items !== 0 && <Counted v={totals.items} k="audit.trade.items" />}
+            more={totals.items !== 0 && <NumberWithNoun v={totals.items} k="audit.trade.items" />}
           />
         </AuditHero>
         <PaidAndCredit
@@ -88,12 +88,12 @@ function Totals({ totals }: Pick<AuditPurchases, 'totals'>) {
             to: '/khata?f=give',
             valueClass: 'text-payable',
           }}
-          open={<Named k="audit.trade.owed" v={totals.owed} />}
+          open={<LabelledNumber k="audit.trade.owed" v={totals.owed} />}
         />
       </Columns>
       {totals.returns > 0 && (
         <AuditLine help="audit.trade.returnedToSupplier">
-          <Named
+          <LabelledNumber
             k="audit.trade.returnedToSupplier"
             v={`${totals.returns} · ${formatReportMoney(totals.returns_amount)}`}
           />
@@ -105,13 +105,13 @@ function Totals({ totals }: Pick<AuditPurchases, 'totals'>) {
 
 const BillsAndPhones = ({ bills, phones, more }: { bills: number; phones: number; more?: ReactNode }) => (
   <FactLines>
-    <Counted v={bills} k="audit.bills" />
-    {useShowsPhones()(phones) && <Counted v={phones} k="audit.phones" />}
+    <NumberWithNoun v={bills} k="audit.bills" />
+    {useShowsPhones()(phones) && <NumberWithNoun v={phones} k="audit.phones" />}
     {more}
   </FactLines>
 )
 
-const stillOwed = (owed: number) => owed !== 0 && <Named k="audit.trade.owed" v={owed} />
+const stillOwed = (owed: number) => owed !== 0 && <LabelledNumber k="audit.trade.owed" v={owed} />
 
 function Lists({ bought }: { bought: AuditPurchases }) {
   const navigate = useNavigate()

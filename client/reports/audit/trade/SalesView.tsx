@@ -11,12 +11,12 @@ import {
   AuditLine,
   AuditPanel,
   bucketLabel,
-  Change,
-  Counted,
   formatReportMoney,
   formatReportNumber,
-  Named,
+  LabelledNumber,
   Num,
+  NumberWithNoun,
+  PercentChange,
   useAuditPeriodState,
   useWithAuditDays,
 } from '../frame/index.ts'
@@ -67,14 +67,14 @@ function Totals({ totals }: Pick<AuditSales, 'totals'>) {
           testid="trade-hero"
           label="audit.trade.billed"
           help="audit.trade.billed"
-          right={<Change pct={totals.change_pct} />}
+          right={<PercentChange pct={totals.change_pct} />}
           value={formatReportMoney(totals.billed)}
         >
           <Facts>
-            <Counted v={totals.bills} k="audit.bills" />
-            <Counted v={totals.units} k="audit.trade.units" />
+            <NumberWithNoun v={totals.bills} k="audit.bills" />
+            <NumberWithNoun v={totals.units} k="audit.trade.units" />
             {mayManage && totals.profit !== null && (
-              <Named k="counter.grossProfit" v={`${formatReportNumber(totals.profit)}${margin}`} />
+              <LabelledNumber k="counter.grossProfit" v={`${formatReportNumber(totals.profit)}${margin}`} />
             )}
           </Facts>
         </AuditHero>
@@ -87,21 +87,21 @@ function Totals({ totals }: Pick<AuditSales, 'totals'>) {
             icon: <HandCoins />,
             valueClass: 'text-receivable',
           }}
-          open={<Named k="audit.doc.due" v={totals.due} />}
+          open={<LabelledNumber k="audit.doc.due" v={totals.due} />}
         />
       </Columns>
       <div className="flex flex-wrap gap-x-4">
         <AuditLine help="audit.trade.discounts">
-          <Named k="counter.discounts" v={totals.discount} />
+          <LabelledNumber k="counter.discounts" v={totals.discount} />
         </AuditLine>
         <AuditLine help="common.tax">
-          <Named k="audit.trade.tax" v={totals.tax} />
+          <LabelledNumber k="audit.trade.tax" v={totals.tax} />
         </AuditLine>
         <AuditLine help="audit.trade.returned">
-          <Named k="counter.salesReturns" v={totals.returned} />
+          <LabelledNumber k="counter.salesReturns" v={totals.returned} />
         </AuditLine>
         <AuditLine help="audit.trade.avgBill">
-          <Named k="audit.trade.avgBill" v={totals.avg_bill} />
+          <LabelledNumber k="audit.trade.avgBill" v={totals.avg_bill} />
         </AuditLine>
       </div>
     </div>
@@ -124,11 +124,13 @@ function Lists({ sales }: { sales: AuditSales }) {
               title={row.user_name ?? '—'}
               sub={
                 <Facts>
-                  <Counted v={row.bills} k="audit.bills" />
-                  <Named k="counter.discounts" v={row.discount} />
-                  {row.on_credit !== 0 && <Named k="audit.trade.onCredit" v={row.on_credit} />}
-                  {row.returns > 0 && <Counted v={row.returns} k="audit.trade.returns" />}
-                  {mayManage && row.profit !== null && <Named k="counter.grossProfit" v={row.profit} />}
+                  <NumberWithNoun v={row.bills} k="audit.bills" />
+                  <LabelledNumber k="counter.discounts" v={row.discount} />
+                  {row.on_credit !== 0 && <LabelledNumber k="audit.trade.onCredit" v={row.on_credit} />}
+                  {row.returns > 0 && <NumberWithNoun v={row.returns} k="audit.trade.returns" />}
+                  {mayManage && row.profit !== null && (
+                    <LabelledNumber k="counter.grossProfit" v={row.profit} />
+                  )}
                 </Facts>
               }
               right={<Num className="font-bold">{formatReportMoney(row.billed)}</Num>}
@@ -143,8 +145,8 @@ function Lists({ sales }: { sales: AuditSales }) {
               title={row.name ?? pick('audit.trade.walkIn')}
               sub={
                 <Facts>
-                  <Counted v={row.bills} k="audit.bills" />
-                  {row.due !== 0 && <Named k="audit.doc.due" v={row.due} />}
+                  <NumberWithNoun v={row.bills} k="audit.bills" />
+                  {row.due !== 0 && <LabelledNumber k="audit.doc.due" v={row.due} />}
                 </Facts>
               }
               right={<Num className="font-bold">{formatReportMoney(row.billed)}</Num>}
@@ -161,7 +163,7 @@ function Lists({ sales }: { sales: AuditSales }) {
             bill={bill}
             party={bill.party_name ?? pick('audit.trade.walkIn')}
             amount={bill.billed}
-            open={bill.due !== 0 && <Named k="audit.doc.due" v={bill.due} />}
+            open={bill.due !== 0 && <LabelledNumber k="audit.doc.due" v={bill.due} />}
             to={`/sales/${bill.id}`}
           />
         )}

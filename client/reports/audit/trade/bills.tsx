@@ -4,9 +4,15 @@ import { useNavigate } from 'react-router'
 import type { AuditPayStatus } from '../../../../contract/reports/audit-trade.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
 import { Facts, Figures, ListRow } from '../../../foundation/kit/index.ts'
-import { fill } from '../../../foundation/text/translator.ts'
+import { fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { AuditFigureTile, Counted, formatReportMoney, formatReportNumber, Num } from '../frame/index.ts'
+import {
+  AuditFigureTile,
+  formatReportMoney,
+  formatReportNumber,
+  Num,
+  NumberWithNoun,
+} from '../frame/index.ts'
 import { StatusLabel } from './filters.tsx'
 
 /* Components that the lists of sales and purchases share. */
@@ -31,16 +37,16 @@ export function PaidAndCredit({ totals, paid, credit, open }: PaidProps) {
       <Figures columns={2}>
         <AuditFigureTile {...paid} icon={<Banknote />} value={formatReportMoney(totals.at_counter)}>
           <Facts>
-            <Counted v={totals.cash_bills} k="audit.bills" />
+            <NumberWithNoun v={totals.cash_bills} k="audit.bills" />
             {totals.exchanged !== 0 &&
-              fill(pick('ov.exchangedOfIt'), { n: formatReportNumber(totals.exchanged) })}
+              fillIn(pick('ov.exchangedOfIt'), { n: formatReportNumber(totals.exchanged) })}
             {!!totals.to_exchangers &&
-              fill(pick('ov.toExchangersOfIt'), { n: formatReportNumber(totals.to_exchangers) })}
+              fillIn(pick('ov.toExchangersOfIt'), { n: formatReportNumber(totals.to_exchangers) })}
           </Facts>
         </AuditFigureTile>
         <AuditFigureTile {...credit} label="audit.trade.onCredit" value={formatReportMoney(totals.on_credit)}>
           <Facts>
-            <Counted v={totals.credit_bills} k="audit.bills" />
+            <NumberWithNoun v={totals.credit_bills} k="audit.bills" />
             {open}
           </Facts>
         </AuditFigureTile>

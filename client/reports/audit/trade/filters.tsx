@@ -7,9 +7,9 @@ import {
   findChoice,
   formatReportMoney,
   formatReportNumber,
-  Named,
+  LabelledNumber,
   Num,
-  useAuditAddress,
+  useAuditSearchParams,
 } from '../frame/index.ts'
 
 const looks: Record<AuditPayStatus, { tone: Tone; text: string }> = {
@@ -24,7 +24,7 @@ const statuses = Object.keys(looks) as AuditPayStatus[]
  * Returns the filters for the bills, which are stored in the URL. `part` is appended to the query of a request, after the period.
  */
 export function useTradeFilters() {
-  const [address, set] = useAuditAddress()
+  const [address, set] = useAuditSearchParams()
   const status = findChoice(statuses, address.get('status'))
   const [user, q] = [address.get('user') ?? '', address.get('q') ?? '']
   const part = Object.entries({ status, user_id: user, q })
@@ -54,7 +54,7 @@ export function StatusCards({ rows }: { rows: AuditSales['by_status'] }) {
             note={
               <Facts>
                 <Num>{formatReportMoney(amount)}</Num>
-                {due !== 0 && <Named k="audit.doc.due" v={due} />}
+                {due !== 0 && <LabelledNumber k="audit.doc.due" v={due} />}
               </Facts>
             }
             pressed={status === chosen}

@@ -19,12 +19,12 @@ import {
   AuditLayout,
   AuditLine,
   AuditPanel,
-  Counted,
   FactLines,
   formatReportMoney,
   isolateLtr,
-  Named,
+  LabelledNumber,
   Num,
+  NumberWithNoun,
   SectionDownload,
   useAuditPeriodState,
 } from '../frame/index.ts'
@@ -129,12 +129,12 @@ function Balance({
       to={`/khata?f=${side === 'receivable' ? 'get' : 'give'}`}
     >
       <FactLines>
-        <Named k="audit.opening" v={sums.opening} />
-        <Named k="audit.now" v={sums.current} />
-        <Counted k="audit.people" v={sums.parties} />
+        <LabelledNumber k="audit.opening" v={sums.opening} />
+        <LabelledNumber k="audit.now" v={sums.current} />
+        <NumberWithNoun k="audit.people" v={sums.parties} />
         {!!overdue && (
           <b>
-            <Named k="audit.udhaar.late" v={overdue} />
+            <LabelledNumber k="audit.udhaar.late" v={overdue} />
           </b>
         )}
       </FactLines>
@@ -157,11 +157,11 @@ function LendingPart({ receivable, payable }: AuditUdhaar['lending']) {
         <HelpButton term="audit.udhaar.ofLending" size="sm" />
       </span>
       <span className="font-semibold text-receivable">
-        <Named k="audit.lend.owedToShop" v={receivable} />
+        <LabelledNumber k="audit.lend.owedToShop" v={receivable} />
       </span>
       {payable !== undefined && (
         <span className="font-semibold text-payable">
-          <Named k="audit.lend.shopOwes" v={payable} />
+          <LabelledNumber k="audit.lend.shopOwes" v={payable} />
         </span>
       )}
     </div>

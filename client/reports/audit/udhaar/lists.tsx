@@ -3,26 +3,26 @@ import type { AuditUdhaar } from '../../../../contract/reports/audit-people.ts'
 import { useShowsPhones } from '../../../foundation/connection/session.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
 import { Badge, EmptyNote, Figure, Figures, ListRow, Section, Text } from '../../../foundation/kit/index.ts'
-import { fill, nameOf } from '../../../foundation/text/translator.ts'
+import { fillIn, nameOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
   AuditLine,
-  Counted,
   FactLines,
   formatReportMoney,
   formatReportNumber,
-  Named,
+  LabelledNumber,
+  NameWithNumber,
   Num,
+  NumberWithNoun,
   ShortList,
-  WithNumber,
 } from '../frame/index.ts'
 
 const tones = { receivable: 'text-receivable', payable: 'text-payable' }
 
 const Overdue = ({ days }: { days: number }) => (
-  <b className="text-payable">{fill(useUiLanguage().pick('audit.udhaar.lateBy'), { n: days })}</b>
+  <b className="text-payable">{fillIn(useUiLanguage().pick('audit.udhaar.lateBy'), { n: days })}</b>
 )
-const DueOn = ({ day }: { day: string }) => <Named k="audit.udhaar.dueOn" v={formatDate(day)} />
+const DueOn = ({ day }: { day: string }) => <LabelledNumber k="audit.udhaar.dueOn" v={formatDate(day)} />
 
 /** Shows by how many days the debt is overdue. If it isn't, shows when it is due. */
 const promiseOf = ({ overdue_days, due_date }: { overdue_days: number; due_date: string | null }) =>
@@ -46,10 +46,10 @@ export function Debtors({ side, rows }: { side: keyof typeof tones; rows: AuditU
                 {row.age_days === null ? (
                   pick('audit.udhaar.noBill')
                 ) : (
-                  <Counted k="audit.days" v={row.age_days} />
+                  <NumberWithNoun k="audit.days" v={row.age_days} />
                 )}
                 {row.last_payment ? (
-                  <Named k="audit.udhaar.lastPaid" v={formatDate(row.last_payment)} />
+                  <LabelledNumber k="audit.udhaar.lastPaid" v={formatDate(row.last_payment)} />
                 ) : (
                   pick('audit.udhaar.neverPaid')
                 )}
@@ -79,13 +79,13 @@ export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
         {(row) => (
           <ListRow
             whole
-            title={<WithNumber name={row.label} no={row.imei1} />}
+            title={<NameWithNumber name={row.label} no={row.imei1} />}
             sub={
               <FactLines>
                 {row.party_name}
                 <Num>{row.no}</Num>
                 <Num>{formatDate(row.date)}</Num>
-                <Counted k="audit.days" v={row.age_days} />
+                <NumberWithNoun k="audit.days" v={row.age_days} />
                 {promiseOf(row)}
               </FactLines>
             }
@@ -146,7 +146,7 @@ export function Installments({
         {(plan) => (
           <ListRow
             whole
-            title={<WithNumber name={plan.party_name} no={plan.invoice_no} />}
+            title={<NameWithNumber name={plan.party_name} no={plan.invoice_no} />}
             sub={
               <FactLines>
                 {plan.item}

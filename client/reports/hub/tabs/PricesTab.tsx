@@ -1,7 +1,7 @@
 import { sumOf } from '../../../../contract/money.ts'
 import type { PriceChange } from '../../../../contract/reports/tabs.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
-import { formatDate, formatReportNumber, formatWhole } from '../../../foundation/format/index.ts'
+import { formatDate, formatReportNumber, formatUnsigned } from '../../../foundation/format/index.ts'
 import {
   Badge,
   CardList,
@@ -12,7 +12,7 @@ import {
   WithHelp,
 } from '../../../foundation/kit/index.ts'
 import { type DateRange, rangeQuery } from '../../../foundation/periods.tsx'
-import { fill } from '../../../foundation/text/translator.ts'
+import { fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { Digits, RowFigure } from '../../books/figures.tsx'
 
@@ -52,7 +52,7 @@ export function PricesTab({ range }: { range: DateRange }) {
       </VirtualRows>
       {all > data.rows.length && (
         <Text
-          text={{ en: `${fill(pick('gl.rows'), { n: data.rows.length, t: all })} · ${pick('gl.tooMany')}` }}
+          text={{ en: `${fillIn(pick('gl.rows'), { n: data.rows.length, t: all })} · ${pick('gl.tooMany')}` }}
           tone="muted"
         />
       )}
@@ -60,7 +60,7 @@ export function PricesTab({ range }: { range: DateRange }) {
   )
 }
 
-const price = (rupees: number | null) => (rupees === null ? '—' : formatWhole(rupees))
+const price = (rupees: number | null) => (rupees === null ? '—' : formatUnsigned(rupees))
 
 function ChangeRow({ change }: { change: PriceChange }) {
   const { pick, cls } = useUiLanguage()

@@ -1,17 +1,18 @@
 import type { ProfitLoss } from '../../../../contract/reports/tabs.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { ExportButtons } from '../../../foundation/documents/index.ts'
-import { formatReportNumber, formatWhole, withCurrency } from '../../../foundation/format/index.ts'
+import { formatReportNumber, formatUnsigned, withCurrency } from '../../../foundation/format/index.ts'
 import { CardList, Column, Columns, Figure, LoadState, Section, Text } from '../../../foundation/kit/index.ts'
 import { type DateRange, rangeQuery } from '../../../foundation/periods.tsx'
 import { nameOf } from '../../../foundation/text/translator.ts'
 import { FigureRow } from '../../books/figures.tsx'
-import { downloads, fileOf } from '../downloads.ts'
+import { downloads, exportButtonProps } from '../downloads.ts'
 
 const resultOf = (net: number) => (net < 0 ? 'counter.netLoss' : 'counter.netProfit')
 
 /** Formats an amount with a plus or minus sign. */
-const effect = (amount: number) => (amount >= 0.5 ? `+ ${formatWhole(amount)}` : formatReportNumber(amount))
+const effect = (amount: number) =>
+  amount >= 0.5 ? `+ ${formatUnsigned(amount)}` : formatReportNumber(amount)
 
 export function ProfitTab({ range }: { range: DateRange }) {
   const { data, error, refetch } = useShopQuery(`/api/v1/reports/profit-loss?${rangeQuery(range)}`)
@@ -25,7 +26,7 @@ export function ProfitTab({ range }: { range: DateRange }) {
           tone={net < 0 ? 'expense' : 'sell'}
           label={resultOf(net)}
           help="profit"
-          value={withCurrency(formatWhole(net))}
+          value={withCurrency(formatUnsigned(net))}
         />
         <Statement profit={data} />
       </Column>
@@ -34,14 +35,14 @@ export function ProfitTab({ range }: { range: DateRange }) {
           <FigureRow
             label="counter.taxCollected"
             help="report.taxCollected"
-            figure={formatWhole(data.tax_collected)}
+            figure={formatUnsigned(data.tax_collected)}
           />
           {data.tax_returned !== 0 && (
             <FigureRow
               muted
               label="counter.taxReturned"
               help="report.taxReturned"
-              figure={formatWhole(data.tax_returned)}
+              figure={formatUnsigned(data.tax_returned)}
             />
           )}
           {data.tax_paid !== 0 && (
@@ -49,7 +50,7 @@ export function ProfitTab({ range }: { range: DateRange }) {
               muted
               label="counter.taxPaid"
               help="report.taxPaid"
-              figure={formatWhole(data.tax_paid)}
+              figure={formatUnsigned(data.tax_paid)}
             />
           )}
           {data.owner_drawing !== 0 && (
@@ -57,7 +58,7 @@ export function ProfitTab({ range }: { range: DateRange }) {
               muted
               label="counter.ownerTook"
               help="report.ownerTook"
-              figure={formatWhole(data.owner_drawing)}
+              figure={formatUnsigned(data.owner_drawing)}
             />
           )}
         </CardList>
@@ -67,7 +68,7 @@ export function ProfitTab({ range }: { range: DateRange }) {
               {(['sales', 'purchases', 'expenses'] as const).map((list) => (
                 <div key={list} className="flex items-center justify-between gap-3 px-4 py-2">
                   <Text text={`export.${list}`} bold />
-                  <ExportButtons {...fileOf(downloads[list], range)} />
+                  <ExportButtons {...exportButtonProps(downloads[list], range)} />
                 </div>
               ))}
             </CardList>
@@ -96,7 +97,7 @@ function Statement({ profit }: { profit: ProfitLoss }) {
           <FigureRow
             label="counter.grossSales"
             help="report.grossSales"
-            figure={formatWhole(profit.gross_sales)}
+            figure={formatUnsigned(profit.gross_sales)}
           />
           {discounts !== 0 && (
             <FigureRow muted label="counter.discounts" help="report.discounts" figure={effect(-discounts)} />
@@ -145,7 +146,7 @@ function Statement({ profit }: { profit: ProfitLoss }) {
         strong
         label={resultOf(net_profit)}
         help="report.netProfit"
-        figure={formatWhole(net_profit)}
+        figure={formatUnsigned(net_profit)}
       />
     </CardList>
   )

@@ -2,7 +2,7 @@ import type { Forecast } from '../../../../contract/reports/tabs.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import {
   formatReportNumber,
-  formatWhole,
+  formatUnsigned,
   weekdayName,
   withCurrency,
 } from '../../../foundation/format/index.ts'
@@ -19,11 +19,11 @@ import {
   VirtualRows,
 } from '../../../foundation/kit/index.ts'
 import { type DateRange, rangeQuery } from '../../../foundation/periods.tsx'
-import { fill } from '../../../foundation/text/translator.ts'
+import { fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { Digits, FigureRow, RowFigure } from '../../books/figures.tsx'
 
-export function TopTab({ range }: { range: DateRange }) {
+export function TopSellersTab({ range }: { range: DateRange }) {
   const { pick } = useUiLanguage()
   const { data, error, refetch } = useShopQuery(`/api/v1/reports/top-sellers?${rangeQuery(range)}`)
   const sellers = data?.map((seller, index) => ({ ...seller, place: index + 1 }))
@@ -42,14 +42,14 @@ export function TopTab({ range }: { range: DateRange }) {
           title={name}
           sub={
             <>
-              <Digits>{qty}</Digits> {pick('counter.soldQty')} · <Digits>{formatWhole(amount)}</Digits>
-              {tax !== 0 && <> · {fill(pick('ov.ofItTax'), { n: formatWhole(tax) })}</>}
+              <Digits>{qty}</Digits> {pick('counter.soldQty')} · <Digits>{formatUnsigned(amount)}</Digits>
+              {tax !== 0 && <> · {fillIn(pick('ov.ofItTax'), { n: formatUnsigned(tax) })}</>}
             </>
           }
           right={
             profit !== null && (
               <RowFigure className={profit < 0 ? 'text-payable' : 'text-emerald-deep'}>
-                {profit < 0 ? formatReportNumber(profit) : `+${formatWhole(profit)}`}
+                {profit < 0 ? formatReportNumber(profit) : `+${formatUnsigned(profit)}`}
               </RowFigure>
             )
           }
@@ -71,11 +71,11 @@ export function EstimateTab() {
           tone="buy"
           label="counter.next7"
           help="report.next7"
-          value={withCurrency(formatWhole(data.next_7_total))}
+          value={withCurrency(formatUnsigned(data.next_7_total))}
           note={
             <>
-              {pick('counter.lastWeek')}: <Digits>{formatWhole(data.last_7_days)}</Digits> ·{' '}
-              {pick('counter.prevWeek')}: <Digits>{formatWhole(data.previous_7_days)}</Digits>
+              {pick('counter.lastWeek')}: <Digits>{formatUnsigned(data.last_7_days)}</Digits> ·{' '}
+              {pick('counter.prevWeek')}: <Digits>{formatUnsigned(data.previous_7_days)}</Digits>
             </>
           }
         />
@@ -84,7 +84,7 @@ export function EstimateTab() {
             <FigureRow
               key={date}
               label={{ en: weekdayName(date, ur, 'long') }}
-              figure={formatWhole(expected)}
+              figure={formatUnsigned(expected)}
             />
           ))}
         </CardList>

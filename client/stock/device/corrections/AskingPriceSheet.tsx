@@ -11,10 +11,10 @@ import {
   useOwnerPin,
 } from '../../../foundation/kit/index.ts'
 import { PriceHintCard } from '../../units/PriceHintCard.tsx'
-import type { SheetProps } from '../actions.ts'
+import type { DeviceSheetProps } from '../actions.ts'
 
 /** Changes the asking price. If the server asks for the owner's PIN, a field for the PIN appears. */
-export function AskingPriceSheet({ d, onClose }: SheetProps) {
+export function AskingPriceSheet({ d, onClose }: DeviceSheetProps) {
   const [price, setPrice] = useState(String(d.asking_price ?? ''))
   const [reason, setReason] = useState('')
   const change = useShopMutation('PATCH', () => `/api/v1/devices/${d.id}`)

@@ -6,10 +6,10 @@ import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
 import { BottomSheet } from '../../../foundation/kit/index.ts'
 import { changedFields } from '../../../foundation/mergeChanges.ts'
 import { DeviceForm } from '../../form/DeviceForm.tsx'
-import { type DeviceFormLine, deviceLineOf, deviceLinePayload } from '../../form/line.ts'
-import type { SheetProps } from '../actions.ts'
+import { type DeviceFormLine, deviceLineFromUnit, deviceLinePayload } from '../../form/line.ts'
+import type { DeviceSheetProps } from '../actions.ts'
 
-export function EditSheet({ d, onClose }: SheetProps) {
+export function EditSheet({ d, onClose }: DeviceSheetProps) {
   const [line] = useState(() => deviceToFormLine(d))
   const change = useShopMutation('PATCH', () => `/api/v1/devices/${d.id}`)
   const saveDeviceEdit = (edited: DeviceFormLine) =>
@@ -26,7 +26,7 @@ export function EditSheet({ d, onClose }: SheetProps) {
  * barcode.
  */
 const deviceToFormLine = (d: Device): DeviceFormLine => ({
-  ...deviceLineOf(d),
+  ...deviceLineFromUnit(d),
   imei1: takesImei(d) ? d.imei1 : '',
 })
 

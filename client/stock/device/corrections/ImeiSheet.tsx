@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { minFixReasonLength } from '../../../../contract/reasons.ts'
+import { minCorrectionReasonLength } from '../../../../contract/reasons.ts'
 import { isImei } from '../../../../contract/stock/values.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
 import {
@@ -12,14 +12,14 @@ import {
   TextField,
   useReason,
 } from '../../../foundation/kit/index.ts'
-import type { SheetProps } from '../actions.ts'
+import type { DeviceSheetProps } from '../actions.ts'
 
-export function ImeiSheet({ d, onClose }: SheetProps) {
+export function ImeiSheet({ d, onClose }: DeviceSheetProps) {
   // Begin with an empty field if the phone was bought locked and has a barcode instead of an IMEI.
   const [imei1, setImei1] = useState(isImei(d.imei1) ? d.imei1 : '')
   const [imei2, setImei2] = useState(d.imei2 ?? '')
   const [clear2, setClear2] = useState(false)
-  const { reason, isMissing, field } = useReason(minFixReasonLength)
+  const { reason, isMissing, field } = useReason(minCorrectionReasonLength)
   const correct = useShopMutation('POST', () => `/api/v1/devices/${d.id}/correct-imei`)
 
   const second = clear2 ? '' : imei2

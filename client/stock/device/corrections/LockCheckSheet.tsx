@@ -1,12 +1,12 @@
 import { useState } from 'react'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
 import { BottomSheet, Form, SaveButton, Text, TextField } from '../../../foundation/kit/index.ts'
-import { deviceLineOf, lockChecksOf } from '../../form/line.ts'
+import { applicableLockChecks, deviceLineFromUnit } from '../../form/line.ts'
 import { LockCheckFields, lockCheckHint } from '../../units/LockCheckFields.tsx'
-import type { SheetProps } from '../actions.ts'
+import type { DeviceSheetProps } from '../actions.ts'
 
-export function LockCheckSheet({ d, onClose }: SheetProps) {
-  const [checks, setChecks] = useState(() => lockChecksOf(deviceLineOf(d)))
+export function LockCheckSheet({ d, onClose }: DeviceSheetProps) {
+  const [checks, setChecks] = useState(() => applicableLockChecks(deviceLineFromUnit(d)))
   const [note, setNote] = useState('')
   const check = useShopMutation('POST', () => `/api/v1/devices/${d.id}/lock-check`)
   return (

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { toPaisa, toRupees } from '../../../../contract/money.ts'
-import { minFixReasonLength } from '../../../../contract/reasons.ts'
+import { minCorrectionReasonLength } from '../../../../contract/reasons.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
 import { formatMoney, formatNumber } from '../../../foundation/format/index.ts'
 import {
@@ -16,9 +16,9 @@ import {
   TextField,
   useReason,
 } from '../../../foundation/kit/index.ts'
-import { fill } from '../../../foundation/text/translator.ts'
+import { fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import type { SheetProps } from '../actions.ts'
+import type { DeviceSheetProps } from '../actions.ts'
 
 /**
  * `paid`: the price was typed wrong, so the money that was paid is corrected, too. `khata`: the price has really changed, so the
@@ -33,12 +33,12 @@ const hints = {
 } as const
 
 /** `now`: the price on the bill. The unit's cost can differ from it, because it includes a share of discounts and freight. */
-export function PurchasePriceSheet({ d, now: current, onClose }: SheetProps & { now: number }) {
+export function PurchasePriceSheet({ d, now: current, onClose }: DeviceSheetProps & { now: number }) {
   // Keep the old price while the sheet is open: `current` already changes when the correction is saved.
   const [now] = useState(current)
   const [price, setPrice] = useState(String(now))
   const [mode, setMode] = useState<Mode>()
-  const { reason, isMissing, field } = useReason(minFixReasonLength)
+  const { reason, isMissing, field } = useReason(minCorrectionReasonLength)
   const correct = useShopMutation('POST', () => '/api/v1/purchases/cost')
 
   const difference = price === '' ? 0 : toRupees(toPaisa(Number(price)) - toPaisa(now))
@@ -86,7 +86,7 @@ function Effect({ mode, difference, who }: { mode: Mode; difference: number; who
   const n = (mode === 'khata' ? formatMoney : formatNumber)(Math.abs(difference))
   return (
     <Notice tone={difference > 0 ? 'payable' : 'ok'}>
-      {fill(pick(mode === 'khata' ? `purchase.costFix.${way}` : `purchase.costFix.ofMoney.${way}`), {
+      {fillIn(pick(mode === 'khata' ? `purchase.costFix.${way}` : `purchase.costFix.ofMoney.${way}`), {
         n,
         who,
       })}

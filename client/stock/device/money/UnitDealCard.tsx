@@ -4,7 +4,7 @@ import { Link } from 'react-router'
 import type { UnitDealSide } from '../../../../contract/stock/unit-page.ts'
 import { useFreshParty } from '../../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
-import { formatDate, formatWhole } from '../../../foundation/format/index.ts'
+import { formatDate, formatUnsigned } from '../../../foundation/format/index.ts'
 import {
   Badge,
   BottomSheet,
@@ -12,11 +12,11 @@ import {
   Facts,
   HelpButton,
   IconButton,
+  LabelledByContext,
   LoadState,
-  RowName,
   Text,
 } from '../../../foundation/kit/index.ts'
-import { fill, type TextValue } from '../../../foundation/text/translator.ts'
+import { fillIn, type TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
 import { PaymentForm } from '../../../parties/payments/PaymentForm.tsx'
@@ -99,8 +99,9 @@ export function UnitDealCard({ side, deviceId, onPrint }: Props) {
           {formatDate(side.date)}
           {side.shared_bill &&
             side.doc_total !== null &&
-            fill(pick('unit.sharedBill'), { t: formatWhole(side.doc_total) })}
-          {side.asking_at_sale !== null && `${pick('stock.col.asking')} ${formatWhole(side.asking_at_sale)}`}
+            fillIn(pick('unit.sharedBill'), { t: formatUnsigned(side.doc_total) })}
+          {side.asking_at_sale !== null &&
+            `${pick('stock.col.asking')} ${formatUnsigned(side.asking_at_sale)}`}
         </Facts>
       </p>
       {showsFigures ? (
@@ -152,7 +153,7 @@ export function UnitDealCard({ side, deviceId, onPrint }: Props) {
   )
 }
 
-const written = (rupees: number | null) => (rupees === null ? '—' : formatWhole(rupees))
+const written = (rupees: number | null) => (rupees === null ? '—' : formatUnsigned(rupees))
 
 const Sum = ({
   label,
@@ -194,9 +195,9 @@ function Paid({
       </span>
       <span className="number text-sm font-semibold text-ink">{written(amount)}</span>
       {onPrint ? (
-        <RowName value={name}>
+        <LabelledByContext value={name}>
           <IconButton icon={<Printer size={18} />} label="unit.printReceipt" onClick={onPrint} />
-        </RowName>
+        </LabelledByContext>
       ) : (
         <span className="w-10" />
       )}

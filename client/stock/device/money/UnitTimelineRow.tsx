@@ -4,10 +4,10 @@ import { Link } from 'react-router'
 import type { UnitTimelineEntry } from '../../../../contract/stock/unit-page.ts'
 import { translateUnitNote } from '../../../../contract/words/stored-texts.ts'
 import { formatDate, formatMoney, formatNumber } from '../../../foundation/format/index.ts'
-import { Facts, IconButton, RowName, tints } from '../../../foundation/kit/index.ts'
-import { fill, keyOf, type TextValue } from '../../../foundation/text/translator.ts'
+import { Facts, IconButton, LabelledByContext, tints } from '../../../foundation/kit/index.ts'
+import { buildTextKey, fillIn, type TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { faultList } from '../../units/labels.ts'
+import { formatFaults } from '../../units/labels.ts'
 
 const looks = {
   purchase: [PackagePlus, tints.buy],
@@ -38,7 +38,7 @@ export function UnitTimelineRow({
       ? 'unit.cameIn'
       : event
         ? (`stock.events.${event}` as const)
-        : keyOf('unit.k.', kind)
+        : buildTextKey('unit.k.', kind)
   const title = (
     <Facts>
       {pick(isMissing ? 'stock.status.written_off' : what)}
@@ -83,14 +83,14 @@ export function UnitTimelineRow({
               </Facts>
             </p>
             {payment_id && (
-              <RowName value={name}>
+              <LabelledByContext value={name}>
                 <IconButton
                   icon={<Printer size={18} />}
                   label="unit.printReceipt"
                   tone="relative -my-2 text-muted"
                   onClick={() => onPrint(payment_id)}
                 />
-              </RowName>
+              </LabelledByContext>
             )}
           </div>
         )}
@@ -161,7 +161,7 @@ function detailsOf(
   if (event === 'corrected' && data.field)
     lines.push([
       <span key="change">
-        {pick(keyOf('stock.fixImei.field.', data.field))}: <Change from={data.from} to={data.to} />
+        {pick(buildTextKey('stock.fixImei.field.', data.field))}: <Change from={data.from} to={data.to} />
       </span>,
     ])
   // Without an `amount`, the user may not see the refund. Don't show it as 0.
@@ -169,12 +169,17 @@ function detailsOf(
     lines.push([amount !== undefined && `${pick('unit.refund')} ${formatNumber(refund)}`, reason])
   if (event === 'transferred_out' || event === 'transferred_in') {
     const shop = words(data.to_shop) ?? words(data.from_shop) ?? '—'
-    lines.push([fill(pick(event === 'transferred_out' ? 'transfer.sentTo' : 'transfer.cameFrom'), { shop })])
+    lines.push([
+      fillIn(pick(event === 'transferred_out' ? 'transfer.sentTo' : 'transfer.cameFrom'), { shop }),
+    ])
   }
-  if (event === 'marked_faulty') lines.push([faultList(list(data.faults))])
+  if (event === 'marked_faulty') lines.push([formatFaults(list(data.faults))])
   if (event === 'verified')
-    lines.push([pick(data.override ? 'audit.sec.k.bypass' : keyOf('stock.verification.', `${data.result}`))])
-  if (event === 'pta_checked' && words(data.result)) lines.push([pick(keyOf('ptachk.r.', `${data.result}`))])
+    lines.push([
+      pick(data.override ? 'audit.sec.k.bypass' : buildTextKey('stock.verification.', `${data.result}`)),
+    ])
+  if (event === 'pta_checked' && words(data.result))
+    lines.push([pick(buildTextKey('ptachk.r.', `${data.result}`))])
   if (event === 'used_for_parts') lines.push(list(data.parts))
   if (data.lock_removed) lines.push([pick('locked.opened')])
   const said = (text?: string | null) => text && pick(translateUnitNote(text))

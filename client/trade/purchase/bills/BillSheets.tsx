@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { Party } from '../../../../contract/parties.ts'
-import { minFixReasonLength } from '../../../../contract/reasons.ts'
+import { minCorrectionReasonLength } from '../../../../contract/reasons.ts'
 import type { Purchase } from '../../../../contract/trade/purchases.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
 import { RefusalBlockers } from '../../../foundation/corrections/index.ts'
@@ -14,12 +14,12 @@ export interface SheetProps {
 
 export function ChangeSellerSheet({ purchase, onClose }: SheetProps) {
   const [party, setParty] = useState<Party | null>(null)
-  const { reason, isMissing, field } = useReason(minFixReasonLength)
-  const move = useShopMutation('POST', () => `/api/v1/purchases/${purchase.id}/party`)
+  const { reason, isMissing, field } = useReason(minCorrectionReasonLength)
+  const changeSeller = useShopMutation('POST', () => `/api/v1/purchases/${purchase.id}/party`)
   const isReady = party && party.id !== purchase.party_id && !isMissing
   return (
     <BottomSheet open onClose={onClose} title="purchase.fix.partyTitle">
-      <Form onSubmit={() => move.mutate({ party_id: party!.id, reason }, { onSuccess: onClose })}>
+      <Form onSubmit={() => changeSeller.mutate({ party_id: party!.id, reason }, { onSuccess: onClose })}>
         <Text
           text={
             purchase.lines.some(({ device_id }) => device_id)
@@ -30,8 +30,8 @@ export function ChangeSellerSheet({ purchase, onClose }: SheetProps) {
         />
         <PartyPicker label="purchase.fix.partyNew" value={party} onChange={setParty} />
         <TextField {...field} help="purchase.fixReason" />
-        <RefusalBlockers error={move.error} />
-        <SaveButton write={move} disabled={!isReady} />
+        <RefusalBlockers error={changeSeller.error} />
+        <SaveButton write={changeSeller} disabled={!isReady} />
       </Form>
     </BottomSheet>
   )

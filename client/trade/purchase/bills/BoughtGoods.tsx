@@ -1,6 +1,6 @@
 import type { PurchaseRow } from '../../../../contract/trade/purchases.ts'
 import { Facts } from '../../../foundation/kit/index.ts'
-import { fill } from '../../../foundation/text/translator.ts'
+import { fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 
 /** Summarises the goods of a purchase: "24 phones · 50 pieces". */
@@ -10,7 +10,7 @@ export function BoughtGoods({ goods }: Pick<PurchaseRow, 'goods'>) {
     <span className={`text-muted ${cls('sm')}`}>
       <Facts>
         {goods.map(({ category, count }) =>
-          fill(pick(category ? `stock.countBy.${category}` : 'transfer.pieces'), { n: count }),
+          fillIn(pick(category ? `stock.countBy.${category}` : 'transfer.pieces'), { n: count }),
         )}
       </Facts>
     </span>

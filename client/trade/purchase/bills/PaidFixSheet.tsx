@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { toPaisa, toRupees } from '../../../../contract/money.ts'
-import { minFixReasonLength } from '../../../../contract/reasons.ts'
+import { minCorrectionReasonLength } from '../../../../contract/reasons.ts'
 import type { PurchasePaidInfo } from '../../../../contract/trade/purchase-corrections.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
@@ -21,13 +21,13 @@ import {
   useReason,
   WithHelp,
 } from '../../../foundation/kit/index.ts'
-import { fill, withValues } from '../../../foundation/text/translator.ts'
+import { fillIn, withValues } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { PaymentMethodPicker } from '../../../parties/payments/PaymentMethodPicker.tsx'
 import {
+  isPaymentDraftComplete,
   newPaymentDraft,
-  paymentDetailsOf,
-  paymentDraftComplete,
+  paymentDetailsFromDraft,
 } from '../../../parties/payments/paymentDraft.ts'
 import type { SheetProps } from './BillSheets.tsx'
 
@@ -51,22 +51,23 @@ export function PaidFixSheet({ purchase, onClose }: SheetProps) {
 function PaidForm({ purchase, figures, onClose }: SheetProps & { figures: PurchasePaidInfo }) {
   const { pick } = useUiLanguage()
   const write = useShopMutation('POST', () => `/api/v1/purchases/${purchase.id}/paid`)
-  const [typed, setTyped] = useState('')
+  const [typedAmount, setTypedAmount] = useState('')
   const [payment, setPayment] = useState(() => newPaymentDraft())
   const [dueDate, setDueDate] = useState('')
-  const { reason, isMissing, field } = useReason(minFixReasonLength)
+  const { reason, isMissing, field } = useReason(minCorrectionReasonLength)
 
-  const { paid_at_purchase, max_at_purchase: most, paid_later } = figures
-  const amount = typed === '' ? undefined : Number(typed) || 0
-  const isTooMuch = amount !== undefined && amount > most
-  const more = amount === undefined || isTooMuch ? 0 : toRupees(toPaisa(amount) - toPaisa(paid_at_purchase))
-  const leavesUdhaar = amount !== undefined && amount < most
-  const isReady = more !== 0 && !isMissing && (more < 0 || paymentDraftComplete(payment))
+  const { paid_at_purchase, max_at_purchase: maxPaid, paid_later } = figures
+  const amount = typedAmount === '' ? undefined : Number(typedAmount) || 0
+  const isAboveMax = amount !== undefined && amount > maxPaid
+  const difference =
+    amount === undefined || isAboveMax ? 0 : toRupees(toPaisa(amount) - toPaisa(paid_at_purchase))
+  const leavesUdhaar = amount !== undefined && amount < maxPaid
+  const isReady = difference !== 0 && !isMissing && (difference < 0 || isPaymentDraftComplete(payment))
   const save = () =>
     write.mutate(
       {
         paid_now: amount!,
-        ...(more > 0 && { payment: paymentDetailsOf(payment) }),
+        ...(difference > 0 && { payment: paymentDetailsFromDraft(payment) }),
         ...(leavesUdhaar && dueDate && { due_date: dueDate }),
         reason,
       },
@@ -86,27 +87,27 @@ function PaidForm({ purchase, figures, onClose }: SheetProps & { figures: Purcha
       <ChoiceChips
         options={[
           { value: 0, text: 'purchase.paidFix.allUdhaar' },
-          { value: most, text: 'purchase.paidFix.full' },
+          { value: maxPaid, text: 'purchase.paidFix.full' },
         ]}
         value={amount}
-        onChange={(chosen) => setTyped(String(chosen))}
+        onChange={(chosen) => setTypedAmount(String(chosen))}
       />
       <AmountField
         label="purchase.paidFix.new"
         help="purchase.paidFix"
-        error={isTooMuch ? withValues('purchase.paidFix.atMost', { n: formatMoney(most) }) : undefined}
-        value={typed}
-        onChange={setTyped}
+        error={isAboveMax ? withValues('purchase.paidFix.atMost', { n: formatMoney(maxPaid) }) : undefined}
+        value={typedAmount}
+        onChange={setTypedAmount}
       />
-      {more !== 0 && (
-        <Notice tone={more < 0 ? 'payable' : 'ok'}>
-          {fill(pick(more < 0 ? 'purchase.paidFix.comesBack' : 'purchase.paidFix.goesOut'), {
-            n: formatMoney(Math.abs(more)),
+      {difference !== 0 && (
+        <Notice tone={difference < 0 ? 'payable' : 'ok'}>
+          {fillIn(pick(difference < 0 ? 'purchase.paidFix.comesBack' : 'purchase.paidFix.goesOut'), {
+            n: formatMoney(Math.abs(difference)),
             who: purchase.party_name,
           })}
         </Notice>
       )}
-      {more > 0 && (
+      {difference > 0 && (
         <div>
           <FieldLabel label="purchase.paidFix.how" />
           <PaymentMethodPicker udhaar={false} value={payment} onChange={setPayment} />

@@ -4,7 +4,7 @@ import { sumRupees } from '../../../../contract/money.ts'
 import type { Purchase, PurchaseLine } from '../../../../contract/trade/purchases.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
-import { DeleteBillSheet } from '../../../foundation/corrections/index.ts'
+import { DeleteDocumentSheet } from '../../../foundation/corrections/index.ts'
 import { formatDate, formatDateTime } from '../../../foundation/format/index.ts'
 import {
   Badge,
@@ -19,7 +19,7 @@ import {
   WithHelp,
 } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { HeldMoney } from '../../../parties/payments/HeldMoney.tsx'
+import { CoveredAmountNotice } from '../../../parties/payments/CoveredAmountNotice.tsx'
 import { paymentSummary } from '../../../parties/payments/paymentSummary.ts'
 import { BillTotal } from '../../bills/BillTotal.tsx'
 import { VoidedNotice } from '../../bills/VoidedNotice.tsx'
@@ -52,11 +52,11 @@ export function PurchaseDetailPage() {
         <Columns split="wide-narrow">
           <Column>
             {purchase.status === 'voided' && <VoidedNotice bill={purchase} page="purchases" />}
-            <Heading purchase={purchase} />
+            <PurchaseFacts purchase={purchase} />
             <LotRows
               lines={purchase.lines}
               likeness={likeness}
-              titleOf={nameOf}
+              titleOf={lineName}
               priceOf={(line) => line.net_cost}
               isVoided={(line) => line.returned_at !== null}
               sumOf={(lot) =>
@@ -65,11 +65,11 @@ export function PurchaseDetailPage() {
                 )
               }
             >
-              {(line) => <Line key={line.id} line={line} />}
+              {(line) => <PurchaseLineRow key={line.id} line={line} />}
             </LotRows>
           </Column>
           <Column stays>
-            <Sums purchase={purchase} />
+            <PurchaseTotals purchase={purchase} />
             {purchase.status === 'posted' && (
               <ReturnToSeller key={`return ${purchase.id}`} purchase={purchase} />
             )}
@@ -85,16 +85,16 @@ interface Props {
   purchase: Purchase
 }
 
-const nameOf = (line: PurchaseLine) => line.device_label ?? line.description
+const lineName = (line: PurchaseLine) => line.device_label ?? line.description
 
 /**
  * Phones with the same name and price share one row. `unit_cost` is their price on the bill, before a discount is shared among
  * them.
  */
-const likeness = (line: PurchaseLine, at: number) =>
-  line.device_id ? [nameOf(line), line.unit_cost, line.returned_at !== null] : at
+const likeness = (line: PurchaseLine, index: number) =>
+  line.device_id ? [lineName(line), line.unit_cost, line.returned_at !== null] : index
 
-const Heading = ({ purchase }: Props) => (
+const PurchaseFacts = ({ purchase }: Props) => (
   <div className="card px-4 py-2">
     <KeyValueRow
       k="purchase.steps.from"
@@ -125,7 +125,7 @@ const Heading = ({ purchase }: Props) => (
 )
 
 /** A salesman sees the value of a line only if he has entered the bill himself. */
-function Line({ line }: { line: PurchaseLine }) {
+function PurchaseLineRow({ line }: { line: PurchaseLine }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const count = `× ${line.qty} ${line.unit === 'piece' ? '' : pick(`acc.units.${line.unit}`)}`
@@ -133,7 +133,7 @@ function Line({ line }: { line: PurchaseLine }) {
     <ListRow
       whole
       voided={line.returned_at !== null}
-      title={nameOf(line)}
+      title={lineName(line)}
       sub={line.imei1 ? <span className="number">{line.imei1}</span> : count}
       right={line.net_cost !== undefined && <MoneyAmount value={line.net_cost} tone="ink" />}
       onClick={line.device_id ? () => navigate(`/stock/${line.device_id}`) : undefined}
@@ -141,7 +141,7 @@ function Line({ line }: { line: PurchaseLine }) {
   )
 }
 
-function Sums({ purchase }: Props) {
+function PurchaseTotals({ purchase }: Props) {
   const { extra_costs = 0, total, paid, returned_total = 0, balance_due, due_date } = purchase
   return (
     <div data-testid="purchase-sums" className="card px-4 py-2">
@@ -168,7 +168,7 @@ function Sums({ purchase }: Props) {
         />
       )}
       <KeyValueRow k="common.due" help="more.purchaseDue" v={<MoneyAmount value={-balance_due} />} />
-      <HeldMoney direction="out" due={balance_due} held={purchase.held} />
+      <CoveredAmountNotice direction="out" due={balance_due} held={purchase.held} />
       {balance_due > 0 && due_date && <KeyValueRow k="purchase.payBy" v={formatDate(due_date)} />}
     </div>
   )
@@ -177,16 +177,18 @@ function Sums({ purchase }: Props) {
 /** The button and the sheet to return goods to the seller. With a phone's id in `?return=`, the sheet opens immediately. */
 function ReturnToSeller({ purchase }: Props) {
   const [params] = useSearchParams()
-  const stillHere = purchase.lines.filter((line) => !line.returned_at)
+  const unreturnedLines = purchase.lines.filter((line) => !line.returned_at)
   const [lineIds, setLineIds] = useState(() => {
-    const wanted = stillHere.filter((line) => line.device_id && line.device_id === params.get('return'))
+    const requestedLines = unreturnedLines.filter(
+      (line) => line.device_id && line.device_id === params.get('return'),
+    )
     // If the phone was already returned, `undefined` keeps the sheet closed. An empty list would open it with all other goods
     // selected.
-    return wanted.length ? wanted.map((line) => line.id) : undefined
+    return requestedLines.length ? requestedLines.map((line) => line.id) : undefined
   })
   return (
     <>
-      {stillHere.length > 0 && (
+      {unreturnedLines.length > 0 && (
         <Button full size="md" variant="secondary" text="pret.button" onClick={() => setLineIds([])} />
       )}
       <SellerReturnSheet
@@ -199,7 +201,7 @@ function ReturnToSeller({ purchase }: Props) {
   )
 }
 
-const sheets = ['delete', 'change', 'paid'] as const
+const sheetNames = ['delete', 'change', 'paid'] as const
 
 /**
  * The corrections of a purchase, each in a sheet. The page of a phone can link to one of these sheets, by its name in the URL.
@@ -207,12 +209,12 @@ const sheets = ['delete', 'change', 'paid'] as const
 function Corrections({ purchase }: Props) {
   const navigate = useNavigate()
   const [params] = useSearchParams()
-  const [sheet, setSheet] = useState(() => sheets.find((name) => params.get(name) === '1'))
+  const [sheet, setSheet] = useState(() => sheetNames.find((name) => params.get(name) === '1'))
   if (!useIsOwnerOrManager()) return null
 
   const { id, no, exchange_id } = purchase
-  const button = { full: true, size: 'md', variant: 'secondary' } as const
-  const opened = { purchase, onClose: () => setSheet(undefined) }
+  const buttonProps = { full: true, size: 'md', variant: 'secondary' } as const
+  const sheetProps = { purchase, onClose: () => setSheet(undefined) }
   return (
     <div className="space-y-2">
       {exchange_id ? (
@@ -221,35 +223,40 @@ function Corrections({ purchase }: Props) {
         <>
           <WithHelp help="sedit.button">
             <Button
-              {...button}
+              {...buttonProps}
               text="sedit.purchaseButton"
               onClick={() => navigate(`/purchase/new?replace=${id}`)}
             />
           </WithHelp>
           <WithHelp help="void">
-            <Button {...button} variant="quietDanger" text="common.void" onClick={() => setSheet('delete')} />
+            <Button
+              {...buttonProps}
+              variant="quietDanger"
+              text="common.void"
+              onClick={() => setSheet('delete')}
+            />
           </WithHelp>
         </>
       )}
       <WithHelp help="purchase.paidFix">
-        <Button {...button} text="purchase.paidFix.button" onClick={() => setSheet('paid')} />
+        <Button {...buttonProps} text="purchase.paidFix.button" onClick={() => setSheet('paid')} />
       </WithHelp>
       {!exchange_id && (
         <WithHelp help="purchase.fixParty">
-          <Button {...button} text="purchase.fix.partyButton" onClick={() => setSheet('change')} />
+          <Button {...buttonProps} text="purchase.fix.partyButton" onClick={() => setSheet('change')} />
         </WithHelp>
       )}
       {sheet === 'delete' && (
-        <DeleteBillSheet
+        <DeleteDocumentSheet
           onItsPage
           kind="purchase"
           id={purchase.id}
           no={purchase.no}
-          onClose={opened.onClose}
+          onClose={sheetProps.onClose}
         />
       )}
-      {sheet === 'change' && !exchange_id && <ChangeSellerSheet {...opened} />}
-      {sheet === 'paid' && <PaidFixSheet {...opened} />}
+      {sheet === 'change' && !exchange_id && <ChangeSellerSheet {...sheetProps} />}
+      {sheet === 'paid' && <PaidFixSheet {...sheetProps} />}
     </div>
   )
 }

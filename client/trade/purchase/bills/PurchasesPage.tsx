@@ -3,7 +3,7 @@ import { useNavigate } from 'react-router'
 import type { PurchaseRow } from '../../../../contract/trade/purchases.ts'
 import { usePaginatedList } from '../../../foundation/connection/paginatedLists.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
-import { BillActions } from '../../../foundation/corrections/index.ts'
+import { DocumentActions } from '../../../foundation/corrections/index.ts'
 import { ExportButtons } from '../../../foundation/documents/index.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
 import {
@@ -14,8 +14,8 @@ import {
   PageHeader,
   VirtualRows,
 } from '../../../foundation/kit/index.ts'
-import { emptyListAction } from '../../../foundation/shell/jobs.ts'
-import { keyOf } from '../../../foundation/text/translator.ts'
+import { emptyListAction } from '../../../foundation/shell/mainScreens.ts'
+import { buildTextKey } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { BoughtGoods } from './BoughtGoods.tsx'
 
@@ -35,7 +35,7 @@ export function PurchasesPage() {
         way={emptyListAction('addStock')}
         keyOf={({ id }) => id}
       >
-        {(purchase) => <Row purchase={purchase} />}
+        {(purchase) => <PurchaseListRow purchase={purchase} />}
       </VirtualRows>
     </>
   )
@@ -43,7 +43,7 @@ export function PurchasesPage() {
 
 const kindNames: Record<string, string> = { walk_in: 'walkIn', trade_in: 'tradeIn' }
 
-const Row = memo(({ purchase }: { purchase: PurchaseRow }) => {
+const PurchaseListRow = memo(({ purchase }: { purchase: PurchaseRow }) => {
   const { dir } = useUiLanguage()
   const navigate = useNavigate()
   const mayCorrect = useIsOwnerOrManager()
@@ -60,7 +60,7 @@ const Row = memo(({ purchase }: { purchase: PurchaseRow }) => {
           <span className="number whitespace-nowrap">{no}</span>
           <span className="number whitespace-nowrap">{formatDate(purchase.date)}</span>
           <Badge
-            text={keyOf('purchase.', kindNames[kind] ?? kind)}
+            text={buildTextKey('purchase.', kindNames[kind] ?? kind)}
             tone={kind === 'supplier' ? 'ok' : 'gold'}
           />
           {isDeleted && <Badge text="sale.status.void" />}
@@ -74,7 +74,7 @@ const Row = memo(({ purchase }: { purchase: PurchaseRow }) => {
         </span>
       }
       onClick={() => navigate(`/purchases/${id}`)}
-      actions={!isDeleted && <BillActions kind="purchase" id={id} no={no} canDelete={mayCorrect} />}
+      actions={!isDeleted && <DocumentActions kind="purchase" id={id} no={no} canDelete={mayCorrect} />}
     />
   )
 })

@@ -1,7 +1,7 @@
 import type { CashAccount } from '../../../../contract/ledger/accounts.ts'
-import { rupeesToGive } from '../../../../contract/money.ts'
-import { mainAccount } from '../../../foundation/connection/reads.ts'
-import { formatNumber, formatWhole } from '../../../foundation/format/index.ts'
+import { roundDownRupees } from '../../../../contract/money.ts'
+import { findDefaultAccount } from '../../../foundation/connection/reads.ts'
+import { formatNumber, formatUnsigned } from '../../../foundation/format/index.ts'
 import {
   AmountField,
   ChoiceChips,
@@ -21,7 +21,7 @@ interface Props extends DraftProps {
 
 /** The amount credited to the customer, the part that is paid out, and what happens with the rest. */
 export function MoneyFields({ draft, set, back: { money, hasKhata, source }, accounts }: Props) {
-  const drawer = mainAccount(accounts)
+  const drawer = findDefaultAccount(accounts)
   const sources = [
     ...accounts.map((account) => ({
       value: account.id,
@@ -64,7 +64,7 @@ export function MoneyFields({ draft, set, back: { money, hasKhata, source }, acc
               label="counter.giveBack"
               help="sale.giveBack"
               value={draft.refund ?? String(money.refund)}
-              most={rupeesToGive(money.paid)}
+              most={roundDownRupees(money.paid)}
               onChange={(refund) => set({ refund })}
               onKeyDown={onEnter(clickMainButton)}
             />
@@ -90,11 +90,11 @@ export function MoneyFields({ draft, set, back: { money, hasKhata, source }, acc
           <KeyValueRow
             k="counter.cut"
             help="cut"
-            v={<span className="number text-lg">{formatWhole(money.kept)}</span>}
+            v={<span className="number text-lg">{formatUnsigned(money.kept)}</span>}
           />
         </div>
       )}
-      {hasKhata && <BalanceAfter ofBill balance={money.balance} format={formatWhole} />}
+      {hasKhata && <BalanceAfter ofBill balance={money.balance} format={formatUnsigned} />}
     </>
   )
 }

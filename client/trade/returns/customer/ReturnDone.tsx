@@ -4,7 +4,7 @@ import type { ReturnRecord, SavedReturn } from '../../../../contract/trade/retur
 import { Button, DonePanel } from '../../../foundation/kit/index.ts'
 import { nonPhoneText } from '../../../foundation/text/otherGoods.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { MoneyBack } from '../pieces.tsx'
+import { RefundAmounts } from '../pieces.tsx'
 
 export interface DoneReturn {
   saved: SavedReturn
@@ -35,7 +35,7 @@ export function ReturnDone({
       title="counter.returnDone"
       note={
         <>
-          <MoneyBack
+          <RefundAmounts
             {...(corrected
               ? { refund: toRupees(toPaisa(saved.refund_amount) - toPaisa(corrected.refund ?? 0)), kept: 0 }
               : { refund: saved.refund_amount, kept: saved.kept_amount })}

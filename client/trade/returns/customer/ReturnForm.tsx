@@ -1,15 +1,19 @@
 import { Pencil } from 'lucide-react'
 import { useState } from 'react'
-import { minFixReasonLength } from '../../../../contract/reasons.ts'
+import { minCorrectionReasonLength } from '../../../../contract/reasons.ts'
 import type { SaleReturnRequest, SavedReturn } from '../../../../contract/trade/returns.ts'
 import type { Sale } from '../../../../contract/trade/sales.ts'
 import { returnReasons } from '../../../../contract/trade/values.ts'
 import { useEntry } from '../../../foundation/connection/entries.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
-import { mainAccount, useCashAccountsQuery, usePartyQuery } from '../../../foundation/connection/reads.ts'
+import {
+  findDefaultAccount,
+  useCashAccountsQuery,
+  usePartyQuery,
+} from '../../../foundation/connection/reads.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
-import { isPreviewStale, useFreshAnswer } from '../../../foundation/corrections/index.ts'
-import { formatWhole } from '../../../foundation/format/index.ts'
+import { isPreviewStale, useUncachedQuery } from '../../../foundation/corrections/index.ts'
+import { formatUnsigned } from '../../../foundation/format/index.ts'
 import {
   Badge,
   BottomBar,
@@ -33,11 +37,11 @@ import {
 } from '../../../foundation/kit/index.ts'
 import { withValues } from '../../../foundation/text/translator.ts'
 import { PartyPicker } from '../../../parties/PartyPicker.tsx'
-import { NamedParty } from '../../../parties/partyFacts.tsx'
+import { PartyNameWithDetails } from '../../../parties/partyFacts.tsx'
 import { VoidedNotice } from '../../bills/VoidedNotice.tsx'
-import { LinesBox } from '../../LinesBox.tsx'
-import { CheckBeforeSaving, LineToTick, ReasonChips } from '../pieces.tsx'
-import { addTick, MissedLine, TickAll, useLineScans } from '../scannedLines.tsx'
+import { ScrollableLines } from '../../ScrollableLines.tsx'
+import { ConfirmReturnPreview, ReturnReasonChips, SelectableLine } from '../pieces.tsx'
+import { addToSelection, MissedScanNote, SelectAllLines, useLineScans } from '../scannedLines.tsx'
 import { type CalculatedReturn, calculateReturn, type DraftProps, returnRequest, withTicks } from './draft.ts'
 import { MoneyFields } from './MoneyFields.tsx'
 import type { DoneReturn } from './ReturnDone.tsx'
@@ -71,10 +75,10 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
   )
   const buyer = usePartyQuery(sale.party_id).data
   const bringer = draft.party === undefined ? broughtBefore.data : draft.party
-  const back = calculateReturn(draft, sale, mainAccount(accounts.data)?.id)
+  const back = calculateReturn(draft, sale, findDefaultAccount(accounts.data)?.id)
   const partyId = sale.party_id ?? bringer?.id
   const missing =
-    correcting && draft.correction.trim().length < minFixReasonLength
+    correcting && draft.correction.trim().length < minCorrectionReasonLength
       ? 'ret.fix.why'
       : !back.lines.length
         ? 'counter.whatBack'
@@ -89,7 +93,7 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
   const untouched = draft.unitId ? back.lines.map(({ id }) => id) : null
   const scans = useLineScans(
     sale.lines.filter(back.isOpen),
-    (id) => set((last) => withTicks(addTick(last.ticked ?? untouched, id))),
+    (id) => set((last) => withTicks(addToSelection(last.ticked ?? untouched, id))),
     { isLocked: Boolean(checking) },
   )
   function check() {
@@ -119,7 +123,10 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
         <Lines {...form} back={back} missed={scans.missed} />
         {sale.party_id ? (
           <div className="card px-4 py-2">
-            <KeyValueRow k="party.customer" v={buyer ? <NamedParty party={buyer} /> : sale.party_name} />
+            <KeyValueRow
+              k="party.customer"
+              v={buyer ? <PartyNameWithDetails party={buyer} /> : sale.party_name}
+            />
           </div>
         ) : (
           <PartyPicker
@@ -136,7 +143,7 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
         ) : (
           <LoadState error={accounts.error} retry={accounts.refetch} />
         )}
-        <ReasonChips
+        <ReturnReasonChips
           label="ret.whyTitle"
           help="ret.why"
           codes={returnReasons.sale}
@@ -179,7 +186,7 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
         </BottomBar>
       </Column>
       <BottomSheet open={Boolean(checking)} onClose={close} title="ret.cf.title">
-        <CheckBeforeSaving {...saving} save={save} onBack={close} />
+        <ConfirmReturnPreview {...saving} save={save} onBack={close} />
       </BottomSheet>
     </Columns>
   )
@@ -192,12 +199,12 @@ function useSave({ draft }: DraftProps, sale: SaleReturnRequest | undefined) {
   const reason = draft.correction.trim()
   const create = useShopMutation('POST', () => '/api/v1/returns/sale', { entry, hasReceipt: true })
   const replace = useShopMutation('POST', () => `/api/v1/returns/${old}/replace`, { entry, hasReceipt: true })
-  const ofNew = useFreshAnswer({
+  const ofNew = useUncachedQuery({
     method: 'POST',
     url: sale && !old ? '/api/v1/returns/sale/preview' : null,
     body: sale,
   })
-  const ofCorrection = useFreshAnswer({
+  const ofCorrection = useUncachedQuery({
     method: 'POST',
     url: sale && old ? `/api/v1/returns/${old}/replace/preview` : null,
     body: sale && { reason, sale },
@@ -218,7 +225,7 @@ function CorrectionBox({ draft, set, no }: DraftProps & { no: string }) {
       <Text text="ret.fix.hint" size="sm" tone="inherit" />
       <TextField
         label="ret.fix.why"
-        minLength={minFixReasonLength}
+        minLength={minCorrectionReasonLength}
         maxLength={300}
         value={draft.correction}
         onChange={(correction) => set({ correction })}
@@ -241,13 +248,13 @@ function Lines({ set, back, missed }: LinesProps) {
     <Section
       title="counter.whatBack"
       help="sale.returnLines"
-      right={<TickAll lines={open} ticked={ticked} onChange={choose} />}
+      right={<SelectAllLines lines={open} ticked={ticked} onChange={choose} />}
     >
-      <MissedLine missed={missed} />
-      <LinesBox>
+      <MissedScanNote missed={missed} />
+      <ScrollableLines>
         <CardList>
           {sale.lines.map((line) => (
-            <LineToTick
+            <SelectableLine
               key={line.id}
               title={line.device_label ?? line.description}
               sub={
@@ -258,7 +265,7 @@ function Lines({ set, back, missed }: LinesProps) {
               }
               right={
                 isOpen(line) ? (
-                  <span className="number font-bold">{formatWhole(line.net_total)}</span>
+                  <span className="number font-bold">{formatUnsigned(line.net_total)}</span>
                 ) : (
                   <Badge text="counter.returned" />
                 )
@@ -268,7 +275,7 @@ function Lines({ set, back, missed }: LinesProps) {
             />
           ))}
         </CardList>
-      </LinesBox>
+      </ScrollableLines>
     </Section>
   )
 }

@@ -5,8 +5,14 @@ import { apiGet } from '../../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { LoadState, PageHeader, StepsBar } from '../../../foundation/kit/index.ts'
 import { useRestartOnNewVisit, useWizardStep } from '../../../foundation/wizardStep.ts'
-import { saleEntry } from '../../../stock/units/history.ts'
-import { blankDraft, type DraftProps, type ReturnDraft, withBill, withCorrection } from './draft.ts'
+import { findSaleEvent } from '../../../stock/units/history.ts'
+import {
+  type DraftProps,
+  emptyReturnDraft,
+  type ReturnDraft,
+  returnDraftFromSaved,
+  withBill,
+} from './draft.ts'
 import { FindBill } from './FindBill.tsx'
 import { type DoneReturn, ReturnDone } from './ReturnDone.tsx'
 import { ReturnForm } from './ReturnForm.tsx'
@@ -26,7 +32,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
   const [address] = useState(params)
   const mayCorrect = useIsOwnerOrManager()
   const [step, setStep] = useState(0)
-  const [draft, setDraft] = useState(blankDraft)
+  const [draft, setDraft] = useState(emptyReturnDraft)
   const [saved, setSaved] = useState<DoneReturn>()
   const set: DraftProps['set'] = (changes) =>
     setDraft((last) => ({ ...last, ...(typeof changes === 'function' ? changes(last) : changes) }))
@@ -104,8 +110,8 @@ async function findBill({ by, id }: Wanted): Promise<Partial<ReturnDraft> | unde
   if (by === 'invoice') return withBill(id)
   if (by === 'replace') {
     const saved = await apiGet(`/api/v1/returns/${id}`)
-    return saved.kind === 'sale' && saved.status !== 'voided' ? withCorrection(saved) : undefined
+    return saved.kind === 'sale' && saved.status !== 'voided' ? returnDraftFromSaved(saved) : undefined
   }
-  const sold = saleEntry(await apiGet(`/api/v1/devices/${id}/history`))
+  const sold = findSaleEvent(await apiGet(`/api/v1/devices/${id}/history`))
   return sold && withBill(sold.document_id!, id)
 }

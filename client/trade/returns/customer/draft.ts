@@ -31,7 +31,7 @@ export interface DraftProps {
   set: (changes: Partial<ReturnDraft> | ((last: ReturnDraft) => Partial<ReturnDraft>)) => void
 }
 
-export const blankDraft: ReturnDraft = {
+export const emptyReturnDraft: ReturnDraft = {
   ticked: null,
   credit: null,
   refund: null,
@@ -53,7 +53,7 @@ export const withBill = (billId: string, unitId?: string) => ({
 })
 
 /** Fills the draft from a saved return, so that saving it unchanged moves no money. */
-export const withCorrection = (saved: ReturnRecord): Partial<ReturnDraft> => ({
+export const returnDraftFromSaved = (saved: ReturnRecord): Partial<ReturnDraft> => ({
   ...withBill(saved.document_id),
   ticked: saved.lines.map((line) => line.invoice_line_id),
   ...settledAs(saved),

@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import { Link, useNavigate } from 'react-router'
-import { accountName } from '../../../../contract/ledger/account-names.ts'
+import { translateAccountName } from '../../../../contract/ledger/account-names.ts'
 import type { ReturnReason, ReturnRecord } from '../../../../contract/trade/returns.ts'
 import { returnReasons } from '../../../../contract/trade/values.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
@@ -19,9 +19,9 @@ import {
   TextField,
 } from '../../../foundation/kit/index.ts'
 import { nonPhoneText } from '../../../foundation/text/otherGoods.ts'
-import { fill } from '../../../foundation/text/translator.ts'
+import { fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { ReasonChips, reasonText } from '../pieces.tsx'
+import { ReturnReasonChips, returnReasonText } from '../pieces.tsx'
 import { hasUnits, returnTexts } from './words.ts'
 
 interface Props {
@@ -72,7 +72,7 @@ function About({ record }: Pick<Props, 'record'>) {
         v={
           <Facts>
             {day(record.date)}
-            {n !== null && (n === 0 ? pick('ret.d.sameDay') : fill(pick('ret.d.days'), { n }))}
+            {n !== null && (n === 0 ? pick('ret.d.sameDay') : fillIn(pick('ret.d.days'), { n }))}
           </Facts>
         }
       />
@@ -97,7 +97,7 @@ function About({ record }: Pick<Props, 'record'>) {
         />
       )}
       <KeyValueRow k={returnTexts[kind].by} v={record.by} />
-      <KeyValueRow k="ret.d.reason" v={pick(reasonText(record.reason_code, hasUnits(record)))} />
+      <KeyValueRow k="ret.d.reason" v={pick(returnReasonText(record.reason_code, hasUnits(record)))} />
       {record.reason && <KeyValueRow k="ret.d.note" v={record.reason} />}
       {kind === 'sale' && (
         <KeyValueRow k="ret.t.warranty" v={pick(record.in_warranty ? 'ret.d.yes' : 'ret.d.no')} />
@@ -166,7 +166,7 @@ function Money({ record, showsCost }: Omit<Props, 'onSaved'>) {
         k={returnTexts[kind].refund}
         v={
           refund && account
-            ? `${formatReportMoney(refund)} · ${pick(accountName(account))}`
+            ? `${formatReportMoney(refund)} · ${pick(translateAccountName(account))}`
             : formatReportMoney(refund)
         }
       />
@@ -203,7 +203,7 @@ function Corrections({ record, onSaved }: Omit<Props, 'showsCost'>) {
       )}
       {isEditing ? (
         <Form onSubmit={save}>
-          <ReasonChips<ReturnReason>
+          <ReturnReasonChips<ReturnReason>
             label="ret.d.reason"
             codes={returnReasons[record.kind]}
             value={code}

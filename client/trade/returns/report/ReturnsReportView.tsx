@@ -3,7 +3,7 @@ import { useNavigate } from 'react-router'
 import type { ReturnKind, ReturnRecord, ReturnsReport } from '../../../../contract/trade/returns.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager, useShowsPhones } from '../../../foundation/connection/session.ts'
-import { BillActions } from '../../../foundation/corrections/index.ts'
+import { DocumentActions } from '../../../foundation/corrections/index.ts'
 import { formatDate, formatReportMoney } from '../../../foundation/format/index.ts'
 import {
   Badge,
@@ -26,7 +26,7 @@ import {
 } from '../../../foundation/kit/index.ts'
 import { type TextValue, withValues } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { reasonText } from '../pieces.tsx'
+import { returnReasonText } from '../pieces.tsx'
 import { ReturnDetail } from './ReturnDetail.tsx'
 import { hasUnits, returnTexts } from './words.ts'
 
@@ -58,7 +58,7 @@ export function ReturnsReportView({ path }: Props) {
             title={returnTexts[kind].why}
             groups={by_reason.map((group) => {
               const ofUnits = rows.every((row) => row.reason_code !== group.key || hasUnits(row))
-              return { ...group, text: reasonText(group.key, ofUnits) }
+              return { ...group, text: returnReasonText(group.key, ofUnits) }
             })}
           />
           <Groups
@@ -200,7 +200,7 @@ function Row({ row, onOpen, onUndone }: { row: ReturnRecord; onOpen: () => void;
             </Facts>
           </span>
           <Badge
-            text={reasonText(row.reason_code, hasUnits(row))}
+            text={returnReasonText(row.reason_code, hasUnits(row))}
             tone={row.reason_code === 'fault' ? 'gold' : 'muted'}
           />
           {row.another_bill && <Badge text="ret.t.another" tone="ok" />}
@@ -220,7 +220,7 @@ function Row({ row, onOpen, onUndone }: { row: ReturnRecord; onOpen: () => void;
       onClick={onOpen}
       actions={
         mayUndo && (
-          <BillActions
+          <DocumentActions
             kind={`${row.kind}Return`}
             id={row.id}
             no={row.no}

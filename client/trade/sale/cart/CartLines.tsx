@@ -1,70 +1,72 @@
 import { useTradeLines } from '../../../foundation/connection/session.ts'
 import { ChipButton, HelpButton } from '../../../foundation/kit/index.ts'
 import { GroupPrices } from '../../GroupPrices.tsx'
-import { type Bill, type CartItemLine, type ChangeBill, changeLines } from '../bill.ts'
-import type { BillFigures } from '../figures.ts'
+import { type CartItemLine, type ChangeSaleDraft, changeLines, type SaleDraft } from '../draft.ts'
+import type { SaleFigures } from '../figures.ts'
 import { ItemLineCard } from './ItemLineCard.tsx'
 import { UnitLineCard } from './UnitLineCard.tsx'
 import type { PickedItem } from './useCart.ts'
 
 interface Props {
-  bill: Bill
-  figures: BillFigures
-  change: ChangeBill
-  sellsPastZero: boolean
+  draft: SaleDraft
+  figures: SaleFigures
+  changeDraft: ChangeSaleDraft
+  allowsNegativeStock: boolean
   onPickUnit: () => void
   onPickItem: () => void
-  onTypeLine: () => void
+  onAddTypedLine: () => void
   onAddItem: (item: PickedItem) => void
 }
 
 /** With more units than this, each is collapsed to one row. Otherwise the payment section would be out of reach on a phone. */
-const mostOpen = 5
+const maxOpenCards = 5
 
 /** The lines of the bill, and the buttons to add one. */
 export function CartLines({
-  bill,
-  figures: { under, atLoss },
-  change,
-  sellsPastZero,
+  draft,
+  figures: { amountsBelowLimit, lossFlags },
+  changeDraft,
+  allowsNegativeStock,
   onPickUnit,
   onPickItem,
-  onTypeLine,
+  onAddTypedLine,
   onAddItem,
 }: Props) {
   const trades = useTradeLines()
-  const changeOther = (key: string, changes: Partial<CartItemLine>) =>
-    change(({ misc }) => ({ misc: misc.map((line) => (line.key === key ? { ...line, ...changes } : line)) }))
+  const changeItemLine = (key: string, changes: Partial<CartItemLine>) =>
+    changeDraft(({ misc }) => ({
+      misc: misc.map((line) => (line.key === key ? { ...line, ...changes } : line)),
+    }))
 
   return (
     <>
       <GroupPrices
         tone="bg-sell-tint"
-        lines={bill.lines}
+        lines={draft.lines}
         unitOf={({ device }) => device}
-        onSet={(alike, price) => change(changeLines(alike, { price }))}
+        onSet={(groupLines, price) => changeDraft(changeLines(groupLines, { price }))}
       />
-      {bill.lines.map((line, at) => (
+      {draft.lines.map((line, index) => (
         <UnitLineCard
           key={line.device.id}
           line={line}
-          under={under[at]!}
-          isAtLoss={atLoss[at]!}
-          lossOk={bill.lossOk}
-          folds={bill.lines.length > mostOpen && at < bill.lines.length - 1}
-          change={change}
+          amountBelowAsking={amountsBelowLimit[index]!}
+          isAtLoss={lossFlags[index]!}
+          lossOk={draft.lossOk}
+          isCollapsible={draft.lines.length > maxOpenCards && index < draft.lines.length - 1}
+          changeDraft={changeDraft}
         />
       ))}
-      {bill.misc.map((line, at) => (
+      {draft.misc.map((line, index) => (
         <ItemLineCard
           key={line.key}
           line={line}
-          under={under[bill.lines.length + at]!}
-          sellsPastZero={sellsPastZero}
-          onChange={(changes) => changeOther(line.key, changes)}
-          onRemove={() => change({ misc: bill.misc.filter((other) => other !== line) })}
+          amountBelowMin={amountsBelowLimit[draft.lines.length + index]!}
+          allowsNegativeStock={allowsNegativeStock}
+          onChange={(changes) => changeItemLine(line.key, changes)}
+          onRemove={() => changeDraft({ misc: draft.misc.filter((other) => other !== line) })}
           onPick={(item) => {
-            change(({ misc }) => ({ misc: misc.filter(({ key }) => key !== line.key) }))
+            changeDraft(({ misc }) => ({ misc: misc.filter(({ key }) => key !== line.key) }))
             onAddItem(item)
           }}
         />
@@ -72,9 +74,11 @@ export function CartLines({
       <div className="flex flex-wrap items-center gap-2">
         {trades.devices && <ChipButton text="counter.addAnother" onClick={onPickUnit} />}
         {trades.accessories && <ChipButton text="items.sellButton" onClick={onPickItem} />}
-        <ChipButton text="counter.otherItem" onClick={onTypeLine} />
+        <ChipButton text="counter.otherItem" onClick={onAddTypedLine} />
         <span className="inline-flex items-center gap-2">
-          {!bill.more && <ChipButton text="counter.moreOptions" onClick={() => change({ more: true })} />}
+          {!draft.more && (
+            <ChipButton text="counter.moreOptions" onClick={() => changeDraft({ more: true })} />
+          )}
           <HelpButton term="sale.items" size="sm" />
         </span>
       </div>

@@ -10,28 +10,35 @@ import {
 } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { approvalNotes, useSaleRules } from '../../saleRules.ts'
-import { type CartItemLine, isAboveStock } from '../bill.ts'
-import { isQuantity } from '../rules.ts'
+import { type CartItemLine, isAboveStock } from '../draft.ts'
+import { isValidQuantity } from '../rules.ts'
+import { ItemSuggestions } from './ItemSuggestions.tsx'
 import { LineCard } from './LineCard.tsx'
-import { OwnItems } from './OwnItems.tsx'
 import type { PickedItem } from './useCart.ts'
 
 interface Props {
   line: CartItemLine
   /** How far the price is below the item's lowest allowed price. */
-  under: number
-  sellsPastZero: boolean
+  amountBelowMin: number
+  allowsNegativeStock: boolean
   onChange: (changes: Partial<CartItemLine>) => void
   onRemove: () => void
   /** Replaces the typed line with this item of the shop. */
   onPick: (item: PickedItem) => void
 }
 
-export function ItemLineCard({ line, under, sellsPastZero, onChange, onRemove, onPick }: Props) {
+export function ItemLineCard({
+  line,
+  amountBelowMin,
+  allowsNegativeStock,
+  onChange,
+  onRemove,
+  onPick,
+}: Props) {
   const id = useId()
   const rules = useSaleRules()
-  const isUnderMinimum = Number(line.unit_price) > 0 && Number(line.unit_price) < (line.min_price ?? 0)
-  const name = (
+  const isBelowMin = Number(line.unit_price) > 0 && Number(line.unit_price) < (line.min_price ?? 0)
+  const nameField = (
     <>
       <TextField
         id={`${id}name`}
@@ -43,12 +50,19 @@ export function ItemLineCard({ line, under, sellsPastZero, onChange, onRemove, o
         value={line.description}
         onChange={(description) => onChange({ description })}
       />
-      <OwnItems typed={line.description} sellsPastZero={sellsPastZero} onPick={onPick} />
+      <ItemSuggestions
+        typedName={line.description}
+        allowsNegativeStock={allowsNegativeStock}
+        onPick={onPick}
+      />
     </>
   )
-  const tooMany = isAboveStock(line, sellsPastZero) ? 'items.tooMany' : undefined
+  const aboveStockError = isAboveStock(line, allowsNegativeStock) ? 'items.tooMany' : undefined
   return (
-    <LineCard head={line.accessory_id ? <ItemHead line={line} under={under} /> : name} onRemove={onRemove}>
+    <LineCard
+      head={line.accessory_id ? <ItemHead line={line} amountBelowMin={amountBelowMin} /> : nameField}
+      onRemove={onRemove}
+    >
       <div className="grid grid-cols-[2fr_3fr] gap-2">
         <NumberField
           id={`${id}qty`}
@@ -56,7 +70,7 @@ export function ItemLineCard({ line, under, sellsPastZero, onChange, onRemove, o
           decimals={0}
           label="purchase.qty"
           help="common.qty"
-          error={isQuantity(line.qty) ? tooMany : 'items.atLeastOne'}
+          error={isValidQuantity(line.qty) ? aboveStockError : 'items.atLeastOne'}
           value={line.qty}
           onChange={(qty) => onChange({ qty })}
         />
@@ -65,7 +79,7 @@ export function ItemLineCard({ line, under, sellsPastZero, onChange, onRemove, o
           id={`${id}price`}
           label="sale.unitPrice"
           help="sale.unitPrice"
-          error={isUnderMinimum ? approvalNotes[rules.below_asking] : undefined}
+          error={isBelowMin ? approvalNotes[rules.below_asking] : undefined}
           value={line.unit_price}
           onChange={(unit_price) => onChange({ unit_price, auto: false })}
         />
@@ -74,7 +88,7 @@ export function ItemLineCard({ line, under, sellsPastZero, onChange, onRemove, o
   )
 }
 
-function ItemHead({ line, under }: Pick<Props, 'line' | 'under'>) {
+function ItemHead({ line, amountBelowMin }: Pick<Props, 'line' | 'amountBelowMin'>) {
   const { pick, cls } = useUiLanguage()
   const { stock, tier = 'retail', warranty_days } = line
   return (
@@ -95,7 +109,7 @@ function ItemHead({ line, under }: Pick<Props, 'line' | 'under'>) {
             <HelpButton term="sale.tier" size="sm" />
           </span>
         )}
-        {Number(line.unit_price) > 0 && under > 0 && (
+        {Number(line.unit_price) > 0 && amountBelowMin > 0 && (
           <span className="flex items-center gap-1 *:first:shrink">
             <Badge text="sale.belowMinimum" tone="bad" />
             <HelpButton term="sale.belowMin" size="sm" />

@@ -14,9 +14,9 @@ export function LineCard({ head, onRemove, children }: Props) {
   // Focus before the browser paints: on a slow device, the first digit of the price would otherwise be lost.
   useLayoutEffect(() => {
     if (!hasMouse()) return
-    const first = card.current!.querySelector<HTMLInputElement>('input[data-first]')
-    first?.focus()
-    first?.select()
+    const firstField = card.current!.querySelector<HTMLInputElement>('input[data-first]')
+    firstField?.focus()
+    firstField?.select()
   }, [])
   return (
     <div ref={card} data-testid="cart-line" data-part="lines" className="card space-y-3 p-4">

@@ -2,7 +2,7 @@ import { Watch } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { Device } from '../../../../contract/stock/devices.ts'
 import { tradedCategories } from '../../../../contract/stock/values.ts'
-import { FoundItems } from '../../../accessories/ItemPicker.tsx'
+import { MatchingItems } from '../../../accessories/ItemPicker.tsx'
 import { useTradeLines } from '../../../foundation/connection/session.ts'
 import {
   BottomBar,
@@ -23,36 +23,37 @@ import type { Cart } from './useCart.ts'
 interface Props {
   search: StockSearch
   cart: Cart
-  sellsPastZero: boolean
+  allowsNegativeStock: boolean
   onPickItem: () => void
 }
 
 /** The first step: choosing the goods. On a wide screen, only the list scrolls. */
-export function PickStep({ search, cart, sellsPastZero, onPickItem }: Props) {
+export function PickStep({ search, cart, allowsNegativeStock, onPickItem }: Props) {
   const trades = useTradeLines()
   /** The units selected so far. `undefined`: a tap adds a unit directly. */
-  const [ticked, setTicked] = useState<Device[]>()
-  const top = useRef<HTMLDivElement>(null)
-  useEffect(() => void (top.current && focusFirstField(top.current)), [])
+  const [selectedUnits, setSelectedUnits] = useState<Device[]>()
+  const searchArea = useRef<HTMLDivElement>(null)
+  useEffect(() => void (searchArea.current && focusFirstField(searchArea.current)), [])
 
-  const tickedIds = ticked?.map(({ id }) => id)
-  function take(unit: Device) {
-    if (ticked) setTicked(toggleValue(ticked, ticked.find(({ id }) => id === unit.id) ?? unit))
+  const selectedIds = selectedUnits?.map(({ id }) => id)
+  function pickUnit(unit: Device) {
+    if (selectedUnits)
+      setSelectedUnits(toggleValue(selectedUnits, selectedUnits.find(({ id }) => id === unit.id) ?? unit))
     else cart.addUnits([unit])
   }
-  function addTicked() {
+  function addSelectedUnits() {
     // Add the units in the order of the list. Those from an earlier search come first.
-    const place = ({ id }: Device) => search.units?.findIndex((unit) => unit.id === id) ?? -1
-    cart.addUnits([...ticked!].sort((a, b) => place(a) - place(b)))
-    setTicked(undefined)
+    const indexInList = ({ id }: Device) => search.units?.findIndex((unit) => unit.id === id) ?? -1
+    cart.addUnits([...selectedUnits!].sort((a, b) => indexInList(a) - indexInList(b)))
+    setSelectedUnits(undefined)
   }
 
   return (
     <>
       {trades.devices ? (
         <>
-          <div ref={top} className="space-y-2">
-            <StockSearchBox search={search} onPick={take} />
+          <div ref={searchArea} className="space-y-2">
+            <StockSearchBox search={search} onPick={pickUnit} />
             <Tabs
               help="sale.devCat"
               options={[
@@ -66,8 +67,8 @@ export function PickStep({ search, cart, sellsPastZero, onPickItem }: Props) {
               <Checkbox
                 text="sale.multi"
                 help="sale.multiPick"
-                value={Boolean(ticked)}
-                onChange={(on) => setTicked(on ? [] : undefined)}
+                value={Boolean(selectedUnits)}
+                onChange={(isSelecting) => setSelectedUnits(isSelecting ? [] : undefined)}
               />
               {/* Hidden on a phone, to leave room for the list: the steps at the top give the same hint. */}
               <span className="flex items-center gap-1 max-wide:hidden">
@@ -79,11 +80,15 @@ export function PickStep({ search, cart, sellsPastZero, onPickItem }: Props) {
           <div className="min-h-0 wide:overflow-y-auto">
             <StockList
               search={search}
-              ticked={tickedIds}
-              onPick={take}
-              otherwise={
+              selectedIds={selectedIds}
+              onPick={pickUnit}
+              fallback={
                 trades.accessories && (
-                  <FoundItems q={search.text.trim()} pastZero={sellsPastZero} onPick={cart.addItemLine} />
+                  <MatchingItems
+                    q={search.text.trim()}
+                    pastZero={allowsNegativeStock}
+                    onPick={cart.addItemLine}
+                  />
                 )
               }
             />
@@ -93,12 +98,12 @@ export function PickStep({ search, cart, sellsPastZero, onPickItem }: Props) {
         <EmptyNote text="counter.tapPhone" icon={<Watch />} />
       )}
       <BottomBar>
-        {ticked?.length ? (
+        {selectedUnits?.length ? (
           <Button
             type="button"
             full
-            text={withValues('sale.addPicked', { n: ticked.length })}
-            onClick={addTicked}
+            text={withValues('sale.addPicked', { n: selectedUnits.length })}
+            onClick={addSelectedUnits}
           />
         ) : (
           <>

@@ -8,14 +8,14 @@ import {
   CardList,
   Checkbox,
   EmptyNote,
+  LoadMoreOnScroll,
   LoadState,
-  MoreRows,
   SearchBox,
 } from '../../../foundation/kit/index.ts'
-import { emptyListAction } from '../../../foundation/shell/jobs.ts'
+import { emptyListAction } from '../../../foundation/shell/mainScreens.ts'
 import { DeviceRow } from '../../../stock/list/DeviceRow.tsx'
 import { deviceTitle } from '../../../stock/units/labels.ts'
-import { queuedUnitIds, searchCachedUnits, shelfFilter } from './cachedStock.ts'
+import { queuedUnitIds, searchCachedUnits, unitsInStockFilter } from './cachedStock.ts'
 
 /** Searches the units in stock, in the first step of a sale and in the sheet that adds another phone to it. */
 export function useStockSearch() {
@@ -24,24 +24,26 @@ export function useStockSearch() {
   const online = useOnline()
   const queue = useOutbox((outbox) => outbox.queue)
   const q = useDebouncedText(text.trim())
-  const shelf = useDevicesQuery(shelfFilter)
-  const found = useDevicesQuery({
-    ...shelfFilter,
+  const inStockQuery = useDevicesQuery(unitsInStockFilter)
+  const searchQuery = useDevicesQuery({
+    ...unitsInStockFilter,
     ...(online && q && { q }),
     ...(online && category && { category }),
   })
-  const sold = queuedUnitIds(queue)
-  const units = online ? found.data : shelf.data && searchCachedUnits(shelf.data, q, category)
+  const soldOfflineIds = queuedUnitIds(queue)
+  const units = online
+    ? searchQuery.data
+    : inStockQuery.data && searchCachedUnits(inStockQuery.data, q, category)
   return {
     text,
     setText,
     category,
     setCategory,
-    units: units?.filter(({ id }) => !sold.has(id)),
+    units: units?.filter(({ id }) => !soldOfflineIds.has(id)),
     /** Whether the list matches the typed text. While a search runs, it still shows the previous result. */
-    isSettled: q === text.trim() && !found.isPlaceholderData,
-    error: found.error,
-    retry: found.refetch,
+    isSettled: q === text.trim() && !searchQuery.isPlaceholderData,
+    error: searchQuery.error,
+    retry: searchQuery.refetch,
     clear() {
       setText('')
       setCategory('')
@@ -71,25 +73,25 @@ export const StockSearchBox = ({
 interface Props {
   search: StockSearch
   /** Ids of units to leave out. */
-  without?: string[]
+  excludedIds?: string[]
   /** The ids of the selected units. `undefined`: a tap chooses one directly. */
-  ticked?: string[] | undefined
+  selectedIds?: string[] | undefined
   onPick: (unit: Device) => void
   /** Shown if a search finds no unit. */
-  otherwise?: ReactNode
+  fallback?: ReactNode
 }
 
-const rowsAtOnce = 30
+const rowsPerPage = 30
 
 /** Shows more rows when the user scrolls to the end. `VirtualRows` doesn't work inside sheets and columns that scroll. */
-export function StockList({ search, without = [], ticked, onPick, otherwise }: Props) {
-  const [shown, setShown] = useState(rowsAtOnce)
-  const units = search.units?.filter(({ id }) => !without.includes(id))
+export function StockList({ search, excludedIds = [], selectedIds, onPick, fallback }: Props) {
+  const [visibleCount, setVisibleCount] = useState(rowsPerPage)
+  const units = search.units?.filter(({ id }) => !excludedIds.includes(id))
   if (!units) return <LoadState error={search.error} retry={search.retry} />
   if (!units.length) {
-    if (search.text && otherwise) return otherwise
-    const isNarrowed = search.text || search.category || search.units?.length
-    return isNarrowed ? (
+    if (search.text && fallback) return fallback
+    const isFiltered = search.text || search.category || search.units?.length
+    return isFiltered ? (
       <EmptyNote text="common.nothingFound" />
     ) : (
       <EmptyNote text="stock.noDevices" way={emptyListAction('addStock')} />
@@ -98,14 +100,14 @@ export function StockList({ search, without = [], ticked, onPick, otherwise }: P
   return (
     <>
       <CardList>
-        {units.slice(0, shown).map((unit) => (
+        {units.slice(0, visibleCount).map((unit) => (
           <div key={unit.id} className="flex items-center">
-            {ticked && (
+            {selectedIds && (
               <span className="ps-3">
                 <Checkbox
                   bare
                   text={{ en: `${deviceTitle(unit)} ${unit.imei1}` }}
-                  value={ticked.includes(unit.id)}
+                  value={selectedIds.includes(unit.id)}
                   onChange={() => onPick(unit)}
                 />
               </span>
@@ -116,8 +118,10 @@ export function StockList({ search, without = [], ticked, onPick, otherwise }: P
           </div>
         ))}
       </CardList>
-      {units.length > shown && (
-        <MoreRows more={{ load: () => setShown(shown + rowsAtOnce), isBusy: false, error: null }} />
+      {units.length > visibleCount && (
+        <LoadMoreOnScroll
+          more={{ load: () => setVisibleCount(visibleCount + rowsPerPage), isBusy: false, error: null }}
+        />
       )}
     </>
   )

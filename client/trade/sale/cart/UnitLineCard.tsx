@@ -24,13 +24,13 @@ import { FaultChip } from '../../../stock/units/Faults.tsx'
 import { deviceTitle } from '../../../stock/units/labels.ts'
 import { PriceHintCard } from '../../../stock/units/PriceHintCard.tsx'
 import { approvalNotes, useSaleRules } from '../../saleRules.ts'
-import { amountText, type CartLine, type ChangeBill, changeLines, newAskingOf } from '../bill.ts'
+import { amountText, type CartLine, type ChangeSaleDraft, changeLines, revisedAskingPrice } from '../draft.ts'
 import { LineCard } from './LineCard.tsx'
 
 interface LineProps {
   line: CartLine
   /** How far the price is below the asking price. */
-  under: number
+  amountBelowAsking: number
   onChange: (changes: Partial<CartLine>) => void
 }
 
@@ -42,21 +42,21 @@ interface LossProps {
 
 const warrantyChoices = warrantyDays.map((days) => ({ value: String(days), text: `accx.w${days}` as const }))
 
-interface Props extends Pick<LineProps, 'line' | 'under'>, Pick<LossProps, 'lossOk'> {
+interface Props extends Pick<LineProps, 'line' | 'amountBelowAsking'>, Pick<LossProps, 'lossOk'> {
   isAtLoss: boolean
-  change: ChangeBill
+  changeDraft: ChangeSaleDraft
 }
 
-/** `folds`: shows only one row until the user taps it. If the price is missing or below cost, all fields are visible. */
-export const UnitLineCard = memo(({ folds, ...props }: Props & { folds: boolean }) => {
+/** `isCollapsible`: shows only one row until the user taps it. If the price is missing or below cost, all fields are visible. */
+export const UnitLineCard = memo(({ isCollapsible, ...props }: Props & { isCollapsible: boolean }) => {
   const [isOpen, setOpen] = useState(false)
-  const { line, isAtLoss, change } = props
+  const { line, isAtLoss, changeDraft } = props
   const { device } = line
   const remove = () =>
-    change(({ lines }) => ({ lines: lines.filter((other) => other.device.id !== device.id) }))
+    changeDraft(({ lines }) => ({ lines: lines.filter((other) => other.device.id !== device.id) }))
   // Remember that the card is open. Otherwise it would close as soon as the user types the first digit of a missing price.
   if (!isOpen && (isAtLoss || !Number(line.price) || line.asked_before !== undefined)) setOpen(true)
-  if (!folds || isOpen) return <OpenCard {...props} onRemove={remove} />
+  if (!isCollapsible || isOpen) return <ExpandedCard {...props} onRemove={remove} />
   return (
     <div data-testid="cart-line" data-part="lines">
       <CardList>
@@ -73,10 +73,17 @@ export const UnitLineCard = memo(({ folds, ...props }: Props & { folds: boolean 
   )
 })
 
-function OpenCard({ line, under, isAtLoss, lossOk, change, onRemove }: Props & { onRemove: () => void }) {
+function ExpandedCard({
+  line,
+  amountBelowAsking,
+  isAtLoss,
+  lossOk,
+  changeDraft,
+  onRemove,
+}: Props & { onRemove: () => void }) {
   const { device } = line
   const rules = useSaleRules()
-  const onChange: LineProps['onChange'] = (changes) => change(changeLines([line], changes))
+  const onChange: LineProps['onChange'] = (changes) => changeDraft(changeLines([line], changes))
   return (
     <LineCard
       onRemove={onRemove}
@@ -91,7 +98,9 @@ function OpenCard({ line, under, isAtLoss, lossOk, change, onRemove }: Props & {
         </>
       }
     >
-      {Boolean(device.asking_price) && <Asking line={line} under={under} onChange={onChange} />}
+      {Boolean(device.asking_price) && (
+        <AskingPrice line={line} amountBelowAsking={amountBelowAsking} onChange={onChange} />
+      )}
       {line.asked_before !== undefined && (
         <Notice
           title={withValues('confirm.askingChanged', {
@@ -105,7 +114,7 @@ function OpenCard({ line, under, isAtLoss, lossOk, change, onRemove }: Props & {
         data-first
         label="counter.soldFor"
         help="sale.soldFor"
-        error={isUnderAsking(line) ? approvalNotes[rules.below_asking] : undefined}
+        error={isBelowAsking(line) ? approvalNotes[rules.below_asking] : undefined}
         value={line.price}
         onChange={(price) => onChange({ price })}
       />
@@ -117,7 +126,11 @@ function OpenCard({ line, under, isAtLoss, lossOk, change, onRemove }: Props & {
         onUse={(price) => onChange({ price: String(price) })}
       />
       {isAtLoss && (
-        <BelowCost cost={device.cost_price!} lossOk={lossOk} onLossOk={(ok) => change({ lossOk: ok })} />
+        <BelowCostNotice
+          cost={device.cost_price!}
+          lossOk={lossOk}
+          onLossOk={(ok) => changeDraft({ lossOk: ok })}
+        />
       )}
       <ChoiceChips
         label="accx.warranty"
@@ -147,22 +160,22 @@ const UnitFacts = ({ device }: Pick<CartLine, 'device'>) => (
   </span>
 )
 
-const isUnderAsking = (line: CartLine) =>
-  Number(line.price) > 0 && Number(line.price) < (newAskingOf(line) ?? line.device.asking_price ?? 0)
+const isBelowAsking = (line: CartLine) =>
+  Number(line.price) > 0 && Number(line.price) < (revisedAskingPrice(line) ?? line.device.asking_price ?? 0)
 
-function Asking({ line, under, onChange }: LineProps) {
+function AskingPrice({ line, amountBelowAsking, onChange }: LineProps) {
   const { pick, cls } = useUiLanguage()
   const id = useId()
   const { asking_price } = line.device
-  const newAsking = newAskingOf(line)
-  const isChanged = newAsking !== undefined && newAsking !== asking_price
+  const revisedAsking = revisedAskingPrice(line)
+  const isChanged = revisedAsking !== undefined && revisedAsking !== asking_price
   const rules = useSaleRules()
   return (
     <>
       <div className="flex flex-wrap items-center gap-x-3">
         <span className={`flex items-center gap-1 rounded-full bg-ground ps-3 pe-1 text-muted ${cls('sm')}`}>
           {pick('confirm.asking')}:{' '}
-          <b className="number text-ink">{formatMoney(newAsking ?? asking_price)}</b>
+          <b className="number text-ink">{formatMoney(revisedAsking ?? asking_price)}</b>
           <HelpButton term="asking" size="sm" />
         </span>
         <Checkbox
@@ -171,7 +184,7 @@ function Asking({ line, under, onChange }: LineProps) {
           value={Boolean(line.revise)}
           onChange={(revise) => onChange({ revise, new_asking: revise ? amountText(asking_price) : '' })}
         />
-        {Number(line.price) > 0 && under > 0 && (
+        {Number(line.price) > 0 && amountBelowAsking > 0 && (
           <Text text="confirm.underAskingShort" size="sm" tone="receivable" bold />
         )}
       </div>
@@ -200,7 +213,7 @@ function Asking({ line, under, onChange }: LineProps) {
   )
 }
 
-function BelowCost({ cost, lossOk, onLossOk }: LossProps & { cost: number }) {
+function BelowCostNotice({ cost, lossOk, onLossOk }: LossProps & { cost: number }) {
   const mayAccept = useIsOwnerOrManager()
   return (
     <div data-part="loss">

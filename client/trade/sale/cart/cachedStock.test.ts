@@ -4,7 +4,7 @@ import { type OutboxItem, useOutbox } from '../../../foundation/connection/outbo
 import { activeShopKey } from '../../../foundation/connection/queries.ts'
 import { queryCache } from '../../../foundation/connection/queryCache.ts'
 import { aRecord } from '../../../testing/blank.ts'
-import { findCachedUnit, queuedUnitIds, shelfPath } from './cachedStock.ts'
+import { findCachedUnit, queuedUnitIds, unitsInStockPath } from './cachedStock.ts'
 
 test.each([
   { sale: 'that waits', error: null, refusal: undefined, isGone: true },
@@ -16,7 +16,7 @@ test.each([
 
   const imei1 = '356938035643809'
   const units = [aRecord(Device, { id: 'a15', status: 'in_stock', imei1 })]
-  queryCache.setQueryData([activeShopKey(), shelfPath], units)
+  queryCache.setQueryData([activeShopKey(), unitsInStockPath], units)
   useOutbox.setState({ queue: [waiting] })
   expect(findCachedUnit(imei1)?.status).toBe(isGone ? 'sold' : 'in_stock')
 })

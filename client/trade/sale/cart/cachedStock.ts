@@ -12,8 +12,8 @@ import { queryCache } from '../../../foundation/connection/queryCache.ts'
 /**
  * The units that can be sold. The sale screen loads them when it opens, so that they are cached if the connection is lost later.
  */
-export const shelfFilter = { status: 'in_stock', with_faulty: true, limit: 1000 } as const
-export const shelfPath = `/api/v1/devices${queryString(shelfFilter)}` as const
+export const unitsInStockFilter = { status: 'in_stock', with_faulty: true, limit: 1000 } as const
+export const unitsInStockPath = `/api/v1/devices${queryString(unitsInStockFilter)}` as const
 
 /** Returns the ids of the units that were sold offline. The cached lists still contain them. */
 export const queuedUnitIds = (queue: OutboxItem[]) =>
@@ -27,8 +27,8 @@ const numbersOf = ({ imei1, imei2, serial, barcode }: Device) =>
   [imei1, imei2, serial, barcode].flatMap((number) => (number ? serialKey(number) : []))
 
 export function findCachedUnit(code: string): Device | undefined {
-  const units = queryCache.getQueryData<Device[]>([activeShopKey(), shelfPath])
-  const unit = units?.find((known) => numbersOf(known).includes(serialKey(code)))
+  const units = queryCache.getQueryData<Device[]>([activeShopKey(), unitsInStockPath])
+  const unit = units?.find((candidate) => numbersOf(candidate).includes(serialKey(code)))
   return unit && queuedUnitIds(useOutbox.getState().queue).has(unit.id) ? { ...unit, status: 'sold' } : unit
 }
 
@@ -45,5 +45,5 @@ export const searchCachedUnits = (units: Device[], text: string, category: strin
   )
 
 /** Finds an item in the cached lists, the newest list first. */
-export const findCachedItem = (fits: (item: ItemRow) => boolean): ItemRow | undefined =>
-  findCachedLists<ItemRow>('/api/v1/accessories').reverse().flat().find(fits)
+export const findCachedItem = (predicate: (item: ItemRow) => boolean): ItemRow | undefined =>
+  findCachedLists<ItemRow>('/api/v1/accessories').reverse().flat().find(predicate)

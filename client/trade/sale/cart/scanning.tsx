@@ -15,10 +15,10 @@ import {
   lookupBarcode,
   useBarcodeScan,
 } from '../../../foundation/scan/index.ts'
-import { keyOf } from '../../../foundation/text/translator.ts'
+import { buildTextKey } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { findCachedItem, findCachedUnit } from './cachedStock.ts'
-import { type Cart, counterRequest, type PickedItem } from './useCart.ts'
+import { type Cart, type PickedItem, shortTimeout } from './useCart.ts'
 
 /** A scanned code that added nothing to the bill. */
 export interface MissedScan {
@@ -32,90 +32,85 @@ export interface MissedScan {
   branch?: string | undefined
 }
 
-type Scanned = { unit: Device } | { item: PickedItem } | { missed: MissedScan }
+type ScanResult = { unit: Device } | { item: PickedItem } | { missed: MissedScan }
 
 interface Options {
   /** Whether scanned goods are added to the bill. `false`: a scan opens the page of the goods, as on other screens. */
-  listens: boolean
+  isEnabled: boolean
   /** A sheet of this bill is open. A scan adds the goods and closes the sheet. */
   underSheet: boolean
   /** True while the bill is being saved. Scans are then refused, because the goods would be missing on the saved bill. */
   isLocked: () => boolean
-  sellsPastZero: boolean
+  allowsNegativeStock: boolean
 }
 
 /** Adds scanned goods to the bill. Returns the last code that couldn't be added, and the codes that are still being looked up. */
-export function useCartScans(cart: Cart, { listens, underSheet, isLocked, sellsPastZero }: Options) {
-  const [missed, setMissed] = useState<MissedScan>()
-  const [awaited, setAwaited] = useState<string[]>([])
+export function useCartScans(cart: Cart, { isEnabled, underSheet, isLocked, allowsNegativeStock }: Options) {
+  const [missedScan, setMissedScan] = useState<MissedScan>()
+  const [pendingCodes, setPendingCodes] = useState<string[]>([])
 
-  async function take(code: string) {
+  async function addScanned(code: string) {
     if (isLocked()) return beep('error')
-    const before = missed
-    const fromDevice = () => lookUpOnDevice(code, sellsPastZero)
-    setAwaited((codes) => [...codes, code])
-    const scanned = isOnline()
+    const previousMiss = missedScan
+    const searchCache = () => lookUpInCache(code, allowsNegativeStock)
+    setPendingCodes((codes) => [...codes, code])
+    const result = isOnline()
       ? await cart
           .waitFor(lookUp(code))
-          .catch((error) => (isRetryable(error) ? fromDevice() : { missed: { code } }))
-      : fromDevice()
-    setAwaited((codes) => codes.filter((_, at) => at !== codes.indexOf(code)))
-    beep('missed' in scanned ? 'error' : 'ok')
+          .catch((error) => (isRetryable(error) ? searchCache() : { missed: { code } }))
+      : searchCache()
+    setPendingCodes((codes) => codes.filter((_, index) => index !== codes.indexOf(code)))
+    beep('missed' in result ? 'error' : 'ok')
     // A successful scan clears the error of an earlier one.
-    setMissed((now) => ('missed' in scanned ? scanned.missed : now === before ? undefined : now))
-    if ('unit' in scanned) cart.addUnits([scanned.unit], true)
-    if ('item' in scanned) cart.addItemLine(scanned.item)
+    setMissedScan((latestMiss) =>
+      'missed' in result ? result.missed : latestMiss === previousMiss ? undefined : latestMiss,
+    )
+    if ('unit' in result) cart.addUnits([result.unit], true)
+    if ('item' in result) cart.addItemLine(result.item)
   }
 
   // `untyped` removes the scanned code from the focused field, which is usually a price.
-  useBarcodeScan(listens ? take : undefined, { untyped: true, underSheet })
-  return { missed, awaited, forget: () => setMissed(undefined) }
+  useBarcodeScan(isEnabled ? addScanned : undefined, { untyped: true, underSheet })
+  return { missed: missedScan, awaited: pendingCodes, forget: () => setMissedScan(undefined) }
 }
 
-async function lookUp(code: string): Promise<Scanned> {
-  const {
-    device,
-    item,
-    sale,
-    sellable,
-    status,
-    in_branch: branch,
-  } = await lookupBarcode(code, counterRequest)
+async function lookUp(code: string): Promise<ScanResult> {
+  const { device, item, sale, sellable, status, in_branch: branch } = await lookupBarcode(code, shortTimeout)
   if (device && sellable)
-    return { unit: await apiRequest('GET', `/api/v1/devices/${device.id}`, undefined, counterRequest) }
+    return { unit: await apiRequest('GET', `/api/v1/devices/${device.id}`, undefined, shortTimeout) }
   if (device) return { missed: { code, unit: { id: device.id, status } } }
   if (sale) return { missed: { code: sale.no, sale } }
   return item && sellable ? { item } : { missed: { code, branch, ...(item && { qty: item.qty }) } }
 }
 
-function lookUpOnDevice(code: string, sellsPastZero: boolean): Scanned {
+function lookUpInCache(code: string, allowsNegativeStock: boolean): ScanResult {
   const unit = findCachedUnit(code)
   if (unit) return isOnShelf(unit.status) ? { unit } : { missed: { code, unit } }
   const item = findCachedItem(matchesCode(code))
-  return item && (item.qty > 0 || sellsPastZero)
+  return item && (item.qty > 0 || allowsNegativeStock)
     ? { item }
     : { missed: { code, ...(item && { qty: item.qty }) } }
 }
 
 /** Shows the codes that are still being looked up, so that nobody scans the same box again. */
-export const AwaitedScans = ({ codes }: { codes: string[] }) =>
+export const PendingScans = ({ codes }: { codes: string[] }) =>
   codes.length > 0 && (
     <div role="status" className="card flex flex-wrap gap-x-4 px-4 py-2 text-muted">
-      {codes.map((code, at) => (
-        <span key={`${at} ${code}`} className="number">{`${code} …`}</span>
+      {codes.map((code, index) => (
+        <span key={`${index} ${code}`} className="number">{`${code} …`}</span>
       ))}
     </div>
   )
 
-export function ScanNote({ missed }: { missed: MissedScan }) {
+export function MissedScanNote({ missed }: { missed: MissedScan }) {
   const { code, unit, qty, sale, branch } = missed
-  const note = useRef<HTMLDivElement>(null)
+  const noteRef = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: each miss comes into sight, however far down the bill is
-  useEffect(() => void note.current!.scrollIntoView({ block: 'center' }), [missed])
+  useEffect(() => void noteRef.current!.scrollIntoView({ block: 'center' }), [missed])
   const navigate = useNavigate()
   const { pick } = useUiLanguage()
   return (
-    <div ref={note} role="alert">
+    <div ref={noteRef} role="alert">
       <Notice
         tone="payable"
         icon={<ScanLine size={20} />}
@@ -134,7 +129,7 @@ export function ScanNote({ missed }: { missed: MissedScan }) {
         <p className="break-words">
           <Facts>
             <span className="number">{code}</span>
-            {unit?.status && pick(keyOf('stock.status.', unit.status))}
+            {unit?.status && pick(buildTextKey('stock.status.', unit.status))}
           </Facts>
         </p>
         <div className="flex flex-wrap gap-2">

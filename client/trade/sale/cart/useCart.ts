@@ -4,18 +4,18 @@ import type { Device } from '../../../../contract/stock/devices.ts'
 import { itemTitle } from '../../../accessories/record.ts'
 import { newUuid } from '../../../foundation/connection/keys.ts'
 import { isOnline } from '../../../foundation/connection/online.ts'
-import { queryString, refreshShop } from '../../../foundation/connection/queries.ts'
+import { queryString, refreshShopData } from '../../../foundation/connection/queries.ts'
 import { apiRequest } from '../../../foundation/connection/requests.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
   amountText,
-  type Bill,
   type CartItemLine,
-  type ChangeBill,
+  type ChangeSaleDraft,
+  newCartLine,
   newTypedLine,
   refreshLineUnit,
-  saleLineOf,
-} from '../bill.ts'
+  type SaleDraft,
+} from '../draft.ts'
 import { findCachedItem } from './cachedStock.ts'
 
 /** The fields of an item that both a list and a scan return. */
@@ -34,60 +34,65 @@ export interface Cart {
 }
 
 /** A customer is waiting: after this timeout, the sale continues with cached data. */
-export const counterRequest = { timeout: 8_000 }
+export const shortTimeout = { timeout: 8_000 }
 
 /** Adds goods to the bill. An answer that arrives late doesn't overwrite what the user has changed in the meantime. */
-export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, onAdded: () => void): Cart {
+export function useCart(
+  draft: SaleDraft,
+  changeDraft: ChangeSaleDraft,
+  allowsNegativeStock: boolean,
+  onAdded: () => void,
+): Cart {
   const { pick } = useUiLanguage()
-  const [awaited, setAwaited] = useState(0)
+  const [pendingCount, setPendingCount] = useState(0)
   const waitFor: Cart['waitFor'] = (answer) => {
-    setAwaited((count) => count + 1)
-    return answer.finally(() => setAwaited((count) => count - 1))
+    setPendingCount((count) => count + 1)
+    return answer.finally(() => setPendingCount((count) => count - 1))
   }
-  const isPricing = usePricesOfCustomer(bill, change)
+  const isPricing = usePricesOfCustomer(draft, changeDraft)
 
   // Load the unit again, because its price may have changed since the list was loaded.
   async function refreshUnit({ id }: Device) {
     if (!isOnline()) return
-    const now = apiRequest('GET', `/api/v1/devices/${id}`, undefined, counterRequest)
-    const device = await waitFor(now).catch(() => undefined)
+    const request = apiRequest('GET', `/api/v1/devices/${id}`, undefined, shortTimeout)
+    const device = await waitFor(request).catch(() => undefined)
     if (!device) return
-    change(({ lines }) => ({
+    changeDraft(({ lines }) => ({
       lines: lines.map((line) =>
         line.device.id === id
           ? {
               ...refreshLineUnit(line, device),
-              acc: Object.keys(line.acc).length ? line.acc : saleLineOf(device).acc,
+              acc: Object.keys(line.acc).length ? line.acc : newCartLine(device).acc,
             }
           : line,
       ),
     }))
   }
 
-  async function refreshLowestPrice(id: string) {
-    const found = await waitFor(findPrice(id, bill.party?.id))
-    if (!found) return
-    const { min_price } = found
-    change(({ misc }) => ({
+  async function refreshMinPrice(id: string) {
+    const latestPrice = await waitFor(findPrice(id, draft.party?.id))
+    if (!latestPrice) return
+    const { min_price } = latestPrice
+    changeDraft(({ misc }) => ({
       misc: misc.map((line) => (line.accessory_id === id ? { ...line, min_price } : line)),
     }))
   }
 
   return {
-    isWaiting: awaited > 0 || isPricing,
+    isWaiting: pendingCount > 0 || isPricing,
     waitFor,
 
     refreshLimits() {
-      void waitFor(refreshShop())
-      for (const { device } of bill.lines) void refreshUnit(device)
-      for (const { accessory_id } of bill.misc) if (accessory_id) void refreshLowestPrice(accessory_id)
+      void waitFor(refreshShopData())
+      for (const { device } of draft.lines) void refreshUnit(device)
+      for (const { accessory_id } of draft.misc) if (accessory_id) void refreshMinPrice(accessory_id)
     },
 
     addUnits(units, isFresh = false) {
-      change(({ lines }) => ({
+      changeDraft(({ lines }) => ({
         lines: [
           ...lines,
-          ...units.filter(({ id }) => !lines.some(({ device }) => device.id === id)).map(saleLineOf),
+          ...units.filter(({ id }) => !lines.some(({ device }) => device.id === id)).map(newCartLine),
         ],
       }))
       onAdded()
@@ -96,49 +101,49 @@ export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, 
 
     // Add the item before the server has answered. Otherwise the user would tap again and add a second piece.
     addItemLine(item) {
-      const added: CartItemLine = {
-        ...pricedAs(ownPriceOf(item)),
+      const newLine: CartItemLine = {
+        ...priceFields(normalPriceOf(item)),
         key: newUuid(),
         description: itemTitle(item, pick),
         qty: '1',
         accessory_id: item.id,
         auto: true,
       }
-      change(({ misc }) => {
-        const there = misc.find((line) => line.accessory_id === item.id)
-        if (!there) return { misc: [...misc, added] }
-        const qty = Number(there.qty) + 1
+      changeDraft(({ misc }) => {
+        const existingLine = misc.find((line) => line.accessory_id === item.id)
+        if (!existingLine) return { misc: [...misc, newLine] }
+        const qty = Number(existingLine.qty) + 1
         // A line of a saved bill has no `stock`, because its own pieces return to stock when the edit is saved. Don't limit its
         // quantity here.
-        if (!sellsPastZero && there.stock !== undefined && qty > there.stock) return {}
-        return { misc: misc.map((line) => (line === there ? { ...line, qty: String(qty) } : line)) }
+        if (!allowsNegativeStock && existingLine.stock !== undefined && qty > existingLine.stock) return {}
+        return { misc: misc.map((line) => (line === existingLine ? { ...line, qty: String(qty) } : line)) }
       })
       onAdded()
     },
 
     addTypedLine() {
       const line = newTypedLine()
-      change(({ misc }) => ({ misc: [...misc, line] }))
+      changeDraft(({ misc }) => ({ misc: [...misc, line] }))
       onAdded()
     },
   }
 }
 
 /** Looks up the prices again when the customer changes, because dealers pay less. Returns whether a lookup is running. */
-function usePricesOfCustomer({ misc, party }: Bill, change: ChangeBill) {
-  const buyer = party?.id ?? null
-  const isUnpriced = (line: CartItemLine) => line.auto && line.priced_for !== buyer
-  const asked = misc.filter(isUnpriced).map(({ accessory_id }) => accessory_id!)
-  const lookUp = useEffectEvent(async (id: string) => {
-    const known = findCachedItem((item) => item.id === id)
-    const found = (await findPrice(id, party?.id)) ?? (known && ownPriceOf(known))
+function usePricesOfCustomer({ misc, party }: SaleDraft, changeDraft: ChangeSaleDraft) {
+  const customerId = party?.id ?? null
+  const needsPrice = (line: CartItemLine) => line.auto && line.priced_for !== customerId
+  const itemIds = misc.filter(needsPrice).map(({ accessory_id }) => accessory_id!)
+  const updatePrice = useEffectEvent(async (id: string) => {
+    const cachedItem = findCachedItem((item) => item.id === id)
+    const latestPrice = (await findPrice(id, party?.id)) ?? (cachedItem && normalPriceOf(cachedItem))
     // The user may have chosen another customer or typed a price in the meantime. Then ignore the answer.
-    change((bill) =>
-      (bill.party?.id ?? null) === buyer
+    changeDraft((draft) =>
+      (draft.party?.id ?? null) === customerId
         ? {
-            misc: bill.misc.map((line) =>
-              line.accessory_id === id && line.auto && line.priced_for !== buyer
-                ? { ...line, ...(found && pricedAs(found)), priced_for: buyer }
+            misc: draft.misc.map((line) =>
+              line.accessory_id === id && line.auto && line.priced_for !== customerId
+                ? { ...line, ...(latestPrice && priceFields(latestPrice)), priced_for: customerId }
                 : line,
             ),
           }
@@ -147,33 +152,33 @@ function usePricesOfCustomer({ misc, party }: Bill, change: ChangeBill) {
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each item and customer
   useEffect(() => {
-    for (const id of asked) void lookUp(id)
-  }, [asked.join(), buyer])
-  return asked.length > 0
+    for (const id of itemIds) void updatePrice(id)
+  }, [itemIds.join(), customerId])
+  return itemIds.length > 0
 }
 
-const pricedAs = ({ price, qty: stock, ...terms }: ItemSalePrice) => ({
+const priceFields = ({ price, qty: stock, ...terms }: ItemSalePrice) => ({
   ...terms,
   unit_price: amountText(price),
   stock,
 })
 
-async function findPrice(item: string, party_id: string | undefined): Promise<ItemSalePrice | undefined> {
+async function findPrice(itemId: string, party_id: string | undefined): Promise<ItemSalePrice | undefined> {
   if (!isOnline()) return
-  const path = `/api/v1/accessories/${item}/price${queryString({ party_id })}` as const
-  const ask = () => apiRequest('GET', path, undefined, counterRequest)
-  const begun = Date.now()
+  const path = `/api/v1/accessories/${itemId}/price${queryString({ party_id })}` as const
+  const requestPrice = () => apiRequest('GET', path, undefined, shortTimeout)
+  const startTime = Date.now()
   // If the connection broke, try once more. Without an answer, the cart uses the item's normal price, but a dealer may have
   // another price.
-  const orAgain = () => (Date.now() - begun < 2_000 ? ask() : undefined)
-  return ask()
-    .catch(orAgain)
+  const retryOnce = () => (Date.now() - startTime < 2_000 ? requestPrice() : undefined)
+  return requestPrice()
+    .catch(retryOnce)
     .catch(() => undefined)
 }
 
 /** Returns the item's normal price, and its tax and lowest price if a cached list has the item. */
-function ownPriceOf({ id, price, qty }: PickedItem): ItemSalePrice {
-  const known = findCachedItem((item) => item.id === id)
-  const { tax_rate = null, tax_inclusive = null, min_price = null } = known ?? {}
+function normalPriceOf({ id, price, qty }: PickedItem): ItemSalePrice {
+  const cachedItem = findCachedItem((item) => item.id === id)
+  const { tax_rate = null, tax_inclusive = null, min_price = null } = cachedItem ?? {}
   return { price, qty, tier: 'retail', min_price, warranty_days: 0, tax_rate, tax_inclusive }
 }

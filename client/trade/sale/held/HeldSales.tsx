@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query'
 import { CirclePause, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { HeldSale } from '../../../../contract/trade/held-sales.ts'
-import { refreshShop, useShopQuery, waitForRefresh } from '../../../foundation/connection/queries.ts'
+import { refreshShopData, useShopQuery, waitForRefresh } from '../../../foundation/connection/queries.ts'
 import { apiRequest } from '../../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../../foundation/corrections/index.ts'
@@ -20,10 +20,10 @@ import {
   tints,
   WithHelp,
 } from '../../../foundation/kit/index.ts'
-import { fill } from '../../../foundation/text/translator.ts'
+import { fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { type Bill, hasLines } from '../bill.ts'
-import { heldSaleOf, type Resumed, resumeHeldSale } from './resume.ts'
+import { hasLines, type SaleDraft } from '../draft.ts'
+import { holdRequest, type ResumedSale, resumeHeldSale } from './resume.ts'
 
 // Always load the list again, because another device may have just held or resumed a sale.
 const useHeldSalesQuery = () => useShopQuery('/api/v1/sales/held', { staleTime: 0 })
@@ -50,35 +50,35 @@ export function HeldSalesButton({ onClick, disabled }: { onClick: () => void; di
 
 interface Props {
   /** The bill on the screen. If the user opens a held sale, this bill is held instead. */
-  bill: Bill
+  draft: SaleDraft
   total: number
-  onResume: (resumed: Resumed, hasHeld: boolean) => void
+  onResume: (resumed: ResumedSale, hasHeld: boolean) => void
   onClose: () => void
 }
 
-export function HeldSalesSheet({ bill, total, onResume, onClose }: Props) {
+export function HeldSalesSheet({ draft, total, onResume, onClose }: Props) {
   const { pick, cls } = useUiLanguage()
-  const { data: carts, error, refetch } = useHeldSalesQuery()
-  const [deleting, setDeleting] = useState<HeldSale>()
+  const { data: heldSales, error, refetch } = useHeldSalesQuery()
+  const [saleToDelete, setSaleToDelete] = useState<HeldSale>()
   const nameOf = ({ label }: HeldSale) => label ?? pick('hold.noName')
 
-  const remove = ({ id }: HeldSale, skipRefresh = false) =>
+  const deleteHeldSale = ({ id }: HeldSale, skipRefresh = false) =>
     apiRequest('DELETE', `/api/v1/sales/held/${id}`, undefined, { skipRefresh })
-  const hold = useShopMutation('POST', () => '/api/v1/sales/held')
-  const resuming = useMutation({
-    async mutationFn(held: HeldSale) {
-      const resumed = await resumeHeldSale(held)
-      if (hasLines(bill)) await hold.mutateAsync(heldSaleOf(bill, total))
+  const holdMutation = useShopMutation('POST', () => '/api/v1/sales/held')
+  const resumeMutation = useMutation({
+    async mutationFn(heldSale: HeldSale) {
+      const resumed = await resumeHeldSale(heldSale)
+      if (hasLines(draft)) await holdMutation.mutateAsync(holdRequest(draft, total))
       return resumed
     },
   })
-  const resume = (held: HeldSale) =>
-    resuming.mutate(held, {
+  const resume = (heldSale: HeldSale) =>
+    resumeMutation.mutate(heldSale, {
       // Delete the held sale only after it was opened. If that fails, the user can delete it by hand.
       onSuccess(resumed) {
-        onResume(resumed, hasLines(bill))
-        remove(held, true).then(
-          () => refreshShop(),
+        onResume(resumed, hasLines(draft))
+        deleteHeldSale(heldSale, true).then(
+          () => refreshShopData(),
           () => {},
         )
       },
@@ -87,37 +87,41 @@ export function HeldSalesSheet({ bill, total, onResume, onClose }: Props) {
   return (
     // Don't close the sheet while a held sale is being opened: the bill on the screen would stay there, although it may already
     // be held.
-    <BottomSheet open onClose={() => resuming.isPending || onClose()} title="hold.list">
+    <BottomSheet open onClose={() => resumeMutation.isPending || onClose()} title="hold.list">
       <div className="space-y-3">
-        {!carts && <LoadState error={error} retry={refetch} />}
-        {carts?.length === 0 && <EmptyNote text="hold.none" />}
-        {carts?.map((held) => (
-          <div key={held.id} className="card space-y-3 p-4">
+        {!heldSales && <LoadState error={error} retry={refetch} />}
+        {heldSales?.length === 0 && <EmptyNote text="hold.none" />}
+        {heldSales?.map((heldSale) => (
+          <div key={heldSale.id} className="card space-y-3 p-4">
             <div className="flex items-start justify-between gap-3">
               <div className={`min-w-0 text-muted ${cls('sm')}`}>
                 <div className={`font-bold break-words text-ink ${cls('lg')}`}>
-                  <bdi>{nameOf(held)}</bdi>
+                  <bdi>{nameOf(heldSale)}</bdi>
                 </div>
                 <Facts>
-                  <span className="number">{formatDateTime(held.created_at)}</span>
-                  {held.created_by_name}
+                  <span className="number">{formatDateTime(heldSale.created_at)}</span>
+                  {heldSale.created_by_name}
                 </Facts>
-                <div>{fill(pick('hold.items'), { n: held.items })}</div>
+                <div>{fillIn(pick('hold.items'), { n: heldSale.items })}</div>
               </div>
-              <MoneyAmount value={held.total} tone="ink" />
+              <MoneyAmount value={heldSale.total} tone="ink" />
             </div>
-            {resuming.variables?.id === held.id && <ErrorNote error={resuming.error} />}
+            {resumeMutation.variables?.id === heldSale.id && <ErrorNote error={resumeMutation.error} />}
             <div className="flex items-center gap-2">
               <Button
                 type="button"
                 size="md"
                 className="flex-1"
                 text="hold.resume"
-                disabled={resuming.isPending}
-                loading={resuming.isPending && resuming.variables.id === held.id}
-                onClick={() => resume(held)}
+                disabled={resumeMutation.isPending}
+                loading={resumeMutation.isPending && resumeMutation.variables.id === heldSale.id}
+                onClick={() => resume(heldSale)}
               />
-              <IconButton icon={<Trash2 size={20} />} label="crud.delete" onClick={() => setDeleting(held)} />
+              <IconButton
+                icon={<Trash2 size={20} />}
+                label="crud.delete"
+                onClick={() => setSaleToDelete(heldSale)}
+              />
             </div>
           </div>
         ))}
@@ -125,13 +129,13 @@ export function HeldSalesSheet({ bill, total, onResume, onClose }: Props) {
           <Text text="hold.hint" size="sm" tone="muted" />
         </WithHelp>
       </div>
-      {deleting && (
+      {saleToDelete && (
         <ConfirmDelete
           open
           warn="held"
-          name={nameOf(deleting)}
-          onConfirm={() => remove(deleting).then(waitForRefresh)}
-          onClose={() => setDeleting(undefined)}
+          name={nameOf(saleToDelete)}
+          onConfirm={() => deleteHeldSale(saleToDelete).then(waitForRefresh)}
+          onClose={() => setSaleToDelete(undefined)}
         />
       )}
     </BottomSheet>

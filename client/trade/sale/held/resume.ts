@@ -1,13 +1,13 @@
 import { isOnShelf } from '../../../../contract/stock/values.ts'
 import type { HeldSale, HoldRequest } from '../../../../contract/trade/held-sales.ts'
 import { ApiError, apiGet } from '../../../foundation/connection/requests.ts'
-import { type Bill, type CartLine, newBill, refreshLineUnit } from '../bill.ts'
+import { type CartLine, newSaleDraft, refreshLineUnit, type SaleDraft } from '../draft.ts'
 
 /**
  * The fields of a bill that are saved with a held sale. Cash and approvals are left out, because the customer pays only when he
  * is back.
  */
-const cartOf = ({
+const cartFromDraft = ({
   payment: pay,
   cashGiven,
   toKhata,
@@ -16,60 +16,63 @@ const cartOf = ({
   lossOk,
   replaces,
   reason,
-  ...kept
-}: Bill) => ({ ...kept, pay })
-type SaleCart = ReturnType<typeof cartOf>
+  ...savedFields
+}: SaleDraft) => ({ ...savedFields, pay })
+type SaleCart = ReturnType<typeof cartFromDraft>
 
 export const maxNameLength = 80
 
 /** Converts a bill into a held sale. Without a typed name, the held sale is named after the customer. */
-export function heldSaleOf(bill: Bill, total: number, name = ''): HoldRequest {
-  const { lines, misc, party } = bill
+export function holdRequest(draft: SaleDraft, total: number, name = ''): HoldRequest {
+  const { lines, misc, party } = draft
   return {
     label: name.trim() || party?.name.slice(0, maxNameLength) || null,
     total,
     items: lines.length + misc.length,
-    cart: { ...cartOf(bill), lines: lines.map((line) => ({ ...line })) },
+    cart: { ...cartFromDraft(draft), lines: lines.map((line) => ({ ...line })) },
   }
 }
 
-export interface Resumed {
-  bill: Bill
+export interface ResumedSale {
+  draft: SaleDraft
   /** The number of units that can't be sold anymore. */
-  gone: number
+  unavailableCount: number
   /** `false`: some of these units are on amanat or being repaired. */
-  areSold: boolean
+  areAllSold: boolean
 }
 
 /** Turns a held sale into a bill, without units that can't be sold anymore. Throws if the state of a unit can't be loaded. */
-export async function resumeHeldSale(held: HeldSale): Promise<Resumed> {
+export async function resumeHeldSale(heldSale: HeldSale): Promise<ResumedSale> {
   // Copy only the expected fields. Otherwise a salesman could give himself the permission to sell at a loss, by saving it with a
   // held sale.
-  const fields = Object.entries(cartOf(newBill())).map(([name, blank]) => [name, held.cart[name] ?? blank])
+  const fields = Object.entries(cartFromDraft(newSaleDraft())).map(([name, emptyValue]) => [
+    name,
+    heldSale.cart[name] ?? emptyValue,
+  ])
   const { pay, ...cart } = Object.fromEntries(fields) as SaleCart
   // Load the party again for its present balance: the customer may have used his advance since.
-  const party = cart.party && (await nullIfGone(apiGet(`/api/v1/parties/${cart.party.id}`)))
-  const checked = await Promise.all(cart.lines.map(checkLine))
-  const lines = checked.filter((line) => typeof line !== 'string')
+  const party = cart.party && (await nullIfNotFound(apiGet(`/api/v1/parties/${cart.party.id}`)))
+  const checkedLines = await Promise.all(cart.lines.map(checkLine))
+  const lines = checkedLines.filter((line) => typeof line !== 'string')
   // Leave out `priced_for`, so that prices that weren't typed are looked up again.
   const misc = cart.misc.map(({ priced_for, ...line }) => line)
   return {
-    gone: checked.length - lines.length,
-    areSold: !checked.includes('away'),
-    bill: { ...newBill(), ...cart, party, lines, misc, payment: pay },
+    unavailableCount: checkedLines.length - lines.length,
+    areAllSold: !checkedLines.includes('away'),
+    draft: { ...newSaleDraft(), ...cart, party, lines, misc, payment: pay },
   }
 }
 
-const nullIfGone = <Answer>(reading: Promise<Answer>) =>
-  reading.catch((error) => {
+const nullIfNotFound = <Answer>(request: Promise<Answer>) =>
+  request.catch((error) => {
     if (error instanceof ApiError && error.status === 404) return null
     throw error
   })
 
 async function checkLine(line: CartLine): Promise<CartLine | 'sold' | 'away'> {
-  const now = await nullIfGone(apiGet(`/api/v1/devices/${line.device.id}`))
-  if (!now || !isOnShelf(now.status)) return now?.status === 'sold' ? 'sold' : 'away'
+  const latestUnit = await nullIfNotFound(apiGet(`/api/v1/devices/${line.device.id}`))
+  if (!latestUnit || !isOnShelf(latestUnit.status)) return latestUnit?.status === 'sold' ? 'sold' : 'away'
   // Update only what decides whether the unit can be sold, and at what price.
-  const { cost_price, verification_status, asking_price } = now
+  const { cost_price, verification_status, asking_price } = latestUnit
   return refreshLineUnit(line, { ...line.device, cost_price, verification_status, asking_price })
 }

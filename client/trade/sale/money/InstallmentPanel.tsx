@@ -1,5 +1,5 @@
 import { shopDay } from '../../../../contract/days.ts'
-import { dueDates, dueDayOf } from '../../../../contract/trade/schedule.ts'
+import { dueDates, dueDayOfMonth } from '../../../../contract/trade/schedule.ts'
 import { installmentMonths } from '../../../../contract/trade/values.ts'
 import { formatDate, formatNumber } from '../../../foundation/format/index.ts'
 import {
@@ -16,33 +16,33 @@ import {
   Text,
   TextField,
 } from '../../../foundation/kit/index.ts'
-import { fill } from '../../../foundation/text/translator.ts'
+import { fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { TextLookup } from '../../../stock/list/specLine.ts'
-import { amountText, type InstallmentForm } from '../bill.ts'
+import { amountText, type InstallmentDraft } from '../draft.ts'
 import { maxDueDay } from '../rules.ts'
-import { CustomerPicker, HeldForBill, KhataPanel, type MoneyProps, tooMuchError } from './pieces.tsx'
+import { CustomerPicker, FreeMoneyNotice, KhataPanel, type SaleDraftProps, tooLargeError } from './pieces.tsx'
 
 const monthChoices = installmentMonths.map(String).map((months) => ({ value: months, text: { en: months } }))
 
 /** Summarises the plan: the amount that is left to pay, the number of months, and the monthly amount. */
 export const planSummary = (
-  { inst }: MoneyProps['bill'],
-  { rest, monthly }: MoneyProps['figures'],
+  { inst }: SaleDraftProps['draft'],
+  { unpaid, monthly }: SaleDraftProps['figures'],
   pick: TextLookup,
-) => fill(pick('inst.summary'), { rest: formatNumber(rest), m: inst.months, x: formatNumber(monthly) })
+) => fillIn(pick('inst.summary'), { rest: formatNumber(unpaid), m: inst.months, x: formatNumber(monthly) })
 
-export function InstallmentPanel({ bill, figures, change }: MoneyProps) {
+export function InstallmentPanel({ draft, figures, changeDraft }: SaleDraftProps) {
   const { pick } = useUiLanguage()
-  const { inst } = bill
-  const set = (changes: Partial<InstallmentForm>) => change({ inst: { ...inst, ...changes } })
+  const { inst } = draft
+  const changePlan = (changes: Partial<InstallmentDraft>) => changeDraft({ inst: { ...inst, ...changes } })
   const terms = { months: Number(inst.months), due_day: Number(inst.dueDay), first_due: inst.firstDue }
   return (
     <KhataPanel>
-      <CustomerPicker bill={bill} change={change} />
-      <HeldForBill figures={figures} />
+      <CustomerPicker draft={draft} changeDraft={changeDraft} />
+      <FreeMoneyNotice figures={figures} />
       <div data-part="plan" className="space-y-4">
-        {bill.payment.method === 'remittance' ? (
+        {draft.payment.method === 'remittance' ? (
           // Money from abroad is typed in a field above, and only shown here.
           <KeyValueRow
             k="inst.advance"
@@ -54,9 +54,9 @@ export function InstallmentPanel({ bill, figures, change }: MoneyProps) {
             label="inst.advance"
             hint="inst.advanceHint"
             help="sale.inst.advance"
-            error={tooMuchError(Number(bill.paidNow), figures.total)}
-            value={bill.paidNow}
-            onChange={(paidNow) => change({ paidNow })}
+            error={tooLargeError(Number(draft.paidNow), figures.total)}
+            value={draft.paidNow}
+            onChange={(paidNow) => changeDraft({ paidNow })}
           />
         )}
         <ChoiceChips
@@ -64,7 +64,7 @@ export function InstallmentPanel({ bill, figures, change }: MoneyProps) {
           help="sale.inst.months"
           options={monthChoices}
           value={inst.months}
-          onChange={(months) => set({ months, monthly: '' })}
+          onChange={(months) => changePlan({ months, monthly: '' })}
         />
         <div className="grid grid-cols-[3fr_2fr] gap-2">
           <AmountField
@@ -75,18 +75,18 @@ export function InstallmentPanel({ bill, figures, change }: MoneyProps) {
             // Default: the amount of equal installments.
             usual={amountText(figures.monthly)}
             onFocus={({ target }) => target.select()}
-            onChange={(monthly) => set({ monthly })}
+            onChange={(monthly) => changePlan({ monthly })}
           />
           <NumberField
             decimals={0}
             label="inst.dueDay"
             help="sale.inst.dueDay"
-            error={tooMuchError(Number(inst.dueDay), maxDueDay)}
+            error={tooLargeError(Number(inst.dueDay), maxDueDay)}
             // Default: the day of the first due date.
             value={inst.dueDay}
-            usual={String(dueDayOf(null, inst.firstDue))}
+            usual={String(dueDayOfMonth(null, inst.firstDue))}
             onFocus={({ target }) => target.select()}
-            onChange={(dueDay) => set({ dueDay })}
+            onChange={(dueDay) => changePlan({ dueDay })}
           />
         </div>
         <DateField
@@ -94,10 +94,10 @@ export function InstallmentPanel({ bill, figures, change }: MoneyProps) {
           hint="inst.firstDueHint"
           help="sale.inst.firstDue"
           value={inst.firstDue}
-          onChange={(firstDue) => set({ firstDue })}
+          onChange={(firstDue) => changePlan({ firstDue })}
         />
         <div>
-          <Text text={{ en: planSummary(bill, figures, pick) }} bold />
+          <Text text={{ en: planSummary(draft, figures, pick) }} bold />
           <p className="number mt-1 text-sm text-muted">
             {dueDates(terms, shopDay(new Date())).map(formatDate).join(' · ')}
           </p>
@@ -109,17 +109,17 @@ export function InstallmentPanel({ bill, figures, change }: MoneyProps) {
           help="sale.inst.gName"
           maxLength={120}
           value={inst.gName}
-          onChange={(gName) => set({ gName })}
+          onChange={(gName) => changePlan({ gName })}
         />
-        <PhoneField label="inst.gPhone" value={inst.gPhone} onChange={(gPhone) => set({ gPhone })} />
+        <PhoneField label="inst.gPhone" value={inst.gPhone} onChange={(gPhone) => changePlan({ gPhone })} />
         <CnicField
           label="inst.gCnic"
           help="sale.inst.gCnic"
           value={inst.gCnic}
-          onChange={(gCnic) => set({ gCnic })}
+          onChange={(gCnic) => changePlan({ gCnic })}
         />
       </Section>
-      {bill.party && !figures.isPlanSound && <Alert text="inst.nothingForLast" />}
+      {draft.party && !figures.isPlanValid && <Alert text="inst.nothingForLast" />}
     </KhataPanel>
   )
 }

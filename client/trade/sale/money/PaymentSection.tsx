@@ -1,4 +1,4 @@
-import { remainingRupees, rupeesToTake } from '../../../../contract/money.ts'
+import { remainingRupees, roundUpRupees } from '../../../../contract/money.ts'
 import { formatMoney, formatNumber } from '../../../foundation/format/index.ts'
 import {
   AmountField,
@@ -9,48 +9,49 @@ import {
   KeyValueRow,
   MoneyAmount,
   NumberField,
-  OnOff,
+  OnOffField,
   SegmentedChoice,
   Text,
 } from '../../../foundation/kit/index.ts'
-import { fill, withValues } from '../../../foundation/text/translator.ts'
+import { fillIn, withValues } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { PartPaymentPicker } from '../../../parties/payments/PartPaymentPicker.tsx'
 import { PaymentMethodPicker } from '../../../parties/payments/PaymentMethodPicker.tsx'
 import { newPaymentDraft } from '../../../parties/payments/paymentDraft.ts'
 import { approvalNotes, useSaleRules } from '../../saleRules.ts'
 import { cashKept } from '../figures.ts'
-import { maxRate } from '../rules.ts'
+import { maxTaxRate } from '../rules.ts'
 import { InstallmentPanel } from './InstallmentPanel.tsx'
-import { CustomerPicker, HeldForBill, KhataPanel, type MoneyProps, tooMuchError } from './pieces.tsx'
+import { CustomerPicker, FreeMoneyNotice, KhataPanel, type SaleDraftProps, tooLargeError } from './pieces.tsx'
 
 /** The payment part of the bill: discount, tax, payment method and customer. */
-export function PaymentSection(props: MoneyProps) {
-  const { bill, figures, change } = props
-  const { payment, inst } = bill
+export function PaymentSection(props: SaleDraftProps) {
+  const { draft, figures, changeDraft } = props
+  const { payment, inst } = draft
   const approvalNote = approvalNotes[useSaleRules().below_asking]
-  const isUneven = payment.method === 'remittance' && figures.paid > 0 && figures.rest + figures.advance > 0
+  const isRemittanceUneven =
+    payment.method === 'remittance' && figures.paid > 0 && figures.unpaid + figures.advance > 0
 
-  const turnInstallments = (on: boolean) =>
+  const switchInstallments = (on: boolean) =>
     // With installments, the payment method is only for the part that is paid now. This part can't be udhaar.
-    change({
+    changeDraft({
       inst: { ...inst, on },
       ...(on && payment.method === 'udhaar' && { payment: newPaymentDraft() }),
-      ...(on && cashAsPart(props)),
+      ...(on && partPaymentFromCash(props)),
     })
 
   return (
     <>
-      {bill.more && (
+      {draft.more && (
         <div data-part="discount" className="space-y-2">
           <AmountField
             compact
             label="common.discount"
             help="common.discount"
-            value={bill.discount}
-            onChange={(discount) => change({ discount })}
+            value={draft.discount}
+            onChange={(discount) => changeDraft({ discount })}
           />
-          {figures.isUnderByDiscount && approvalNote && (
+          {figures.isBelowLimitByDiscount && approvalNote && (
             <>
               <Text text="sale.discountGoesUnder" size="sm" tone="receivable" bold />
               <Text text={approvalNote} size="sm" tone="receivable" />
@@ -58,43 +59,51 @@ export function PaymentSection(props: MoneyProps) {
           )}
         </div>
       )}
-      <Tax {...props} />
+      <TaxFields {...props} />
       <div data-part="payment">
         <FieldLabel label="counter.howPaid" help="udhaar" />
         <PaymentMethodPicker
           remittance
           udhaar={!inst.on}
           value={payment}
-          onChange={(payment) => change({ payment, ...(payment.method === 'udhaar' && cashAsPart(props)) })}
+          onChange={(payment) =>
+            changeDraft({ payment, ...(payment.method === 'udhaar' && partPaymentFromCash(props)) })
+          }
         />
       </div>
-      {bill.lines.length > 0 && (
-        <OnOff box text="inst.sellOn" help="sale.inst.on" value={inst.on} onChange={turnInstallments} />
+      {draft.lines.length > 0 && (
+        <OnOffField
+          box
+          text="inst.sellOn"
+          help="sale.inst.on"
+          value={inst.on}
+          onChange={switchInstallments}
+        />
       )}
       {inst.on ? (
         <InstallmentPanel {...props} />
       ) : payment.method === 'udhaar' ? (
         <UdhaarPanel {...props} />
-      ) : isUneven ? (
+      ) : isRemittanceUneven ? (
         <RemittancePanel {...props} />
       ) : (
-        <CustomerBox {...props} />
+        <CustomerChoice {...props} />
       )}
-      {figures.asksAboutHeld && <HeldMoneyChoice {...props} />}
-      {payment.method === 'cash' && !inst.on && figures.total > 0 && <CashGiven {...props} />}
+      {figures.asksAboutFreeMoney && <FreeMoneyChoice {...props} />}
+      {payment.method === 'cash' && !inst.on && figures.total > 0 && <CashGivenField {...props} />}
     </>
   )
 }
 
 /** If the rest may be paid later, too little cash isn't an error, but a part payment. */
-const cashAsPart = ({ bill, figures }: Pick<MoneyProps, 'bill' | 'figures'>) =>
+const partPaymentFromCash = ({ draft, figures }: Pick<SaleDraftProps, 'draft' | 'figures'>) =>
   figures.isCashShort && {
-    paidNow: bill.replaces ? String(cashKept(bill)) : bill.cashGiven,
+    paidNow: draft.replaces ? String(cashKept(draft)) : draft.cashGiven,
     cashGiven: '',
     partPay: newPaymentDraft(),
   }
 
-function Tax({ bill, figures, change }: MoneyProps) {
+function TaxFields({ draft, figures, changeDraft }: SaleDraftProps) {
   const { pick } = useUiLanguage()
   return (
     <div data-part="tax" className="space-y-2">
@@ -102,10 +111,10 @@ function Tax({ bill, figures, change }: MoneyProps) {
         <Checkbox
           text="saleTax.add"
           help="common.tax"
-          value={bill.taxOn}
-          onChange={(taxOn) => change({ taxOn })}
+          value={draft.taxOn}
+          onChange={(taxOn) => changeDraft({ taxOn })}
         />
-        {bill.taxOn && (
+        {draft.taxOn && (
           <span className="text-end text-sm text-muted">
             {!figures.isTaxOnTop && `${pick('saleTax.incl')} `}
             <span className="number text-base font-semibold whitespace-nowrap text-ink">
@@ -115,85 +124,93 @@ function Tax({ bill, figures, change }: MoneyProps) {
           </span>
         )}
       </div>
-      {bill.taxOn && (
+      {draft.taxOn && (
         <NumberField
           label="saleTax.rate"
           help="sale.taxRate"
           suffix="%"
-          error={tooMuchError(figures.rate, maxRate)}
-          value={bill.taxRate}
+          error={tooLargeError(figures.rate, maxTaxRate)}
+          value={draft.taxRate}
           usual={figures.isRateKnown ? String(figures.rate) : undefined}
           onFocus={({ target }) => target.select()}
-          onChange={(taxRate) => change({ taxRate })}
+          onChange={(taxRate) => changeDraft({ taxRate })}
         />
       )}
     </div>
   )
 }
 
-function CustomerBox({ bill, change }: MoneyProps) {
-  const isOpen = !bill.party && !bill.walkIn
+function CustomerChoice({ draft, changeDraft }: SaleDraftProps) {
+  const isCustomerMissing = !draft.party && !draft.walkIn
   return (
     <div
       data-part="customer"
-      className={`space-y-3 rounded-card border-2 p-3 ${isOpen ? 'border-gold' : 'border-line'}`}
+      className={`space-y-3 rounded-card border-2 p-3 ${isCustomerMissing ? 'border-gold' : 'border-line'}`}
     >
-      {isOpen && <Text text="sale.pickOrWalkIn" tone="gold" bold />}
+      {isCustomerMissing && <Text text="sale.pickOrWalkIn" tone="gold" bold />}
       {/* Above the list of people, so that this checkbox doesn't move when the list opens. */}
-      {!bill.party && (
-        <OnOff
+      {!draft.party && (
+        <OnOffField
           box
           text="sale.walkInTick"
           hint="sale.walkInHint"
           help="picker.walkIn"
-          value={bill.walkIn}
-          onChange={(walkIn) => change({ walkIn })}
+          value={draft.walkIn}
+          onChange={(walkIn) => changeDraft({ walkIn })}
         />
       )}
-      {(bill.party || !bill.walkIn) && <CustomerPicker label="sale.whoBuys" bill={bill} change={change} />}
+      {(draft.party || !draft.walkIn) && (
+        <CustomerPicker label="sale.whoBuys" draft={draft} changeDraft={changeDraft} />
+      )}
     </div>
   )
 }
 
 /** Chooses whether a customer with free money on his khata pays only the rest, or the whole bill. */
-function HeldMoneyChoice({ bill, figures: { held, total }, change }: MoneyProps) {
-  const value = bill.fromKhata ?? undefined
-  const take = (amount: number) => withValues('sale.take', { n: formatNumber(amount) })
+function FreeMoneyChoice({ draft, figures: { freeMoney, total }, changeDraft }: SaleDraftProps) {
+  const value = draft.fromKhata ?? undefined
+  const takeText = (amount: number) => withValues('sale.take', { n: formatNumber(amount) })
   return (
     <div
       data-part="held"
       className={`rounded-card border-2 px-3 pt-1 pb-3 ${value === undefined ? 'border-gold' : 'border-line'}`}
     >
       <SegmentedChoice
-        label={withValues('sale.fromKhata', { n: formatNumber(held) })}
+        label={withValues('sale.fromKhata', { n: formatNumber(freeMoney) })}
         help="sale.fromKhata"
         options={[
-          { value: true, text: take(rupeesToTake(remainingRupees(total, held))) },
-          { value: false, text: take(total) },
+          { value: true, text: takeText(roundUpRupees(remainingRupees(total, freeMoney))) },
+          { value: false, text: takeText(total) },
         ]}
         value={value}
-        onChange={(fromKhata) => change({ fromKhata })}
+        onChange={(fromKhata) => changeDraft({ fromKhata })}
       />
     </div>
   )
 }
 
-function CashGiven({ bill, figures, change }: MoneyProps) {
-  const { tendered, toTake, owed, kept } = figures
-  const mayKeep = Math.min(figures.change, owed)
+function CashGivenField({ draft, figures, changeDraft }: SaleDraftProps) {
+  const { tendered, changeToTakeBack, oldUdhaar, changeToKhata } = figures
+  const maxChangeToKhata = Math.min(figures.changeToGive, oldUdhaar)
   return (
     <div data-part="cash" className="space-y-2">
       <AmountField
         label="sale.cashGiven"
         help="sale.cashGiven"
-        value={bill.cashGiven}
-        onChange={(cashGiven) => change({ cashGiven })}
+        value={draft.cashGiven}
+        onChange={(cashGiven) => changeDraft({ cashGiven })}
       />
       <div aria-live="polite">
         {tendered !== undefined ? (
           <KeyValueRow
-            k={toTake ? 'counter.leftToTake' : 'sale.change'}
-            v={<MoneyAmount value={toTake || remainingRupees(figures.change, kept)} tone="ink" size="lg" />}
+            k={changeToTakeBack ? 'counter.leftToTake' : 'sale.change'}
+            v={
+              <MoneyAmount
+                value={changeToTakeBack || remainingRupees(figures.changeToGive, changeToKhata)}
+                tone="ink"
+                size="lg"
+              />
+            }
           />
         ) : (
           figures.isCashShort && (
@@ -202,50 +219,53 @@ function CashGiven({ bill, figures, change }: MoneyProps) {
               <ChipButton
                 text="sale.restOnUdhaar"
                 onClick={() =>
-                  change({ payment: newPaymentDraft('udhaar'), ...cashAsPart({ bill, figures }) })
+                  changeDraft({
+                    payment: newPaymentDraft('udhaar'),
+                    ...partPaymentFromCash({ draft, figures }),
+                  })
                 }
               />
             </div>
           )
         )}
       </div>
-      {mayKeep > 0 && (
-        <OnOff
+      {maxChangeToKhata > 0 && (
+        <OnOffField
           box
           help="sale.toKhata"
-          text={withValues('sale.toKhata', { n: formatMoney(mayKeep), due: formatMoney(owed) })}
-          value={bill.toKhata}
-          onChange={(toKhata) => change({ toKhata })}
+          text={withValues('sale.toKhata', { n: formatMoney(maxChangeToKhata), due: formatMoney(oldUdhaar) })}
+          value={draft.toKhata}
+          onChange={(toKhata) => changeDraft({ toKhata })}
         />
       )}
     </div>
   )
 }
 
-function UdhaarPanel({ bill, figures, change }: MoneyProps) {
+function UdhaarPanel({ draft, figures, changeDraft }: SaleDraftProps) {
   return (
     <KhataPanel>
       <DateField
         label="counter.promiseDate"
         hint="counter.promiseHint"
         help="sale.promiseDate"
-        value={bill.dueDate}
-        onChange={(dueDate) => change({ dueDate })}
+        value={draft.dueDate}
+        onChange={(dueDate) => changeDraft({ dueDate })}
       />
-      <CustomerPicker bill={bill} change={change} />
-      <HeldForBill figures={figures} />
+      <CustomerPicker draft={draft} changeDraft={changeDraft} />
+      <FreeMoneyNotice figures={figures} />
       <div data-part="payment" className="space-y-4">
         <AmountField
           label="counter.paidNowOpt"
           help="common.paid"
-          error={tooMuchError(Number(bill.paidNow), figures.total)}
-          value={bill.paidNow}
-          onChange={(paidNow) => change({ paidNow })}
+          error={tooLargeError(Number(draft.paidNow), figures.total)}
+          value={draft.paidNow}
+          onChange={(paidNow) => changeDraft({ paidNow })}
         />
         <PartPaymentPicker
-          value={bill.partPay}
+          value={draft.partPay}
           amount={figures.paid}
-          onChange={(partPay) => change({ partPay })}
+          onChange={(partPay) => changeDraft({ partPay })}
         />
       </div>
     </KhataPanel>
@@ -253,15 +273,19 @@ function UdhaarPanel({ bill, figures, change }: MoneyProps) {
 }
 
 /** Money from abroad rarely equals the bill's total. The difference goes on a khata, as udhaar or as an advance. */
-function RemittancePanel({ bill, figures: { rest, advance }, change }: MoneyProps) {
+function RemittancePanel({ draft, figures: { unpaid, advance }, changeDraft }: SaleDraftProps) {
   const { pick } = useUiLanguage()
-  const text = fill(pick(rest ? 'paym.restUdhaar' : 'sale.staysAsAdvance'), {
-    n: formatNumber(rest || advance),
+  const text = fillIn(pick(unpaid ? 'paym.restUdhaar' : 'sale.staysAsAdvance'), {
+    n: formatNumber(unpaid || advance),
   })
   return (
     <KhataPanel>
       <Text text={{ en: text }} bold />
-      <CustomerPicker label={rest ? 'counter.whoTakes' : 'sale.whoBuys'} bill={bill} change={change} />
+      <CustomerPicker
+        label={unpaid ? 'counter.whoTakes' : 'sale.whoBuys'}
+        draft={draft}
+        changeDraft={changeDraft}
+      />
     </KhataPanel>
   )
 }

@@ -1,9 +1,11 @@
 import { formatMoney, formatNumber } from '../../../foundation/format/index.ts'
-import { FittingNumber, HelpButton, Text } from '../../../foundation/kit/index.ts'
+import { HelpButton, ShrinkToFitNumber, Text } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import type { MoneyProps } from './pieces.tsx'
+import type { SaleDraftProps } from './pieces.tsx'
 
-export function TotalCard({ figures: { total, tax, rate, isTaxByItem, rest } }: Pick<MoneyProps, 'figures'>) {
+export function TotalCard({
+  figures: { total, tax, rate, isTaxByItem, unpaid },
+}: Pick<SaleDraftProps, 'figures'>) {
   const { pick, cls } = useUiLanguage()
   return (
     <div className="card px-4 py-1 wide:py-2">
@@ -13,7 +15,7 @@ export function TotalCard({ figures: { total, tax, rate, isTaxByItem, rest } }: 
           <HelpButton term="sale.total" size="sm" />
         </span>
         <span data-testid="sale-total" className="min-w-0 flex-1 text-end text-ink">
-          <FittingNumber className="text-3xl leading-8">{formatMoney(total)}</FittingNumber>
+          <ShrinkToFitNumber className="text-3xl leading-8">{formatMoney(total)}</ShrinkToFitNumber>
         </span>
       </div>
       {tax > 0 && (
@@ -22,13 +24,13 @@ export function TotalCard({ figures: { total, tax, rate, isTaxByItem, rest } }: 
           <bdi>{isTaxByItem ? pick('saleTax.byItem') : `${rate}%`}</bdi>)
         </p>
       )}
-      {rest > 0 && (
+      {unpaid > 0 && (
         <div className="flex h-5 items-center justify-between gap-3">
           <span className="flex items-center gap-1">
             <Text text="counter.remaining" size="sm" tone="muted" />
             <HelpButton term="common.remaining" size="sm" />
           </span>
-          <span className="number font-semibold text-receivable">{formatNumber(rest)}</span>
+          <span className="number font-semibold text-receivable">{formatNumber(unpaid)}</span>
         </div>
       )}
     </div>

@@ -3,14 +3,14 @@ import { formatNumber } from '../../../foundation/format/index.ts'
 import { tooLargeMessage } from '../../../foundation/kit/fieldMessages.ts'
 import type { TextValue } from '../../../foundation/text/translator.ts'
 import { PartyPicker } from '../../../parties/PartyPicker.tsx'
-import { HeldMoney } from '../../../parties/payments/HeldMoney.tsx'
-import type { Bill, ChangeBill } from '../bill.ts'
-import type { BillFigures } from '../figures.ts'
+import { CoveredAmountNotice } from '../../../parties/payments/CoveredAmountNotice.tsx'
+import type { ChangeSaleDraft, SaleDraft } from '../draft.ts'
+import type { SaleFigures } from '../figures.ts'
 
-export interface MoneyProps {
-  bill: Bill
-  figures: BillFigures
-  change: ChangeBill
+export interface SaleDraftProps {
+  draft: SaleDraft
+  figures: SaleFigures
+  changeDraft: ChangeSaleDraft
 }
 
 /** The panel for payments that change the balance of a khata. */
@@ -19,20 +19,25 @@ export const KhataPanel = ({ children }: { children: ReactNode }) => (
 )
 
 export const CustomerPicker = ({
-  bill,
-  change,
+  draft,
+  changeDraft,
   label = 'counter.whoTakes',
-}: Omit<MoneyProps, 'figures'> & { label?: TextValue }) => (
+}: Omit<SaleDraftProps, 'figures'> & { label?: TextValue }) => (
   <div data-part="customer">
-    <PartyPicker kind="customer" label={label} value={bill.party} onChange={(party) => change({ party })} />
+    <PartyPicker
+      kind="customer"
+      label={label}
+      value={draft.party}
+      onChange={(party) => changeDraft({ party })}
+    />
   </div>
 )
 
 /** Shows the customer's free money, so that the user doesn't enter it as a payment again. */
-export const HeldForBill = ({ figures: { total, held } }: Pick<MoneyProps, 'figures'>) => (
-  <HeldMoney direction="in" due={total} held={Math.min(held, total)} />
+export const FreeMoneyNotice = ({ figures: { total, freeMoney } }: Pick<SaleDraftProps, 'figures'>) => (
+  <CoveredAmountNotice direction="in" due={total} held={Math.min(freeMoney, total)} />
 )
 
 /** The error message of an amount field whose value is too high. */
-export const tooMuchError = (typed: number, most: number) =>
-  typed > most ? tooLargeMessage(formatNumber(most)) : undefined
+export const tooLargeError = (value: number, max: number) =>
+  value > max ? tooLargeMessage(formatNumber(max)) : undefined

@@ -1,10 +1,10 @@
 import { type Paisa, sumOf, toRupees } from '../../../../contract/money.ts'
 import { AuditDocKind, AuditInvoices } from '../../../../contract/reports/audit-bills.ts'
-import { listAsJson, sql, type Transaction } from '../../../core/database/database.ts'
+import { listViaJson, sql, type Transaction } from '../../../core/database/database.ts'
 import { defineRoutes, shopStaff } from '../../../core/http/requests.ts'
-import { duePaisa, withDebt } from '../../../trade/bill-sql.ts'
-import { billStatus } from '../../figures/by-bill.ts'
-import { type Period, readAuditPeriod, within } from '../../figures/periods.ts'
+import { duePaisaSql, withDebt } from '../../../trade/bill-sql.ts'
+import { billStatusSql } from '../../figures/by-bill.ts'
+import { dayInPeriodSql, type Period, readAuditPeriod } from '../../figures/periods.ts'
 
 export const auditBills = defineRoutes((on) => {
   on.get('/shop-audit/invoices', { who: shopStaff }, async (tx, asker, query) =>
@@ -27,7 +27,7 @@ export async function readBillsCheck(tx: Transaction, shop: string, period: Peri
     select kind, user_id, (select name from app_user where id = user_id) as user_name, voided_at is not null as is_void,
       count(*) as count, sum(paisa)::bigint as paisa
     from ${documentsOf(shop, period)} document group by kind, user_id, is_void order by user_name`)
-  const voided = await listAsJson<AuditInvoices['voided'][number]>(
+  const voided = await listViaJson<AuditInvoices['voided'][number]>(
     tx,
     sql`
     select kind, id, bill_id, no, day as date, (select name from app_user where id = voided_by) as by, void_reason as reason,
@@ -57,7 +57,7 @@ export async function readBillsCheck(tx: Transaction, shop: string, period: Peri
 
 function documentsOf(shop: string, period: Period) {
   const alike = sql`id, no, day, user_id, voided_at, voided_by, void_reason`
-  const dated = sql`shop_id = ${shop} and ${within(period)}`
+  const dated = sql`shop_id = ${shop} and ${dayInPeriodSql(period)}`
   return sql`(
     select 'sale' as kind, total_paisa as paisa, null::uuid as bill_id, ${alike} from sale where ${dated}
     union all select 'purchase', total_paisa, null, ${alike} from purchase where ${dated}
@@ -79,7 +79,7 @@ const statuses = AuditInvoices.shape.by_status.element.shape.status.options
 
 async function listStatuses(tx: Transaction, shop: string, period: Period) {
   const found = await tx.list<AuditInvoices['by_status'][number]>(sql`
-    select ${billStatus.sale} as status, count(*) as count, rupees(sum(total_paisa)::bigint) as amount, rupees(sum(${duePaisa})::bigint) as due
-    from sale ${withDebt('sale')} where sale.shop_id = ${shop} and ${within(period, 'sale.day')} group by 1`)
+    select ${billStatusSql.sale} as status, count(*) as count, rupees(sum(total_paisa)::bigint) as amount, rupees(sum(${duePaisaSql})::bigint) as due
+    from sale ${withDebt('sale')} where sale.shop_id = ${shop} and ${dayInPeriodSql(period, 'sale.day')} group by 1`)
   return statuses.flatMap((status) => found.filter((row) => row.status === status))
 }

@@ -1,11 +1,11 @@
 import type { AuditDocKind } from '../../../../contract/reports/audit-bills.ts'
 import { column, figure, figures, section, table } from '../../../core/documents/content.ts'
-import type { Words } from '../../../core/documents/paper.ts'
+import type { BilingualText } from '../../../core/documents/paper.ts'
 import { saleStatusWords } from '../../../trade/paper/sales-export.ts'
 import { type AuditSection, listTitle } from '../section.ts'
 import { readBillsCheck } from './bills.ts'
 
-const kinds: Record<AuditDocKind, Words & { secret?: true }> = {
+const kinds: Record<AuditDocKind, BilingualText & { secret?: true }> = {
   sale: { en: 'Sale bills', ur: 'سیل کے بل' },
   purchase: { en: 'Purchase bills', ur: 'خریداری کے بل', secret: true },
   payment_in: { en: 'Payments received', ur: 'وصول ادائیگیاں' },

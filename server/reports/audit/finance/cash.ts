@@ -3,12 +3,12 @@ import type { AuditCash } from '../../../../contract/reports/audit-finance.ts'
 import { paymentMethodWords } from '../../../books/entry-words.ts'
 import { sql, type Transaction } from '../../../core/database/database.ts'
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
-import { bothNames } from '../../../core/documents/paper.ts'
+import { bilingualName } from '../../../core/documents/paper.ts'
 import type { Asker } from '../../../core/http/requests.ts'
-import { listMoneyOn, moneyReasons, readFlows } from '../../figures/money.ts'
-import { type AuditPeriod, type BalanceDay, balanceDays, within } from '../../figures/periods.ts'
+import { listMoneyOn, moneyReasons, readMoneyFlows } from '../../figures/money.ts'
+import { type AuditPeriod, type BalanceDay, balanceDays, dayInPeriodSql } from '../../figures/periods.ts'
 import { eachInRupees } from '../../figures/rupees.ts'
-import { type AuditSection, inEnglish, summed } from '../section.ts'
+import { type AuditSection, inEnglish, withTotal } from '../section.ts'
 import { internationalTable } from './international.ts'
 import { reasonWords } from './words.ts'
 
@@ -25,7 +25,7 @@ const howToRead = [
 
 /** Shows how the money changed in the period: start + in − out = end, for each account and for all together. */
 export async function readAuditCash(tx: Transaction, asker: Asker, period: AuditPeriod): Promise<AuditCash> {
-  const flows = await readFlows(tx, asker.shop, period)
+  const flows = await readMoneyFlows(tx, asker.shop, period)
   const all = await listMoneyOn(tx, asker.shop, balanceDays(period, asker.day))
   const held = (day: BalanceDay, some = all) => toRupees(sumOf(some, ({ paisa }) => paisa[day]))
   const shown = all
@@ -66,7 +66,7 @@ export async function readAuditCash(tx: Transaction, asker: Asker, period: Audit
       select method, count(*) as count,
         rupees(coalesce(sum(amount_paisa) filter (where direction = 'in'), 0)) as "in",
         rupees(coalesce(sum(amount_paisa) filter (where direction = 'out'), 0)) as out
-      from payment where shop_id = ${asker.shop} and ${within(period)} and voided_at is null
+      from payment where shop_id = ${asker.shop} and ${dayInPeriodSql(period)} and voided_at is null
       group by method order by count desc, method`),
     notes: inEnglish(howToRead),
   }
@@ -82,13 +82,13 @@ export const cashSection: AuditSection = async (tx, asker, period, { maxRows }) 
       Object.entries(cash[side]),
       [
         column('text', 'Reason', 'وجہ', ([reason]) => reasonWords(reason)),
-        column('rupees', 'Amount', 'رقم', ([, amount]) => amount, summed),
+        column('rupees', 'Amount', 'رقم', ([, amount]) => amount, withTotal),
       ],
       { title: { en, ur } },
     )
   const inAndOut = <Row extends { in: number; out: number }>() => [
-    column('rupees', 'In', 'آئے', (row: Row) => row.in, summed),
-    column('rupees', 'Out', 'گئے', (row: Row) => row.out, summed),
+    column('rupees', 'In', 'آئے', (row: Row) => row.in, withTotal),
+    column('rupees', 'Out', 'گئے', (row: Row) => row.out, withTotal),
   ]
   return section({ en: 'Cash & bank', ur: 'نقد اور بینک' }, [
     figures([
@@ -105,11 +105,11 @@ export const cashSection: AuditSection = async (tx, asker, period, { maxRows }) 
     table(
       cash.accounts,
       [
-        column('text', 'Account', 'اکاؤنٹ', (row) => bothNames(row.name, row.name_ur)),
-        column('rupees', 'Start', 'شروع', (row) => row.opening, summed),
-        column('rupees', 'In', 'آئے', (row) => row.cash_in, summed),
-        column('rupees', 'Out', 'گئے', (row) => row.cash_out, summed),
-        column('rupees', 'End', 'آخر', (row) => row.closing, summed),
+        column('text', 'Account', 'اکاؤنٹ', (row) => bilingualName(row.name, row.name_ur)),
+        column('rupees', 'Start', 'شروع', (row) => row.opening, withTotal),
+        column('rupees', 'In', 'آئے', (row) => row.cash_in, withTotal),
+        column('rupees', 'Out', 'گئے', (row) => row.cash_out, withTotal),
+        column('rupees', 'End', 'آخر', (row) => row.closing, withTotal),
       ],
       { title: { en: 'Each account', ur: 'ہر اکاؤنٹ' } },
     ),
@@ -118,7 +118,7 @@ export const cashSection: AuditSection = async (tx, asker, period, { maxRows }) 
       [
         column('text', 'Account type', 'اکاؤنٹ کی قسم', (row) => paymentMethodWords[row.kind]),
         ...inAndOut(),
-        column('rupees', 'End', 'آخر', (row) => row.closing, summed),
+        column('rupees', 'End', 'آخر', (row) => row.closing, withTotal),
       ],
       { title: { en: 'By channel', ur: 'اکاؤنٹ کی قسم کے حساب سے' } },
     ),
@@ -127,7 +127,7 @@ export const cashSection: AuditSection = async (tx, asker, period, { maxRows }) 
         cash.payments_by_method,
         [
           column('text', 'Method', 'طریقہ', (row) => paymentMethodWords[row.method]),
-          column('count', 'Payments', 'ادائیگیاں', (row) => row.count, summed),
+          column('count', 'Payments', 'ادائیگیاں', (row) => row.count, withTotal),
           ...inAndOut(),
         ],
         { title: { en: 'Khata payments by method', ur: 'کھاتے کی ادائیگیاں، طریقے کے حساب سے' } },

@@ -3,12 +3,12 @@ import { sumOf, toRupees } from '../../../../contract/money.ts'
 import type { AuditExpenses } from '../../../../contract/reports/audit-finance.ts'
 import { sql, type Transaction } from '../../../core/database/database.ts'
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
-import { bothNames } from '../../../core/documents/paper.ts'
+import { bilingualName } from '../../../core/documents/paper.ts'
 import { type Asker, canManage } from '../../../core/http/requests.ts'
-import { deletedExpense } from '../../books/accounts.ts'
+import { deletedExpenseAccount } from '../../books/accounts.ts'
 import { listProfits, type Profit, readProfit } from '../../figures/by-book.ts'
-import { type AuditPeriod, granularityOf, within } from '../../figures/periods.ts'
-import { type AuditSection, inEnglish, summed } from '../section.ts'
+import { type AuditPeriod, chooseGranularity, dayInPeriodSql } from '../../figures/periods.ts'
+import { type AuditSection, inEnglish, withTotal } from '../section.ts'
 
 /** Explains the figures. The text for salesmen and technicians doesn't mention lost stock, which they don't see. */
 const howToRead = (asker: Asker) => [
@@ -37,7 +37,7 @@ export async function readAuditExpenses(
   const now = await readProfit(tx, shop, period, asker)
   const before = await readProfit(tx, shop, period.previous, asker)
   const series = await listProfits(tx, shop, period, asker)
-  const entries = sql`expense.shop_id = ${shop} and ${within(period, 'expense.day')} and expense.voided_at is null`
+  const entries = sql`expense.shop_id = ${shop} and ${dayInPeriodSql(period, 'expense.day')} and expense.voided_at is null`
   const categories = await tx.list<Omit<AuditExpenses['by_category'][number], 'amount'>>(sql`
     select key, name, name_ur, coalesce(count, 0) as count from expense_category
     left join (select category_id, count(*) from expense where ${entries} group by 1) used on category_id = id
@@ -53,11 +53,11 @@ export async function readAuditExpenses(
       bucket,
       amount: toRupees(total_expenses_paisa),
     })),
-    granularity: granularityOf(period),
+    granularity: chooseGranularity(period),
     by_category: amountsOf(now).map(({ key, amount }) => ({
       ...(categories.find((category) => category.key === key) ?? {
         key,
-        ...deletedExpense(key).named!,
+        ...deletedExpenseAccount(key).named!,
         count: 0,
       }),
       amount,
@@ -113,9 +113,9 @@ export const expensesSection: AuditSection = async (tx, asker, period) => {
     table(
       spent.by_category.filter(({ key }) => !isNonExpense(key)),
       [
-        column('text', 'Category', 'قسم', (row) => bothNames(row.name, row.name_ur)),
-        column('count', 'Entries', 'اندراج', (row) => row.count, summed),
-        column('rupees', 'Amount', 'رقم', (row) => row.amount, summed),
+        column('text', 'Category', 'قسم', (row) => bilingualName(row.name, row.name_ur)),
+        column('count', 'Entries', 'اندراج', (row) => row.count, withTotal),
+        column('rupees', 'Amount', 'رقم', (row) => row.amount, withTotal),
         column('rupees', 'Period before', 'پچھلا عرصہ', (row) => before.get(row.key)),
       ],
       { title: { en: 'By category', ur: 'قسم کے حساب سے' } },
@@ -126,7 +126,7 @@ export const expensesSection: AuditSection = async (tx, asker, period) => {
         [
           column('day', 'Date', 'تاریخ', (row) => row.date),
           column('code', 'No.', 'نمبر', (row) => row.no),
-          column('text', 'Category', 'قسم', (row) => bothNames(row.category_name, row.category_name_ur)),
+          column('text', 'Category', 'قسم', (row) => bilingualName(row.category_name, row.category_name_ur)),
           column('text', 'Details', 'تفصیل', (row) => row.description),
           column('text', 'Entered by', 'درج کرنے والا', (row) => row.user_name),
           column('rupees', 'Amount', 'رقم', (row) => row.amount),
@@ -138,8 +138,8 @@ export const expensesSection: AuditSection = async (tx, asker, period) => {
         spent.by_user,
         [
           column('text', 'Entered by', 'درج کرنے والا', (row) => row.user_name),
-          column('count', 'Entries', 'اندراج', (row) => row.count, summed),
-          column('rupees', 'Amount', 'رقم', (row) => row.amount, summed),
+          column('count', 'Entries', 'اندراج', (row) => row.count, withTotal),
+          column('rupees', 'Amount', 'رقم', (row) => row.amount, withTotal),
         ],
         {
           title: spent.by_category.some(({ key }) => isNonExpense(key))

@@ -1,12 +1,12 @@
 import { sumRupees } from '../../../../contract/money.ts'
 import type { AuditInternational } from '../../../../contract/reports/audit-finance.ts'
-import { listAsJson, sql, type Transaction } from '../../../core/database/database.ts'
+import { listViaJson, sql, type Transaction } from '../../../core/database/database.ts'
 import { column, table } from '../../../core/documents/content.ts'
 import { type Asker, canManage } from '../../../core/http/requests.ts'
-import { paymentBeside } from '../../../trade/bill-sql.ts'
-import { liveBills } from '../../figures/by-bill.ts'
-import { type Period, within } from '../../figures/periods.ts'
-import { listTitle, summed } from '../section.ts'
+import { paymentSavedWithSaleSql } from '../../../trade/bill-sql.ts'
+import { isLiveBillInPeriodSql } from '../../figures/by-bill.ts'
+import { dayInPeriodSql, type Period } from '../../figures/periods.ts'
+import { listTitle, withTotal } from '../section.ts'
 
 type Remittance = AuditInternational['rows'][number]
 
@@ -17,11 +17,11 @@ export async function readAuditInternational(
   period: Period,
 ): Promise<AuditInternational> {
   const { shop } = asker
-  const rows = await listAsJson<Remittance>(
+  const rows = await listViaJson<Remittance>(
     tx,
     sql`
     with sold as (
-      select *, ${paymentBeside('advance_payment_id')} as advance_id from sale where ${liveBills('sale', shop, period)} and payment->>'method' = 'remittance'
+      select *, ${paymentSavedWithSaleSql('advance_payment_id')} as advance_id from sale where ${isLiveBillInPeriodSql('sale', shop, period)} and payment->>'method' = 'remittance'
     ),
     abroad (document_type, id, no, party_id, direction, paisa, day, created_at, details) as (
       select 'sale', id, no, party_id, 'in', paid_paisa + coalesce((
@@ -29,10 +29,10 @@ export async function readAuditInternational(
       ), 0), day, created_at, payment from sold
       union all
       select 'purchase', id, no, party_id, 'out', paid_paisa, day, created_at, payment from purchase
-      where ${liveBills('purchase', shop, period)} and payment->>'method' = 'remittance' and ${canManage(asker)}
+      where ${isLiveBillInPeriodSql('purchase', shop, period)} and payment->>'method' = 'remittance' and ${canManage(asker)}
       union all
       select 'payment', id, no, party_id, direction, amount_paisa, day, created_at, details from payment
-      where shop_id = ${shop} and ${within(period)} and voided_at is null and method = 'remittance'
+      where shop_id = ${shop} and ${dayInPeriodSql(period)} and voided_at is null and method = 'remittance'
         and id not in (select advance_id from sold where advance_id is not null)
     )
     select document_type, id as document_id, no as document_no, direction, day as date, rupees(paisa) as pkr_amount,
@@ -85,8 +85,8 @@ export async function internationalTable(tx: Transaction, asker: Asker, period: 
           'بھیجی گئی رقم',
           (row) => `${row.currency} ${row.foreign_amount} @ ${row.rate}`,
         ),
-        column('rupees', 'Amount', 'رقم', (row) => signOf(row) * row.pkr_amount, summed),
-        column('rupees', 'Service fee', 'سروس فیس', (row) => row.fee, summed),
+        column('rupees', 'Amount', 'رقم', (row) => signOf(row) * row.pkr_amount, withTotal),
+        column('rupees', 'Service fee', 'سروس فیس', (row) => row.fee, withTotal),
       ],
       { title: listTitle('From abroad (remittances)', 'بیرونِ ملک سے', maxRows, rows.length) },
     )

@@ -2,10 +2,10 @@ import { toRupees } from '../../../../contract/money.ts'
 import type { AuditPnl } from '../../../../contract/reports/audit-finance.ts'
 import type { Transaction } from '../../../core/database/database.ts'
 import { column, notes, section, table } from '../../../core/documents/content.ts'
-import type { Words } from '../../../core/documents/paper.ts'
+import type { BilingualText } from '../../../core/documents/paper.ts'
 import type { Asker } from '../../../core/http/requests.ts'
 import { listProfits, type Profit, readProfit } from '../../figures/by-book.ts'
-import { type AuditPeriod, granularityOf } from '../../figures/periods.ts'
+import { type AuditPeriod, chooseGranularity } from '../../figures/periods.ts'
 import { profitWords } from '../../figures/profit-words.ts'
 import { inRupees } from '../../figures/rupees.ts'
 import { type AuditSection, bucketColumn, inEnglish } from '../section.ts'
@@ -31,7 +31,7 @@ export async function readAuditPnl(tx: Transaction, { shop }: Asker, period: Aud
       net_sales: toRupees(net_sales_paisa),
       net_profit: toRupees(net_profit_paisa),
     })),
-    granularity: granularityOf(period),
+    granularity: chooseGranularity(period),
     notes: inEnglish(howToRead),
   }
 }
@@ -43,7 +43,7 @@ function statementOf(profit: Profit): Statement {
   return { ...lines, operating_expenses: total_expenses }
 }
 
-type Line = [field: keyof Statement, name: Words, is?: 'less' | 'sum']
+type Line = [field: keyof Statement, name: BilingualText, is?: 'less' | 'sum']
 
 const upToSales: Line[] = [
   ['gross_sales', profitWords.gross_sales],

@@ -1,13 +1,13 @@
 import { sumRupees, toRupees } from '../../../../contract/money.ts'
 import type { AuditTax } from '../../../../contract/reports/audit-finance.ts'
-import { listAsJson, sql, type Transaction } from '../../../core/database/database.ts'
+import { listViaJson, sql, type Transaction } from '../../../core/database/database.ts'
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
 import type { Asker } from '../../../core/http/requests.ts'
-import { walkIn } from '../../../trade/paper/receipt.ts'
-import { liveBills, sumBills } from '../../figures/by-bill.ts'
+import { walkInWords } from '../../../trade/paper/receipt.ts'
+import { isLiveBillInPeriodSql, sumBills } from '../../figures/by-bill.ts'
 import { readProfit } from '../../figures/by-book.ts'
 import type { Period } from '../../figures/periods.ts'
-import { type AuditSection, inEnglish, listTitle, summed } from '../section.ts'
+import { type AuditSection, inEnglish, listTitle, withTotal } from '../section.ts'
 
 const howToRead = [
   {
@@ -23,7 +23,7 @@ const howToRead = [
 export async function readAuditTax(tx: Transaction, { shop }: Asker, period: Period): Promise<AuditTax> {
   const { tax_collected_paisa, tax_returned_paisa } = await readProfit(tx, shop, period)
   // If the lines of a bill have different tax rates, show the rate of the line with the most tax.
-  const rows = await listAsJson<AuditTax['rows'][number]>(
+  const rows = await listViaJson<AuditTax['rows'][number]>(
     tx,
     sql`
     select sale.id as invoice_id, (select name from party where shop_id = ${shop} and id = party_id) as party_name, no,
@@ -32,7 +32,7 @@ export async function readAuditTax(tx: Transaction, { shop }: Asker, period: Per
     from sale cross join lateral (
       select tax_rate, tax_inclusive from sale_line where shop_id = sale.shop_id and sale_id = sale.id order by tax_paisa desc limit 1
     ) line
-    where ${liveBills('sale', shop, period)} and tax_paisa > 0 order by day desc, created_at desc`,
+    where ${isLiveBillInPeriodSql('sale', shop, period)} and tax_paisa > 0 order by day desc, created_at desc`,
   )
   return {
     invoices: (await sumBills(tx, 'sale', shop, period)).bills,
@@ -61,11 +61,11 @@ export const taxSection: AuditSection = async (tx, asker, period, { maxRows }) =
         [
           column('day', 'Date', 'تاریخ', (row) => row.date),
           column('code', 'No.', 'نمبر', (row) => row.no),
-          column('text', 'Customer', 'گاہک', (row) => row.party_name ?? walkIn),
-          column('rupees', 'Taxable', 'قابلِ ٹیکس', (row) => row.taxable, summed),
+          column('text', 'Customer', 'گاہک', (row) => row.party_name ?? walkInWords),
+          column('rupees', 'Taxable', 'قابلِ ٹیکس', (row) => row.taxable, withTotal),
           column('percent', 'Rate', 'شرح', (row) => row.tax_rate),
-          column('rupees', 'Tax', 'ٹیکس', (row) => row.tax_amount, summed),
-          column('rupees', 'Returned', 'واپسی', (row) => row.returned_total || null, summed),
+          column('rupees', 'Tax', 'ٹیکس', (row) => row.tax_amount, withTotal),
+          column('rupees', 'Returned', 'واپسی', (row) => row.returned_total || null, withTotal),
         ],
         { title: listTitle('Taxed bills', 'ٹیکس والے بل', maxRows, tax.rows.length) },
       ),

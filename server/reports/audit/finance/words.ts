@@ -1,4 +1,4 @@
-import type { Words } from '../../../core/documents/paper.ts'
+import type { BilingualText } from '../../../core/documents/paper.ts'
 
 const reasons: Record<string, [en: string, ur: string]> = {
   sales_now: ['Sales paid at the counter', 'کاؤنٹر پر وصول بکری'],
@@ -19,7 +19,7 @@ const reasons: Record<string, [en: string, ur: string]> = {
   other_out: ['Other out', 'دیگر خرچ'],
 }
 
-export function reasonWords(reason: string): Words {
+export function reasonWords(reason: string): BilingualText {
   const own = reason.replace('reversal_of_', '')
   const [en, ur] = reasons[own] ?? [own, own]
   return own === reason ? { en, ur } : { en: `Reversal: ${en}`, ur: `منسوخی: ${ur}` }

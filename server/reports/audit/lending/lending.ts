@@ -5,12 +5,12 @@ import { type Sql, sql, type Transaction } from '../../../core/database/database
 import { type Asker, defineRoutes, shopStaff } from '../../../core/http/requests.ts'
 import {
   type AuditPeriod,
-  bucketOf,
+  bucketSql,
+  chooseGranularity,
+  dayInPeriodSql,
   fillBuckets,
-  granularityOf,
   type Period,
   readAuditPeriod,
-  within,
 } from '../../figures/periods.ts'
 import { bothSides, openPaisa, sumOpenLendingOn, wasEdited } from './open.ts'
 
@@ -35,7 +35,7 @@ export async function readAuditLending(
 ): Promise<AuditLending> {
   const lending = sql`payment.shop_id = ${shop} and is_lending`
   const live = sql`${lending} and voided_at is null`
-  const inPeriod = sql`${live} and ${within(period)}`
+  const inPeriod = sql`${live} and ${dayInPeriodSql(period)}`
   const name = sql`(select name from party where shop_id = ${shop} and id = party_id)`
   const givenAndTaken = sql`${moved('out', period)} as lent, ${moved('in', period)} as borrowed`
 
@@ -43,23 +43,23 @@ export async function readAuditLending(
     select party_id, ${name} as name, ${givenAndTaken},
       (select max(day) from payment where ${live} and party_id = entry.party_id) as last_date, rupees(${openPaisa}) as open,
       (select rupees(balance_paisa) from party where shop_id = ${shop} and id = party_id) as khata
-    from (select * from payment where ${live} and (open_paisa > 0 or ${within(period)})) entry
-    group by party_id having ${openPaisa} <> 0 or bool_or(${within(period)})
+    from (select * from payment where ${live} and (open_paisa > 0 or ${dayInPeriodSql(period)})) entry
+    group by party_id having ${openPaisa} <> 0 or bool_or(${dayInPeriodSql(period)})
     order by abs(${openPaisa}) desc, last_date desc, name, party_id`)
   const series = await tx.list<RowOf<'series'>>(
-    sql`select ${bucketOf(period)} as bucket, ${givenAndTaken} from payment where ${inPeriod} group by 1`,
+    sql`select ${bucketSql(period)} as bucket, ${givenAndTaken} from payment where ${inPeriod} group by 1`,
   )
   return {
     ...bothSides(people.map(({ open }) => toPaisa(open))),
     totals: await tx.one<AuditLending['totals']>(sql`
       select ${givenAndTaken}, ${moved('out', period.previous)} as previous_lent, ${moved('in', period.previous)} as previous_borrowed,
-        count(*) filter (where direction = 'out' and ${within(period)}) as lent_count,
-        count(*) filter (where direction = 'in' and ${within(period)}) as borrowed_count,
+        count(*) filter (where direction = 'out' and ${dayInPeriodSql(period)}) as lent_count,
+        count(*) filter (where direction = 'in' and ${dayInPeriodSql(period)}) as borrowed_count,
         (select rupees(coalesce(sum(allocated_paisa), 0)) from payment where ${live} and allocated_paisa > 0) as adjusted_on_bills,
-        (select count(*) from payment where ${lending} and ${within(period)} and voided_at is not null and not ${wasEdited}) as voided
-      from payment where ${live} and (${within(period)} or ${within(period.previous)})`),
+        (select count(*) from payment where ${lending} and ${dayInPeriodSql(period)} and voided_at is not null and not ${wasEdited}) as voided
+      from payment where ${live} and (${dayInPeriodSql(period)} or ${dayInPeriodSql(period.previous)})`),
     series: fillBuckets(period, series, { lent: 0, borrowed: 0 }),
-    granularity: granularityOf(period),
+    granularity: chooseGranularity(period),
     by_method: await tx.list<RowOf<'by_method'>>(sql`
       select (select kind from cash_account where shop_id = ${shop} and id = cash_account_id) as method, ${givenAndTaken}
       from payment where ${inPeriod} group by 1 order by sum(amount_paisa) desc, 1`),
@@ -85,7 +85,7 @@ export async function readAuditLending(
 }
 
 const moved = (direction: 'in' | 'out', period: Period): Sql =>
-  sql`rupees(coalesce(sum(amount_paisa) filter (where direction = ${direction} and ${within(period)}), 0))`
+  sql`rupees(coalesce(sum(amount_paisa) filter (where direction = ${direction} and ${dayInPeriodSql(period)}), 0))`
 
 /** Whether an entry is past its due date. A party isn't late if he owes the shop nothing on his khata as a whole. */
 const isLate = (today: Day) => sql`(due_date < ${today} and (direction = 'in' or balance_paisa > 0))`

@@ -2,15 +2,15 @@ import type { AuditLending } from '../../../../contract/reports/audit-lending.ts
 import { paymentMethodWords } from '../../../books/entry-words.ts'
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
 import { formatDay } from '../../../core/documents/format.ts'
-import { type AuditSection, listTitle, summed } from '../section.ts'
+import { type AuditSection, listTitle, withTotal } from '../section.ts'
 import { readAuditLending } from './lending.ts'
 import { sumOpenLendingOn } from './open.ts'
 
 type Row<List extends 'by_method' | 'due' | 'people' | 'entries'> = AuditLending[List][number]
 
 const givenAndTaken = [
-  column('rupees', 'Given', 'دے دیے', (row: { lent: number }) => row.lent, summed),
-  column('rupees', 'Taken', 'لے لیے', (row: { borrowed: number }) => row.borrowed, summed),
+  column('rupees', 'Given', 'دے دیے', (row: { lent: number }) => row.lent, withTotal),
+  column('rupees', 'Taken', 'لے لیے', (row: { borrowed: number }) => row.borrowed, withTotal),
 ]
 const person = column('text', 'Name', 'نام', (row: { name: string }) => row.name)
 
@@ -56,14 +56,14 @@ export const lendingSection: AuditSection = async (tx, asker, period, { maxRows 
             'To get',
             'لینے ہیں',
             (row: Row<'due'>) => (row.side === 'they_owe' ? row.amount : null),
-            summed,
+            withTotal,
           ),
           column(
             'rupees',
             'To give',
             'دینے ہیں',
             (row: Row<'due'>) => (row.side === 'we_owe' ? row.amount : null),
-            summed,
+            withTotal,
           ),
         ],
         { title: listTitle('Return dates', 'واپسی کی تاریخیں', maxRows, due.length) },
@@ -79,14 +79,14 @@ export const lendingSection: AuditSection = async (tx, asker, period, { maxRows 
             'To get',
             'لینے ہیں',
             (row: Row<'people'>) => (row.open > 0 ? row.open : null),
-            summed,
+            withTotal,
           ),
           column(
             'rupees',
             'To give',
             'دینے ہیں',
             (row: Row<'people'>) => (row.open < 0 ? -row.open : null),
-            summed,
+            withTotal,
           ),
           column('rupees', 'Whole khata', 'پورا کھاتہ', (row: Row<'people'>) => row.khata),
         ],
@@ -106,14 +106,14 @@ export const lendingSection: AuditSection = async (tx, asker, period, { maxRows 
             'Given',
             'دے دیے',
             (row: Row<'entries'>) => (row.direction === 'out' ? row.amount : null),
-            summed,
+            withTotal,
           ),
           column(
             'rupees',
             'Taken',
             'لے لیے',
             (row: Row<'entries'>) => (row.direction === 'in' ? row.amount : null),
-            summed,
+            withTotal,
           ),
         ],
         { title: listTitle('Entries', 'اندراج', maxRows, entered) },

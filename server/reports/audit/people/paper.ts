@@ -1,14 +1,14 @@
 import type { AuditPeopleMetric } from '../../../../contract/reports/audit-people.ts'
-import { column, figure, figures, ofPhones, section, table } from '../../../core/documents/content.ts'
-import { bothNames, type Words } from '../../../core/documents/paper.ts'
+import { asPhoneCount, column, figure, figures, section, table } from '../../../core/documents/content.ts'
+import { type BilingualText, bilingualName } from '../../../core/documents/paper.ts'
 import { type AuditSection, listTitle } from '../section.ts'
 import { countParties, isCounted, type Ranking, rankParties } from './rankings.ts'
 
 interface List {
   metric: AuditPeopleMetric
-  title: Words
+  title: BilingualText
   /** The label of the figure by which the parties are ranked. */
-  value: Words
+  value: BilingualText
   secret?: boolean
 }
 
@@ -60,7 +60,7 @@ export const suppliersSection = peopleSection('supplier', { en: 'Suppliers', ur:
   },
 ])
 
-function peopleSection(kind: 'customer' | 'supplier', title: Words, lists: List[]): AuditSection {
+function peopleSection(kind: 'customer' | 'supplier', title: BilingualText, lists: List[]): AuditSection {
   return async (tx, asker, period, { paper, maxRows }) => {
     if (kind === 'supplier' && !paper.showsSecrets) return false
     const counts = (await countParties(tx, asker.shop, period))[kind]
@@ -90,11 +90,11 @@ function rankingTable({ metric, title, value: { en, ur }, secret = false, rows, 
     rows,
     [
       column('count', 'Place', 'نمبر', (row) => row.rank),
-      column('text', 'Name', 'نام', (row) => bothNames(row.name, row.name_ur)),
+      column('text', 'Name', 'نام', (row) => bilingualName(row.name, row.name_ur)),
       column('call', 'Phone', 'فون', (row) => row.phone),
       !isCounted(metric) &&
         (metric === 'suppliers_profit'
-          ? column('count', 'Phones', 'موبائل', (row) => row.count, ofPhones)
+          ? column('count', 'Phones', 'موبائل', (row) => row.count, asPhoneCount)
           : rows.some((row) => row.count) && column('count', 'Bills', 'بل', (row) => row.count || null)),
       column('percent', 'Share', 'حصہ', (row) => row.share),
       isCounted(metric)

@@ -4,11 +4,11 @@ import { rawSql, type Sql, sql, type Transaction } from '../../../core/database/
 import { Refusal } from '../../../core/http/refusal.ts'
 import { type Asker, canManage, defineRoutes, shopStaff } from '../../../core/http/requests.ts'
 import type { BillKind } from '../../../trade/bill-kinds.ts'
-import { isKept } from '../../../trade/bill-sql.ts'
-import { keptPaisa, lineProfitPaisa, liveBills } from '../../figures/by-bill.ts'
-import { isUnpaidBill, khatasOn } from '../../figures/khatas.ts'
-import { countPartiesByKinds, endOf } from '../../figures/people.ts'
-import { type AuditPeriod, readAuditPeriod, within } from '../../figures/periods.ts'
+import { isStillSoldSql } from '../../../trade/bill-sql.ts'
+import { isLiveBillInPeriodSql, lineProfitPaisaSql, unreturnedPaisaSql } from '../../figures/by-bill.ts'
+import { isUnpaidBillSql, khatasOn } from '../../figures/khatas.ts'
+import { countPartiesByKinds, periodEndSql } from '../../figures/people.ts'
+import { type AuditPeriod, dayInPeriodSql, readAuditPeriod } from '../../figures/periods.ts'
 import { sharePct } from '../../figures/shares.ts'
 
 export const auditRankings = defineRoutes((on) => {
@@ -64,20 +64,20 @@ export async function rankParties(
 function valuesOf(metric: AuditPeopleMetric, { shop, day: today }: Asker, period: AuditPeriod): Sql {
   const ofBills = (bill: BillKind, value: Sql, lines = sql``) => sql`
     select party_id, ${value}, count(*) from ${rawSql(bill)} ${lines}
-    where ${liveBills(bill, shop, period)} and party_id is not null group by party_id`
-  const keptLines = sql`line.shop_id = ${shop} and ${within(period, 'line.day')} and ${isKept}`
+    where ${isLiveBillInPeriodSql(bill, shop, period)} and party_id is not null group by party_id`
+  const keptLines = sql`line.shop_id = ${shop} and ${dayInPeriodSql(period, 'line.day')} and ${isStillSoldSql}`
   // The number of unpaid bills is known only for today. On past days it is 0.
   const ofKhatas = (sign: 1 | -1, direction: 'in' | 'out') => sql`
     select party_id, balance_paisa * ${sign}, coalesce(bills, 0) from ${khatasOn(shop, period.as_of)} khata
     left join (
       select party_id, count(*) as bills from debt
-      where shop_id = ${shop} and ${period.as_of === today} and direction = ${direction} and ${isUnpaidBill} group by party_id
+      where shop_id = ${shop} and ${period.as_of === today} and direction = ${direction} and ${isUnpaidBillSql} group by party_id
     ) unpaid using (party_id)
     where balance_paisa * ${sign} > 0`
 
   switch (metric) {
     case 'customers_sales':
-      return ofBills('sale', sql`sum(${keptPaisa.sale})`)
+      return ofBills('sale', sql`sum(${unreturnedPaisaSql.sale})`)
     case 'customers_bills':
       return ofBills('sale', sql`count(*)`)
     case 'customers_profit':
@@ -85,11 +85,11 @@ function valuesOf(metric: AuditPeopleMetric, { shop, day: today }: Asker, period
         'sale',
         sql`sum(profit)`,
         sql`left join (
-          select sale_id, sum(${lineProfitPaisa}) as profit from sale_line line where ${keptLines} group by sale_id
+          select sale_id, sum(${lineProfitPaisaSql}) as profit from sale_line line where ${keptLines} group by sale_id
         ) kept on sale_id = sale.id`,
       )
     case 'suppliers_purchases':
-      return ofBills('purchase', sql`sum(${keptPaisa.purchase})`)
+      return ofBills('purchase', sql`sum(${unreturnedPaisaSql.purchase})`)
     case 'suppliers_devices':
       return ofBills(
         'purchase',
@@ -100,7 +100,7 @@ function valuesOf(metric: AuditPeopleMetric, { shop, day: today }: Asker, period
       )
     case 'suppliers_profit':
       return sql`
-        select purchase.party_id, sum(${lineProfitPaisa}), count(*) from sale_line line
+        select purchase.party_id, sum(${lineProfitPaisaSql}), count(*) from sale_line line
         join purchase_line bought on (bought.shop_id, bought.device_id, bought.round) = (line.shop_id, line.device_id, line.round)
         join purchase on purchase.shop_id = bought.shop_id and purchase.id = bought.purchase_id
         where ${keptLines} group by purchase.party_id`
@@ -120,12 +120,12 @@ export async function countParties(
   const active = await tx.list<{ kinds: string[]; bought: boolean; sold: boolean; people: number }>(sql`
     select kinds, bought, sold, count(*) as people from (
       select party_id, bool_or(is_sale) as bought, bool_or(not is_sale) as sold from (
-        select party_id, true as is_sale from sale where ${liveBills('sale', shop, period)}
+        select party_id, true as is_sale from sale where ${isLiveBillInPeriodSql('sale', shop, period)}
         union all
-        select party_id, false from purchase where ${liveBills('purchase', shop, period)}
+        select party_id, false from purchase where ${isLiveBillInPeriodSql('purchase', shop, period)}
       ) bill group by party_id
     ) dealt cross join lateral (select * from party where shop_id = ${shop} and id = party_id offset 0) party
-    where hidden_at is null and created_at < ${endOf(period)} group by 1, 2, 3`)
+    where hidden_at is null and created_at < ${periodEndSql(period)} group by 1, 2, 3`)
   const ofKind = (kind: string, dealt: (group: (typeof active)[number]) => boolean) => {
     const those = known.filter(({ kinds }) => kinds.includes(kind))
     return {

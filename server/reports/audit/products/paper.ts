@@ -1,12 +1,12 @@
 import type { ProductClass } from '../../../../contract/reports/audit-goods.ts'
 import type { DeviceCategory } from '../../../../contract/stock/values.ts'
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
-import type { Text, Words } from '../../../core/documents/paper.ts'
+import type { BilingualText, Text } from '../../../core/documents/paper.ts'
 import { categoryWords } from '../../../stock/unit-words.ts'
 import { type AuditSection, listTitle } from '../section.ts'
 import { type Products, readProducts } from './products.ts'
 
-const classWords: Record<ProductClass, Words> = {
+const classWords: Record<ProductClass, BilingualText> = {
   top: { en: 'Top', ur: 'ٹاپ' },
   average: { en: 'Average', ur: 'درمیانہ' },
   low: { en: 'Low', ur: 'کم' },

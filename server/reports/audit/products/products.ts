@@ -1,32 +1,32 @@
 import type { Day } from '../../../../contract/days.ts'
 import { type Paisa, sumOf, toRupees } from '../../../../contract/money.ts'
 import type { AuditProducts, ProductClass, ProductGroup } from '../../../../contract/reports/audit-goods.ts'
-import { listAsJson, type Sql, sql, type Transaction } from '../../../core/database/database.ts'
+import { listViaJson, type Sql, sql, type Transaction } from '../../../core/database/database.ts'
 import { defineRoutes, shopStaff } from '../../../core/http/requests.ts'
 import { readShopSettings } from '../../../core/shop-settings.ts'
-import { onShelf } from '../../../stock/unit-sql.ts'
-import { isKept } from '../../../trade/bill-sql.ts'
-import { lineProfitPaisa } from '../../figures/by-bill.ts'
+import { isOnShelfSql } from '../../../stock/unit-sql.ts'
+import { isStillSoldSql } from '../../../trade/bill-sql.ts'
+import { lineProfitPaisaSql } from '../../figures/by-bill.ts'
 import { readProfit, returnedLines } from '../../figures/by-book.ts'
 import {
-  bucketOf,
+  bucketSql,
+  chooseGranularity,
+  dayInPeriodSql,
   fillBuckets,
-  granularityOf,
   type Period,
   readAuditPeriod,
   readInChunks,
-  within,
 } from '../../figures/periods.ts'
 import { inRupees } from '../../figures/rupees.ts'
 import { marginPct, sharePct } from '../../figures/shares.ts'
-import { modelName } from '../../tabs/top-sellers.ts'
+import { modelNameSql } from '../../tabs/top-sellers.ts'
 
 export const auditProducts = defineRoutes((on) => {
   on.get('/shop-audit/products', { who: shopStaff }, async (tx, asker, { group, ...query }) => {
     const period = await readAuditPeriod(tx, asker, query)
     return {
       ...(await readProducts(tx, asker.shop, period, group)),
-      granularity: granularityOf(period),
+      granularity: chooseGranularity(period),
       series: await listSoldAndBought(tx, asker.shop, period, group),
     }
   })
@@ -70,7 +70,7 @@ const revenuePaisa = sql`(line.net_total_paisa - line.tax_paisa)`
 
 /** How units are grouped into rows: the column of `device` with the group's key, and SQL for the group's label. */
 const groups: Record<ProductGroup, { by: Sql; label: Sql }> = {
-  model: { by: sql`model_id`, label: modelName },
+  model: { by: sql`model_id`, label: modelNameSql },
   brand: { by: sql`brand_id`, label: sql`(select name from brand where id = brand_id)` },
   category: { by: sql`category`, label: sql`initcap(category)` },
 }
@@ -86,8 +86,8 @@ type Sold = Pick<
  * period's net sales.
  */
 const soldLines = (shop: string, period: Period) => sql`(
-  select day, device_id, item_id, label, qty, 0 as returned, ${revenuePaisa} as revenue_paisa, ${lineProfitPaisa} as profit_paisa, days_in_stock
-  from sale_line line where shop_id = ${shop} and ${within(period)} and not is_void
+  select day, device_id, item_id, label, qty, 0 as returned, ${revenuePaisa} as revenue_paisa, ${lineProfitPaisaSql} as profit_paisa, days_in_stock
+  from sale_line line where shop_id = ${shop} and ${dayInPeriodSql(period)} and not is_void
   union all
   select day, device_id, item_id, label, -qty, qty, -revenue_paisa, -profit_paisa, null from ${returnedLines(shop, period)} line
 )`
@@ -121,7 +121,7 @@ async function listSold(tx: Transaction, shop: string, period: Period, group: Pr
     select 'item:' || label as key, label, 'item' as kind, item_id, ${sums}
     from ${soldLines(shop, stretch)} line where device_id is null group by label, item_id`
   const parts = await readInChunks(period, (stretch) =>
-    listAsJson<Part>(
+    listViaJson<Part>(
       tx,
       group === 'model' ? sql`${devices(stretch)} union all ${otherGoods(stretch)}` : devices(stretch),
     ),
@@ -151,10 +151,10 @@ async function listSold(tx: Transaction, shop: string, period: Period, group: Pr
 
 /** Counts the goods in stock. The keys of the result are the values of the column `by` for units, and the ids of items. */
 async function countInStock(tx: Transaction, shop: string, by: Sql) {
-  const found = await listAsJson<{ key: string; qty: number }>(
+  const found = await listViaJson<{ key: string; qty: number }>(
     tx,
     sql`
-    select ${by}::text as key, count(*) as qty from device where shop_id = ${shop} and ${onShelf} group by ${by}
+    select ${by}::text as key, count(*) as qty from device where shop_id = ${shop} and ${isOnShelfSql} group by ${by}
     union all
     select id::text, qty from item where shop_id = ${shop} and qty <> 0`,
   )
@@ -165,13 +165,13 @@ async function countInStock(tx: Transaction, shop: string, by: Sql) {
 async function listSoldAndBought(tx: Transaction, shop: string, period: Period, group: ProductGroup) {
   const ofRows = group === 'model' ? sql`true` : sql`device_id is not null`
   const found = await tx.list<{ bucket: Day; units: number; bought_units: number; revenue_paisa: Paisa }>(sql`
-    select ${bucketOf(period)} as bucket, sum(units)::bigint as units, sum(bought)::bigint as bought_units, sum(paisa)::bigint as revenue_paisa
+    select ${bucketSql(period)} as bucket, sum(units)::bigint as units, sum(bought)::bigint as bought_units, sum(paisa)::bigint as revenue_paisa
     from (
       select day, sum(qty) as units, 0 as bought, sum(revenue_paisa) as paisa from ${soldLines(shop, period)} line
       where ${ofRows} group by day
       union all
       select day, 0, sum(pieces), 0 from purchase_line line
-      where shop_id = ${shop} and ${within(period)} and ${isKept} and ${ofRows} group by day
+      where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isStillSoldSql} and ${ofRows} group by day
     ) moved group by 1`)
   return fillBuckets(period, found, { units: 0, bought_units: 0, revenue_paisa: 0 }).map(inRupees)
 }

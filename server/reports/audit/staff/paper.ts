@@ -1,4 +1,4 @@
-import { concernedName } from '../../../../contract/ledger/account-names.ts'
+import { translateSecurityLabel } from '../../../../contract/ledger/account-names.ts'
 import type {
   AuditSecurity,
   AuditStaffRow,
@@ -9,9 +9,9 @@ import type {
 import { translateUnitNote } from '../../../../contract/words/stored-texts.ts'
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
 import { formatNumber } from '../../../core/documents/format.ts'
-import type { Paper, Words } from '../../../core/documents/paper.ts'
-import { checkSkipped } from '../../../stock/unit-words.ts'
-import { type AuditSection, listTitle, summed } from '../section.ts'
+import type { BilingualText, Paper } from '../../../core/documents/paper.ts'
+import { idCheckSkippedWords } from '../../../stock/unit-words.ts'
+import { type AuditSection, listTitle, withTotal } from '../section.ts'
 import { readSecurity } from './security.ts'
 import { readAuditStaff } from './staff.ts'
 
@@ -31,12 +31,12 @@ export const staffSection: AuditSection = async (tx, asker, period, { paper }) =
       rows.filter((row) => row.sales),
       [
         employee,
-        column('count', 'Bills', 'بل', (row: Row) => row.sales?.bills, summed),
-        column('rupees', 'Sold', 'سیل', (row: Row) => row.sales?.billed, summed),
-        column('rupees', 'Discounts', 'رعایت', (row: Row) => row.sales?.discount, summed),
-        column('rupees', 'On credit', 'ادھار', (row: Row) => row.sales?.on_credit, summed),
-        column('rupees', 'Profit', 'منافع', (row: Row) => row.sales?.profit, { ...summed, secret: true }),
-        column('count', 'Returns', 'واپسیاں', (row: Row) => row.sales?.returns, summed),
+        column('count', 'Bills', 'بل', (row: Row) => row.sales?.bills, withTotal),
+        column('rupees', 'Sold', 'سیل', (row: Row) => row.sales?.billed, withTotal),
+        column('rupees', 'Discounts', 'رعایت', (row: Row) => row.sales?.discount, withTotal),
+        column('rupees', 'On credit', 'ادھار', (row: Row) => row.sales?.on_credit, withTotal),
+        column('rupees', 'Profit', 'منافع', (row: Row) => row.sales?.profit, { ...withTotal, secret: true }),
+        column('count', 'Returns', 'واپسیاں', (row: Row) => row.sales?.returns, withTotal),
       ],
       { title: { en: 'What each person sold', ur: 'کس نے کتنا بیچا' } },
     ),
@@ -45,14 +45,17 @@ export const staffSection: AuditSection = async (tx, asker, period, { paper }) =
       [
         employee,
         column('count', 'Purchases', 'خریداریاں', (row: Row) => row.purchases?.bills, {
-          ...summed,
+          ...withTotal,
           secret: true,
         }),
-        column('rupees', 'Bought', 'خریدا', (row: Row) => row.purchases?.total, { ...summed, secret: true }),
-        column('count', 'Payments in', 'وصولیاں', (row: Row) => row.payments?.in_count, summed),
-        column('count', 'Payments out', 'ادائیگیاں', (row: Row) => row.payments?.out_count, summed),
-        column('count', 'Expenses', 'خرچے', (row: Row) => row.expenses?.count, summed),
-        column('rupees', 'Spent', 'خرچ کیا', (row: Row) => row.expenses?.amount, summed),
+        column('rupees', 'Bought', 'خریدا', (row: Row) => row.purchases?.total, {
+          ...withTotal,
+          secret: true,
+        }),
+        column('count', 'Payments in', 'وصولیاں', (row: Row) => row.payments?.in_count, withTotal),
+        column('count', 'Payments out', 'ادائیگیاں', (row: Row) => row.payments?.out_count, withTotal),
+        column('count', 'Expenses', 'خرچے', (row: Row) => row.expenses?.count, withTotal),
+        column('rupees', 'Spent', 'خرچ کیا', (row: Row) => row.expenses?.amount, withTotal),
       ],
       { title: { en: 'What else each person entered', ur: 'کس نے اور کیا درج کیا' } },
     ),
@@ -74,7 +77,7 @@ export const securitySection: AuditSection = async (tx, asker, period, { paper, 
       kinds.filter((kind) => counts[kind]),
       [
         column('text', 'Kind', 'قسم', (kind: SecurityKind) => kindWords[kind]),
-        column('count', 'Records', 'ریکارڈ', (kind: SecurityKind) => counts[kind], summed),
+        column('count', 'Records', 'ریکارڈ', (kind: SecurityKind) => counts[kind], withTotal),
         column('count', 'A person is flagged at', 'فی فرد نشان کی حد', (kind: SecurityKind) => flag_at[kind]),
       ],
       { title: { en: 'By kind', ur: 'قسم کے حساب سے' } },
@@ -115,7 +118,7 @@ function describe({ say }: Paper, row: SecurityEvent) {
     row.logged && (deedWords[row.logged.action] ?? deedWords[`${row.logged.action} ${row.logged.entity}`])
   return [
     deed && say(deed),
-    say(concernedName(row)),
+    say(translateSecurityLabel(row)),
     row.ref !== row.label && row.ref,
     (row.before ?? row.after) !== null &&
       say({ en: `${before} → ${after}`, ur: `\u2067${before} سے ${after}\u2069` }),
@@ -129,7 +132,7 @@ function describe({ say }: Paper, row: SecurityEvent) {
 /** Isolates the writing direction of a name. Otherwise the names in "Ali → علی" could change places. */
 const isolated = (name: string) => `\u2068${name}\u2069`
 
-const kindWords: Record<SecurityKind, Words> = {
+const kindWords: Record<SecurityKind, BilingualText> = {
   asking_changed: { en: 'Asking changed', ur: 'مانگی قیمت بدلی' },
   below_asking: { en: 'Sold under asking', ur: 'مانگی قیمت سے کم پر بکا' },
   below_cost: { en: 'Sold under cost', ur: 'قیمتِ خرید سے کم پر بکا' },
@@ -141,7 +144,7 @@ const kindWords: Record<SecurityKind, Words> = {
   dated_back: { en: 'Dated back', ur: 'پچھلی تاریخ پر' },
   stock_adjust: { en: 'Stock adjusted', ur: 'اسٹاک درست کیا' },
   opening_balance: { en: 'Opening balance', ur: 'ابتدائی بیلنس' },
-  bypass: checkSkipped,
+  bypass: idCheckSkippedWords,
   pin_wrong: { en: 'Wrong PIN', ur: 'غلط پن' },
   price_refused: { en: 'Price refused', ur: 'قیمت نہیں مانی گئی' },
   delete: { en: 'Deleted', ur: 'ڈیلیٹ' },
@@ -151,7 +154,7 @@ const kindWords: Record<SecurityKind, Words> = {
 }
 
 /** Describes what was done, because the label "Admin action" alone doesn't say it. */
-const deedWords: Record<string, Words> = {
+const deedWords: Record<string, BilingualText> = {
   send: { en: 'Sent in another’s name', ur: 'دوسرے کے نام سے بھیجا' },
   new_number: { en: 'Login number changed at the server', ur: 'سرور پر لاگ اِن نمبر بدلا گیا' },
   new_password: { en: 'New password', ur: 'نیا پاس ورڈ' },

@@ -8,7 +8,7 @@ import { joinSql, sql, type Transaction } from '../../../core/database/database.
 import { defineRoutes, owner } from '../../../core/http/requests.ts'
 import { readShopSettings } from '../../../core/shop-settings.ts'
 import { type Period, readAuditPeriod, readInChunks } from '../../figures/periods.ts'
-import { securitySources } from './security/sources.ts'
+import { securityQueries } from './security/sources.ts'
 
 /** Lists every record that changed a price or broke a rule, and flags users who have too many of them. */
 export const auditSecurity = defineRoutes((on) => {
@@ -29,7 +29,7 @@ export async function readSecurity(
   const listed = kinds.filter((one) => counted.counts[one] && (!kind || one === kind))
   if (!listed.length) return { ...counted, rows: [] }
 
-  const sources = securitySources(shop, period)
+  const sources = securityQueries(shop, period)
   const found: SecurityEvent[] = []
   // Read each kind of record with a statement of its own, so that other requests get their turn in between.
   for (const one of listed)
@@ -66,7 +66,7 @@ export async function countSecurity(
     price_refused: 5,
   }
   const stretches = await readInChunks(period, (stretch) => {
-    const sources = securitySources(shop, stretch)
+    const sources = securityQueries(shop, stretch)
     const perUser = kinds.map(
       (kind) =>
         sql`select ${kind}::text as kind, user_id, count(*) from (${sources[kind]}) source group by user_id`,

@@ -2,10 +2,10 @@ import { sumRupees } from '../../../../contract/money.ts'
 import type { AuditStaff, AuditStaffRow } from '../../../../contract/reports/audit-staff.ts'
 import { type Sql, sql, type Transaction } from '../../../core/database/database.ts'
 import { type Asker, canManage, defineRoutes, shopStaff } from '../../../core/http/requests.ts'
-import { saleProfitPaisa } from '../../../trade/bill-sql.ts'
-import { liveBills, onCreditPaisa } from '../../figures/by-bill.ts'
+import { saleProfitPaisaSql } from '../../../trade/bill-sql.ts'
+import { isLiveBillInPeriodSql, unpaidAtFirstPaisaSql } from '../../figures/by-bill.ts'
 import { returnedLines } from '../../figures/by-book.ts'
-import { type Period, readAuditPeriod, within } from '../../figures/periods.ts'
+import { dayInPeriodSql, type Period, readAuditPeriod } from '../../figures/periods.ts'
 import { countSecurity } from './security.ts'
 
 export const auditStaff = defineRoutes((on) => {
@@ -20,7 +20,7 @@ export const auditStaff = defineRoutes((on) => {
  */
 export async function readAuditStaff(tx: Transaction, asker: Asker, period: Period): Promise<AuditStaff> {
   const { shop } = asker
-  const live = sql`shop_id = ${shop} and ${within(period)} and voided_at is null`
+  const live = sql`shop_id = ${shop} and ${dayInPeriodSql(period)} and voided_at is null`
   const byUser = async <Part extends keyof AuditStaffRow>(query: Sql) => {
     const rows = await tx.list<{ user_id: string }>(query)
     return new Map(rows.map(({ user_id, ...part }) => [user_id, part as NonNullable<AuditStaffRow[Part]>]))
@@ -32,9 +32,9 @@ export async function readAuditStaff(tx: Transaction, asker: Asker, period: Peri
       rupees(coalesce(profit, 0) - coalesce(lost, 0)) as profit, rupees(coalesce(on_credit, 0)) as on_credit, coalesce(returns, 0) as returns
     from (
       select user_id, count(*) as bills, sum(total_paisa) as billed, sum(discount_paisa) as discount,
-        sum(${onCreditPaisa.sale}) as on_credit,
-        sum(${saleProfitPaisa}) as profit
-      from sale where ${liveBills('sale', shop, period)} group by user_id
+        sum(${unpaidAtFirstPaisaSql.sale}) as on_credit,
+        sum(${saleProfitPaisaSql}) as profit
+      from sale where ${isLiveBillInPeriodSql('sale', shop, period)} group by user_id
     ) sold
     full join (select user_id, count(*) as returns from bill_return where ${live} and kind = 'sale' group by user_id) taken_back
       using (user_id)

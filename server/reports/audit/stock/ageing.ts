@@ -7,8 +7,8 @@ import {
 import { joinSql, rawSql, sql, type Transaction } from '../../../core/database/database.ts'
 import { type Asker, canManage, defineRoutes, shopStaff } from '../../../core/http/requests.ts'
 import { readShopSettings } from '../../../core/shop-settings.ts'
-import { onShelf } from '../../../stock/unit-sql.ts'
-import { stockAlerts, timesReturned } from '../../figures/stock.ts'
+import { isOnShelfSql } from '../../../stock/unit-sql.ts'
+import { stockAlertConditions, timesReturnedSql } from '../../figures/stock.ts'
 import { describeUnit, listShelf, type ShelfUnit, worthOf } from './shelf.ts'
 
 export const auditAgeing = defineRoutes((on) => {
@@ -21,13 +21,13 @@ export async function readAgeing(tx: Transaction, asker: Asker): Promise<AuditAg
   const edges = audit_prefs.age_bands
   const bandOf = ({ days }: ShelfUnit) => StockAgeBand.options[edges.filter((edge) => days > edge).length]!
 
-  const tests = Object.entries(stockAlerts(audit_prefs, asker.day, canManage(asker))).map(
+  const tests = Object.entries(stockAlertConditions(audit_prefs, asker.day, canManage(asker))).map(
     ([kind, test]) =>
-      sql`json_object_agg(id, ${kind === 'repeat_returns' ? timesReturned : sql`0`}) filter (where ${test}) as ${rawSql(kind)}`,
+      sql`json_object_agg(id, ${kind === 'repeat_returns' ? timesReturnedSql : sql`0`}) filter (where ${test}) as ${rawSql(kind)}`,
   )
   // For each alert, read the ids of the units that match it. For `repeat_returns`, also read how often each unit was returned.
   const met = await tx.one<Record<AuditAlertKind, Record<string, number> | null>>(
-    sql`select ${joinSql(tests)} from device where shop_id = ${asker.shop} and ${onShelf}`,
+    sql`select ${joinSql(tests)} from device where shop_id = ${asker.shop} and ${isOnShelfSql}`,
   )
   return {
     band_edges: [...edges],

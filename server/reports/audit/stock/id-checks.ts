@@ -1,11 +1,11 @@
 import type { AuditVerification } from '../../../../contract/reports/audit-goods.ts'
 import type { VerificationStatus } from '../../../../contract/stock/values.ts'
-import { listAsJson, sql, type Transaction } from '../../../core/database/database.ts'
+import { listViaJson, sql, type Transaction } from '../../../core/database/database.ts'
 import { defineRoutes, shopStaff } from '../../../core/http/requests.ts'
 import { readShopSettings } from '../../../core/shop-settings.ts'
-import { isKnown, joinedLabel, onShelf, withNames } from '../../../stock/unit-sql.ts'
-import { liveBills } from '../../figures/by-bill.ts'
-import { type Period, readAuditPeriod, within } from '../../figures/periods.ts'
+import { isNotRemovedSql, isOnShelfSql, joinedUnitLabelSql, withNames } from '../../../stock/unit-sql.ts'
+import { isLiveBillInPeriodSql } from '../../figures/by-bill.ts'
+import { dayInPeriodSql, type Period, readAuditPeriod } from '../../figures/periods.ts'
 import { sharePct } from '../../figures/shares.ts'
 
 export const auditIdChecks = defineRoutes((on) => {
@@ -24,21 +24,21 @@ export async function readIdChecks(
 ): Promise<AuditVerification> {
   type Count = { status: VerificationStatus; units: number }
   const inStock = await tx.list<Count>(sql`
-    select verification_status as status, count(*) as units from device where shop_id = ${shop} and ${onShelf} group by 1`)
+    select verification_status as status, count(*) as units from device where shop_id = ${shop} and ${isOnShelfSql} group by 1`)
   // Count each status separately: the index makes this faster than grouping the units of all years.
   const ever = await tx.list<Count>(sql`
-    select asked as status, (select count(*) from device where shop_id = ${shop} and ${isKnown} and verification_status = asked) as units
+    select asked as status, (select count(*) from device where shop_id = ${shop} and ${isNotRemovedSql} and verification_status = asked) as units
     from unnest(${checkStatuses}::text[]) asked`)
   const checks = await tx.list<{ status: VerificationStatus; saved: number }>(sql`
-    select result as status, count(*) as saved from id_check where shop_id = ${shop} and ${within(period)} group by 1`)
-  const rows = await listAsJson<AuditVerification['rows'][number]>(
+    select result as status, count(*) as saved from id_check where shop_id = ${shop} and ${dayInPeriodSql(period)} group by 1`)
+  const rows = await listViaJson<AuditVerification['rows'][number]>(
     tx,
     sql`
-    select device_id, ${joinedLabel} as label, imei1, moment(at) as at, reason, previous,
+    select device_id, ${joinedUnitLabelSql} as label, imei1, moment(at) as at, reason, previous,
       (select name from app_user where id = user_id) as user_name,
       (select name from party where shop_id = ${shop} and id = party_id) as party_name
     from id_check_skip skip join device on device.shop_id = skip.shop_id and device.id = device_id ${withNames}
-    where skip.shop_id = ${shop} and ${within(period)} order by skip.at desc, imei1`,
+    where skip.shop_id = ${shop} and ${dayInPeriodSql(period)} order by skip.at desc, imei1`,
   )
   const byStatus = <Row extends { status: string }>(found: Row[], name: keyof Row) =>
     Object.fromEntries(
@@ -61,11 +61,11 @@ async function listSkippers(tx: Transaction, shop: string, period: Period) {
     select (select name from app_user where id = user_id) as user_name, bypasses, flagged_bypassed, coalesce(intakes, 0) as intakes
     from (
       select user_id, count(*) as bypasses, count(*) filter (where previous = 'flagged') as flagged_bypassed
-      from id_check_skip where shop_id = ${shop} and ${within(period)} group by user_id
+      from id_check_skip where shop_id = ${shop} and ${dayInPeriodSql(period)} group by user_id
     ) skipped left join (
       select user_id, count(*) as intakes
       from purchase join purchase_line line on line.shop_id = purchase.shop_id and purchase_id = purchase.id
-      where ${liveBills('purchase', shop, period)} and device_id is not null group by user_id
+      where ${isLiveBillInPeriodSql('purchase', shop, period)} and device_id is not null group by user_id
     ) bought using (user_id)
     order by bypasses desc, user_name`)
   return users.map((user) => ({

@@ -10,14 +10,14 @@ import {
 } from '../../../../contract/stock/values.ts'
 import { sql, type Transaction } from '../../../core/database/database.ts'
 import { type Asker, defineRoutes, shopStaff } from '../../../core/http/requests.ts'
-import { isWrittenOff } from '../../../stock/unit-sql.ts'
-import { readAsOf } from '../../figures/periods.ts'
+import { isWrittenOffSql } from '../../../stock/unit-sql.ts'
+import { allowedAsOfDay } from '../../figures/periods.ts'
 import { marginPct } from '../../figures/shares.ts'
 import { describeUnit, listShelf, marginOf, type ShelfUnit, worthOf } from './shelf.ts'
 
 export const auditInventory = defineRoutes((on) => {
   on.get('/shop-audit/inventory', { who: shopStaff }, (tx, asker, { as_of }) =>
-    readInventory(tx, asker, readAsOf(asker, as_of)),
+    readInventory(tx, asker, allowedAsOfDay(asker, as_of)),
   )
 })
 
@@ -85,7 +85,7 @@ async function countStatuses(tx: Transaction, shop: string): Promise<AuditInvent
     deviceStatuses.map((status) => [status, found.find((row) => row.status === status)?.count ?? 0]),
   )
   const { written_off } = await tx.one<{ written_off: number }>(
-    sql`select count(*) as written_off from device where shop_id = ${shop} and ${isWrittenOff}`,
+    sql`select count(*) as written_off from device where shop_id = ${shop} and ${isWrittenOffSql}`,
   )
   return { ...counts, used_for_parts: counts.used_for_parts! - written_off, written_off }
 }

@@ -1,24 +1,24 @@
 import { shopDay } from '../../../../contract/days.ts'
-import { bandRange } from '../../../../contract/reports/age-bands.ts'
+import { formatAgeBand } from '../../../../contract/reports/age-bands.ts'
 import type {
   AuditAlertKind,
   AuditInventory,
   StockAgeBand,
 } from '../../../../contract/reports/audit-goods.ts'
 import {
+  asPhoneCount,
   type Column,
   column,
   figure,
   figures,
-  ofPhones,
   section,
   table,
 } from '../../../core/documents/content.ts'
-import type { Text, Words } from '../../../core/documents/paper.ts'
+import type { BilingualText, Text } from '../../../core/documents/paper.ts'
 import {
   categoryWords,
-  checkWords,
   conditionWords,
+  idCheckWords,
   ptaText,
   statusWords,
   writtenOffWords,
@@ -56,7 +56,7 @@ export const inventorySection: AuditSection = async (tx, asker, period, { paper,
     ]),
     split('Condition', 'حالت', stock.by_condition, (key) => conditionWords[key]),
     paper.goods !== 'laptops' && split('PTA', 'PTA', stock.by_pta, (key) => ptaText(paper, key)),
-    split('ID check', 'شناخت چیک', stock.by_verification, (key) => checkWords[key]),
+    split('ID check', 'شناخت چیک', stock.by_verification, (key) => idCheckWords[key]),
     split('Type', 'قسم', stock.by_category, (key) => categoryWords[key]),
     table(
       brands.slice(0, maxRows),
@@ -81,7 +81,7 @@ export const inventorySection: AuditSection = async (tx, asker, period, { paper,
   ])
 }
 
-const noSupplier: Words = {
+const noSupplier: BilingualText = {
   en: 'No supplier (trade-in, opening stock, from a branch)',
   ur: 'سپلائر نہیں (ایکسچینج، ابتدائی اسٹاک، برانچ سے آیا)',
 }
@@ -95,7 +95,7 @@ interface Worth {
 
 const countColumn = column('count', 'Phones', 'موبائل', (row: { count: number }) => row.count, {
   total: 'sum',
-  ...ofPhones,
+  ...asPhoneCount,
 })
 const costColumn = column('rupees', 'At cost', 'لاگت پر', (row: { cost: Amount }) => row.cost, {
   total: 'sum',
@@ -121,7 +121,7 @@ const fiveUnits = (en: string, ur: string, units: AuditInventory['most_expensive
     secret,
   })
 
-const bandWords: Record<StockAgeBand, Words> = {
+const bandWords: Record<StockAgeBand, BilingualText> = {
   fresh: { en: 'Fresh', ur: 'تازہ' },
   normal: { en: 'Normal', ur: 'معمول' },
   slow: { en: 'Slow', ur: 'سست' },
@@ -129,7 +129,7 @@ const bandWords: Record<StockAgeBand, Words> = {
   dead: { en: 'Dead', ur: 'مردہ' },
 }
 
-const alertWords: Record<AuditAlertKind, Words> = {
+const alertWords: Record<AuditAlertKind, BilingualText> = {
   verification_flagged: { en: 'ID check flagged', ur: 'شناخت چیک میں مسئلہ' },
   dead_stock: { en: 'Dead stock', ur: 'ڈیڈ اسٹاک' },
   high_value_slow: { en: 'High value, slow', ur: 'مہنگا، دیر سے بکنے والا' },
@@ -145,7 +145,7 @@ export const ageingSection: AuditSection = async (tx, asker, _period, { paper, m
   if (paper.goods === 'items' && !rows.length) return false
   return section({ en: 'Age of stock, today', ur: 'اسٹاک کی عمر (آج)' }, [
     table(
-      bands.map((band, index) => ({ ...band, range: bandRange(band_edges, index) })),
+      bands.map((band, index) => ({ ...band, range: formatAgeBand(band_edges, index) })),
       [
         column('text', 'Age', 'عمر', ({ band }) => bandWords[band]),
         column('code', 'Days', 'دن', ({ range }) => range),
@@ -186,7 +186,7 @@ export const verificationSection: AuditSection = async (tx, { shop }, period, { 
     table(
       [...checkStatuses],
       [
-        column('text', 'ID check', 'شناخت چیک', (status) => checkWords[status]),
+        column('text', 'ID check', 'شناخت چیک', (status) => idCheckWords[status]),
         column('count', 'In stock now', 'اب اسٹاک میں', (status) => checks.in_stock[status], sum),
         column('count', 'All time', 'اب تک', (status) => checks.all_devices[status], sum),
         column(
@@ -226,7 +226,7 @@ export const verificationSection: AuditSection = async (tx, { shop }, period, { 
           column('text', 'Reason', 'وجہ', (row) => row.reason),
           // Nearly all skipped checks were pending, so name the old status only if it was "flagged".
           column('text', 'Was', 'پہلے', ({ previous }) =>
-            previous === 'flagged' ? checkWords.flagged : null,
+            previous === 'flagged' ? idCheckWords.flagged : null,
           ),
         ],
         { title: listTitle('Skipped checks', 'چھوڑے گئے چیک', maxRows, checks.bypasses), totals: [] },

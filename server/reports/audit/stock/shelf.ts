@@ -6,9 +6,9 @@ import type {
   PtaStatus,
   VerificationStatus,
 } from '../../../../contract/stock/values.ts'
-import { listAsJson, sql, type Transaction } from '../../../core/database/database.ts'
+import { listViaJson, sql, type Transaction } from '../../../core/database/database.ts'
 import type { Asker } from '../../../core/http/requests.ts'
-import { joinedLabel, withNames } from '../../../stock/unit-sql.ts'
+import { joinedUnitLabelSql, withNames } from '../../../stock/unit-sql.ts'
 import { marginPct } from '../../figures/shares.ts'
 import { shelfOn } from '../../figures/stock.ts'
 
@@ -45,10 +45,10 @@ export function listShelf(tx: Transaction, asker: Asker, day: Day) {
             select from device_event where shop_id = ${shop} and device_id = device.id and undoes_seq = began.seq and day <= ${day}
           )
         ))`
-  return listAsJson<ShelfUnit>(
+  return listViaJson<ShelfUnit>(
     tx,
     sql`
-    select device.id as device_id, ${joinedLabel} as label, imei1, brand.name as brand,
+    select device.id as device_id, ${joinedUnitLabelSql} as label, imei1, brand.name as brand,
       device.category, condition, pta_status, verification_status, came_in_on as intake_date,
       greatest(${day}::date - came_in_on, 0) as days, stood.cost_paisa, stood.asking_paisa,
       party.id as supplier_id, party.name as supplier

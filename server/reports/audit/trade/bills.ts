@@ -2,26 +2,31 @@ import type { Day } from '../../../../contract/days.ts'
 import { AuditPayStatus, type TradeFilters } from '../../../../contract/reports/audit-trade.ts'
 import {
   joinSql,
-  listAsJson,
+  listViaJson,
   rawSql,
   type Sql,
   sql,
   type Transaction,
 } from '../../../core/database/database.ts'
-import { matchesDocumentNumber } from '../../../core/document-numbers.ts'
-import { partyMatches } from '../../../parties/parties.ts'
+import { matchesDocumentNumberSql } from '../../../core/document-numbers.ts'
+import { partyMatchesSql } from '../../../parties/parties.ts'
 import type { BillKind } from '../../../trade/bill-kinds.ts'
-import { duePaisa, withDebt } from '../../../trade/bill-sql.ts'
-import { lineProfitPaisa, liveBills, onCreditPaisa, payStatus } from '../../figures/by-bill.ts'
+import { duePaisaSql, withDebt } from '../../../trade/bill-sql.ts'
+import {
+  isLiveBillInPeriodSql,
+  lineProfitPaisaSql,
+  payStatusSql,
+  unpaidAtFirstPaisaSql,
+} from '../../figures/by-bill.ts'
 import { returnedLines } from '../../figures/by-book.ts'
 import {
   type AuditPeriod,
-  bucketOf,
+  bucketSql,
   changePct,
+  dayInPeriodSql,
   listBuckets,
   type Period,
   readInChunks,
-  within,
 } from '../../figures/periods.ts'
 import { inRupees } from '../../figures/rupees.ts'
 
@@ -50,7 +55,7 @@ type BillGroup = typeof nothing & { part: string; key: string | null; name: stri
 /** The SQL in which sales and purchases differ. */
 const own = {
   sale: {
-    lines: sql`sum(qty) as pieces, sum(${lineProfitPaisa}) as profit`,
+    lines: sql`sum(qty) as pieces, sum(${lineProfitPaisaSql}) as profit`,
     tax: sql`sale.tax_paisa`,
     numbers: sql`sale.no`,
   },
@@ -106,7 +111,7 @@ async function listGroups(
   filters: TradeFilters,
 ) {
   const groups = new Map<string, BillGroup>()
-  const bucket = bucketOf(period, `${kind}.day`)
+  const bucket = bucketSql(period, `${kind}.day`)
   const stretches = await readInChunks(period, (stretch) =>
     listStretch(tx, kind, shop, stretch, filters, bucket),
   )
@@ -158,17 +163,17 @@ function listStretch(
       sql`bill where ${both} group by party_id`,
     ),
   ]
-  return listAsJson<BillGroup>(
+  return listViaJson<BillGroup>(
     tx,
     sql`
     with goods as (
       select ${billId} as id, count(device_id) as phones, ${own[kind].lines}
-      from ${bill}_line line where line.shop_id = ${shop} and ${within(stretch, 'line.day')} group by 1
+      from ${bill}_line line where line.shop_id = ${shop} and ${dayInPeriodSql(stretch, 'line.day')} group by 1
     ),
     bill as materialized (
-      select ${bucket} as bucket, ${bill}.party_id, ${bill}.user_id, ${payStatus(kind)} as status,
-        1 as bills, (${onCreditPaisa[kind]} > 0)::int as credit_bills, total_paisa as amount, ${onCreditPaisa[kind]} as on_credit,
-        paid_paisa as paid, set_off_paisa as exchanged, exchange_id is not null as is_exchange, ${duePaisa} as due, discount_paisa as discount, ${own[kind].tax} as tax,
+      select ${bucket} as bucket, ${bill}.party_id, ${bill}.user_id, ${payStatusSql(kind)} as status,
+        1 as bills, (${unpaidAtFirstPaisaSql[kind]} > 0)::int as credit_bills, total_paisa as amount, ${unpaidAtFirstPaisaSql[kind]} as on_credit,
+        paid_paisa as paid, set_off_paisa as exchanged, exchange_id is not null as is_exchange, ${duePaisaSql} as due, discount_paisa as discount, ${own[kind].tax} as tax,
         phones::int, pieces::int, coalesce(profit, 0)::bigint as profit
       from ${bill} left join goods on goods.id = ${bill}.id ${withDebt(kind, stretch)}
       where ${chosenBills(kind, shop, stretch, { q })}
@@ -198,10 +203,10 @@ export const listNewestBills = (
   filters: TradeFilters,
 ) => {
   const bill = rawSql(kind)
-  return listAsJson<TradeBill>(
+  return listViaJson<TradeBill>(
     tx,
     sql`
-    select ${bill}.id, no, ${bill}.day as date, ${payStatus(kind)} as pay_status, rupees(${duePaisa}) as due, rupees(total_paisa) as amount,
+    select ${bill}.id, no, ${bill}.day as date, ${payStatusSql(kind)} as pay_status, rupees(${duePaisaSql}) as due, rupees(total_paisa) as amount,
       (select name from party where shop_id = ${shop} and id = ${bill}.party_id) as party_name,
       (select name from app_user where id = user_id) as user_name,
       ${rawSql(kind === 'purchase' ? '' : 'null as')} supplier_invoice_no
@@ -215,7 +220,7 @@ export const sumSentBack = (tx: Transaction, shop: string, period: Period, filte
   tx.one<{ returns: number; returns_amount: number }>(sql`
     select count(*) as returns, rupees(coalesce(sum(back.amount_paisa), 0)) as returns_amount
     from bill_return back
-    where back.shop_id = ${shop} and ${within(period, 'back.day')} and back.voided_at is null and exists (
+    where back.shop_id = ${shop} and ${dayInPeriodSql(period, 'back.day')} and back.voided_at is null and exists (
       select from purchase ${withDebt('purchase')}
       where ${filterBills('purchase', shop, sql`purchase.shop_id = ${shop} and purchase.id = back.purchase_id`, filters)}
     )`)
@@ -232,21 +237,21 @@ export const listTakenBack = (tx: Transaction, shop: string, period: Period, fil
 export const countTakenBack = (tx: Transaction, shop: string, period: Period, filters: TradeFilters) =>
   tx.list<{ user_id: string; user_name: string; returns: number }>(sql`
     select back.user_id, (select name from app_user where id = back.user_id) as user_name, count(*) as returns from bill_return back
-    where back.shop_id = ${shop} and ${within(period, 'back.day')} and back.voided_at is null and exists (
+    where back.shop_id = ${shop} and ${dayInPeriodSql(period, 'back.day')} and back.voided_at is null and exists (
       select from sale ${withDebt('sale')}
       where ${filterBills('sale', shop, sql`sale.shop_id = ${shop} and sale.id = back.sale_id`, filters)}
     ) group by 1`)
 
 const chosenBills = (kind: BillKind, shop: string, period: Period, filters: TradeFilters) =>
-  filterBills(kind, shop, liveBills(kind, shop, period), filters)
+  filterBills(kind, shop, isLiveBillInPeriodSql(kind, shop, period), filters)
 
 function filterBills(kind: BillKind, shop: string, bills: Sql, { status, user_id, q }: TradeFilters): Sql {
   const bill = rawSql(kind)
   const tests = [bills]
-  if (status) tests.push(sql`${payStatus(kind)} = ${status}`)
+  if (status) tests.push(sql`${payStatusSql(kind)} = ${status}`)
   if (user_id) tests.push(sql`${bill}.user_id = ${user_id}`)
   if (q)
-    tests.push(sql`(strpos(lower(${own[kind].numbers}), ${q.toLowerCase()}) > 0 or ${matchesDocumentNumber(sql`${bill}.no`, q)}
-      or ${bill}.party_id in (select id from party where shop_id = ${shop} and ${partyMatches(q)}))`)
+    tests.push(sql`(strpos(lower(${own[kind].numbers}), ${q.toLowerCase()}) > 0 or ${matchesDocumentNumberSql(sql`${bill}.no`, q)}
+      or ${bill}.party_id in (select id from party where shop_id = ${shop} and ${partyMatchesSql(q)}))`)
   return joinSql(tests, ' and ')
 }

@@ -1,17 +1,17 @@
 import type { AuditPayStatus, AuditSales } from '../../../../contract/reports/audit-trade.ts'
 import {
+  asPhoneCount,
   type Column,
   column,
   figure,
   figures,
-  ofPhones,
   section,
   table,
 } from '../../../core/documents/content.ts'
-import type { Words } from '../../../core/documents/paper.ts'
+import type { BilingualText } from '../../../core/documents/paper.ts'
 import { canManage } from '../../../core/http/requests.ts'
-import { walkIn } from '../../../trade/paper/receipt.ts'
-import { type AuditSection, listTitle, summed } from '../section.ts'
+import { walkInWords } from '../../../trade/paper/receipt.ts'
+import { type AuditSection, listTitle, withTotal } from '../section.ts'
 import { readAuditPurchases, readAuditSales } from './trade.ts'
 
 const inExchange = ({ exchanged }: { exchanged: number }) =>
@@ -24,8 +24,8 @@ export const salesSection: AuditSection = async (tx, asker, period, { maxRows })
     period,
     {},
   )
-  const billed = column('rupees', 'Billed', 'بل کی رقم', (row: { billed: number }) => row.billed, summed)
-  const due = column('rupees', 'Due', 'باقی', (row: { due: number }) => row.due, summed)
+  const billed = column('rupees', 'Billed', 'بل کی رقم', (row: { billed: number }) => row.billed, withTotal)
+  const due = column('rupees', 'Due', 'باقی', (row: { due: number }) => row.due, withTotal)
   return section({ en: 'Sales', ur: 'فروخت' }, [
     figures([
       figure('rupees', 'Billed', 'بل کی رقم', totals.billed, { strong: true }),
@@ -48,15 +48,15 @@ export const salesSection: AuditSection = async (tx, asker, period, { maxRows })
         employee,
         bills,
         billed,
-        column('rupees', 'Discounts', 'رعایت', (row) => row.discount, summed),
-        column('rupees', 'On credit', 'ادھار پر', (row) => row.on_credit, summed),
-        column('rupees', 'Profit', 'منافع', (row) => row.profit, { ...summed, secret: true }),
+        column('rupees', 'Discounts', 'رعایت', (row) => row.discount, withTotal),
+        column('rupees', 'On credit', 'ادھار پر', (row) => row.on_credit, withTotal),
+        column('rupees', 'Profit', 'منافع', (row) => row.profit, { ...withTotal, secret: true }),
       ],
       { title: byEmployee },
     ),
     table(
       by_party.slice(0, maxRows),
-      [column('text', 'Customer', 'گاہک', (row) => row.name ?? walkIn), bills, billed, due],
+      [column('text', 'Customer', 'گاہک', (row) => row.name ?? walkInWords), bills, billed, due],
       {
         title: listTitle('By customer', 'گاہک کے حساب سے', maxRows, by_party.length),
       },
@@ -65,7 +65,7 @@ export const salesSection: AuditSection = async (tx, asker, period, { maxRows })
       rows.slice(0, maxRows),
       [
         ...dayAndNumber,
-        column('text', 'Customer', 'گاہک', (row) => row.party_name ?? walkIn),
+        column('text', 'Customer', 'گاہک', (row) => row.party_name ?? walkInWords),
         employee,
         status,
         billed,
@@ -84,17 +84,17 @@ export const purchasesSection: AuditSection = async (tx, asker, period, { maxRow
     period,
     {},
   )
-  const total = column('rupees', 'Bought', 'خرید', (row: { total: number }) => row.total, summed)
-  const owed = column('rupees', 'Still owed', 'ابھی دینے ہیں', (row: { owed: number }) => row.owed, summed)
+  const total = column('rupees', 'Bought', 'خرید', (row: { total: number }) => row.total, withTotal)
+  const owed = column('rupees', 'Still owed', 'ابھی دینے ہیں', (row: { owed: number }) => row.owed, withTotal)
   const phones = column('count', 'Phones', 'موبائل', (row: { phones: number }) => row.phones, {
-    ...summed,
-    ...ofPhones,
+    ...withTotal,
+    ...asPhoneCount,
   })
   return section({ en: 'Purchases', ur: 'خرید' }, [
     figures([
       figure('rupees', 'Bought', 'خرید', totals.total, { strong: true }),
       figure('count', 'Bills', 'بل', totals.bills),
-      figure('count', 'Phones', 'موبائل', totals.phones, ofPhones),
+      figure('count', 'Phones', 'موبائل', totals.phones, asPhoneCount),
       figure('count', 'Other items', 'دیگر چیزیں', totals.items),
       figure('rupees', 'Paid at purchase', 'خرید پر ادا', totals.at_counter),
       inExchange(totals),
@@ -133,7 +133,7 @@ export const purchasesSection: AuditSection = async (tx, asker, period, { maxRow
   ])
 }
 
-const statusWords: Record<AuditPayStatus, Words> = {
+const statusWords: Record<AuditPayStatus, BilingualText> = {
   paid: { en: 'Fully paid', ur: 'پورا ادا' },
   partial: { en: 'Part paid', ur: 'کچھ ادا' },
   unpaid: { en: 'Not paid', ur: 'ادا نہیں' },
@@ -144,7 +144,7 @@ type Bill = Pick<AuditSales['rows'][number], 'date' | 'no' | 'pay_status'>
 
 const byEmployee = { en: 'By employee', ur: 'ملازم کے حساب سے' }
 const employee = column('text', 'Employee', 'ملازم', (row: { user_name: string | null }) => row.user_name)
-const bills = column('count', 'Bills', 'بل', (row: { bills: number }) => row.bills, summed)
+const bills = column('count', 'Bills', 'بل', (row: { bills: number }) => row.bills, withTotal)
 const status = column('text', 'Status', 'حالت', (row: Bill) => statusWords[row.pay_status])
 const dayAndNumber: Column<Bill>[] = [
   column('day', 'Date', 'تاریخ', (row) => row.date),
@@ -156,9 +156,9 @@ const statusTable = (rows: AuditSales['by_status']) =>
     rows.filter((row) => row.count > 0),
     [
       column('text', 'Status', 'حالت', (row) => statusWords[row.status]),
-      column('count', 'Bills', 'بل', (row) => row.count, summed),
-      column('rupees', 'Amount', 'رقم', (row) => row.amount, summed),
-      column('rupees', 'Due', 'باقی', (row) => row.due, summed),
+      column('count', 'Bills', 'بل', (row) => row.count, withTotal),
+      column('rupees', 'Amount', 'رقم', (row) => row.amount, withTotal),
+      column('rupees', 'Due', 'باقی', (row) => row.due, withTotal),
     ],
     { title: { en: 'How the bills stand today', ur: 'بلوں کی آج کی حالت' } },
   )

@@ -3,7 +3,7 @@ import type { AuditPurchases, AuditSales, TradeFilters } from '../../../../contr
 import type { Transaction } from '../../../core/database/database.ts'
 import { type Asker, defineRoutes, ownerOrManager, shopStaff } from '../../../core/http/requests.ts'
 import { readProfit } from '../../figures/by-book.ts'
-import { type AuditPeriod, granularityOf } from '../../figures/periods.ts'
+import { type AuditPeriod, chooseGranularity } from '../../figures/periods.ts'
 import { forAuditPeriod } from '../section.ts'
 import { countTakenBack, listNewestBills, listTakenBack, noBills, sumSentBack, sumTrade } from './bills.ts'
 
@@ -49,7 +49,7 @@ export async function readAuditSales(
     },
     by_status,
     series: series.map(({ bucket, amount, on_credit }) => ({ bucket, billed: amount, on_credit })),
-    granularity: granularityOf(period),
+    granularity: chooseGranularity(period),
     by_user: [
       ...users,
       ...others.map(({ user_id, user_name }) => ({ ...noBills, key: user_id, name: user_name })),
@@ -103,7 +103,7 @@ export async function readAuditPurchases(
     },
     by_status,
     series: series.map(({ bucket, amount, phones }) => ({ bucket, total: amount, phones })),
-    granularity: granularityOf(period),
+    granularity: chooseGranularity(period),
     by_party: parties.map(({ key, name, bills, phones, due, amount }) => ({
       party_id: key,
       name,

@@ -1,12 +1,12 @@
 import type { AuditUdhaar, UdhaarMovement } from '../../../../contract/reports/audit-people.ts'
 import { adaptToGoods } from '../../../../contract/words/other-goods.ts'
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
-import { bothNames, type Words } from '../../../core/documents/paper.ts'
+import { type BilingualText, bilingualName } from '../../../core/documents/paper.ts'
 import { movementSigns } from '../../figures/khatas.ts'
 import { type AuditSection, listTitle } from '../section.ts'
 import { readUdhaar } from './udhaar.ts'
 
-const movements: Record<UdhaarMovement, Words> = {
+const movements: Record<UdhaarMovement, BilingualText> = {
   udhaar_given: { en: 'Udhaar given on sales', ur: 'بکری پر دیا ادھار' },
   received: { en: 'Received from people', ur: 'لوگوں سے وصول' },
   sale_returns: { en: 'Returns credited', ur: 'واپسی کریڈٹ' },
@@ -21,16 +21,16 @@ const movements: Record<UdhaarMovement, Words> = {
 }
 const ofPurchases = ['udhaar_taken', 'paid', 'purchase_returns', 'undone']
 
-const namedBands: Record<string, Words> = {
+const namedBands: Record<string, BilingualText> = {
   no_bill: { en: 'No bill date', ur: 'بل کی تاریخ نہیں' },
   no_due_date: { en: 'No promise date', ur: 'وعدے کی تاریخ نہیں' },
   not_due: { en: 'Not yet due', ur: 'ابھی وقت نہیں آیا' },
 }
 
-const toGet: Words = { en: 'People owe us', ur: 'لینے ہیں' }
-const toGive: Words = { en: 'We owe people', ur: 'دینے ہیں' }
+const toGet: BilingualText = { en: 'People owe us', ur: 'لینے ہیں' }
+const toGive: BilingualText = { en: 'We owe people', ur: 'دینے ہیں' }
 
-const howToRead: Words = {
+const howToRead: BilingualText = {
   en: "A bill with several phones shows the bill's remaining amount on each phone. Len-den and installments are inside the khatas, not on top of them.",
   ur: 'کئی موبائلوں والے بل کی باقی رقم ہر موبائل کے سامنے لکھی ہے۔ لین دین اور قسطیں کھاتوں میں شامل ہیں، ان کے علاوہ نہیں۔',
 }
@@ -101,7 +101,7 @@ export const udhaarSection: AuditSection = async (tx, asker, period, { paper, ma
 
 type Bands = AuditUdhaar['receivable_bands']
 
-const bandsTable = (title: Words, get: Bands, give: Bands) =>
+const bandsTable = (title: BilingualText, get: Bands, give: Bands) =>
   table(
     get.map((band, index) => ({ ...band, give: give[index]! })),
     [
@@ -114,11 +114,11 @@ const bandsTable = (title: Words, get: Bands, give: Bands) =>
     { title },
   )
 
-const debtorsTable = ({ en, ur }: Words, rows: AuditUdhaar['receivable_rows'], maxRows: number) =>
+const debtorsTable = ({ en, ur }: BilingualText, rows: AuditUdhaar['receivable_rows'], maxRows: number) =>
   table(
     rows.slice(0, maxRows),
     [
-      column('text', 'Name', 'نام', (row) => bothNames(row.name, row.name_ur)),
+      column('text', 'Name', 'نام', (row) => bilingualName(row.name, row.name_ur)),
       column('count', 'Age in days', 'عمر (دن)', (row) => row.age_days),
       column('day', 'Promised', 'وعدہ', (row) => row.due_date),
       column('count', 'Days overdue', 'دن لیٹ', (row) => row.overdue_days || null),

@@ -1,11 +1,11 @@
 import type { Day } from '../../../../contract/days.ts'
 import { type Paisa, sumOf, toRupees } from '../../../../contract/money.ts'
 import type { AuditUdhaar } from '../../../../contract/reports/audit-people.ts'
-import { joinSql, listAsJson, rawSql, sql, type Transaction } from '../../../core/database/database.ts'
+import { joinSql, listViaJson, rawSql, sql, type Transaction } from '../../../core/database/database.ts'
 import { type Asker, canManage, defineRoutes, shopStaff } from '../../../core/http/requests.ts'
 import { type BillKind, billKinds } from '../../../trade/bill-kinds.ts'
-import { listRunningPlans, promisedPaisa, withPlan } from '../../../trade/installments/plans.ts'
-import { isUnpaidBill, readKhataMovements, sumKhatasOn } from '../../figures/khatas.ts'
+import { listRunningPlans, notYetDuePaisaSql, withPlan } from '../../../trade/installments/plans.ts'
+import { isUnpaidBillSql, readKhataMovements, sumKhatasOn } from '../../figures/khatas.ts'
 import { type AuditPeriod, balanceDays, readAuditPeriod } from '../../figures/periods.ts'
 import { eachInRupees } from '../../figures/rupees.ts'
 import { sumOpenLendingOn } from '../lending/open.ts'
@@ -42,7 +42,7 @@ export async function readUdhaar(tx: Transaction, asker: Asker, period: AuditPer
 
 /** Lists the parties who owe the shop (`in`) or whom the shop owes (`out`), the largest balance first. */
 const listOpenKhatas = (tx: Transaction, { shop, day: today }: Asker, direction: 'in' | 'out') =>
-  listAsJson<OpenKhata>(
+  listViaJson<OpenKhata>(
     tx,
     sql`
     select id as party_id, name, name_ur, abs(balance_paisa) as paisa, coalesce(bills, '[]') as bills, greatest((
@@ -56,8 +56,8 @@ const listOpenKhatas = (tx: Transaction, { shop, day: today }: Asker, direction:
         where shop_id = ${shop} and party_id = party.id and ${direction}::text = 'in' and advance_paisa + paid_paisa > 0 and voided_at is null
       )) as last_payment
     from party left join (
-      select party_id as id, json_agg(json_build_array(day, due_date, due_paisa, document_id, ${promisedPaisa(today)}) order by day desc, created_at desc) as bills
-      from debt ${withPlan} where debt.shop_id = ${shop} and direction = ${direction} and ${isUnpaidBill} group by party_id
+      select party_id as id, json_agg(json_build_array(day, due_date, due_paisa, document_id, ${notYetDuePaisaSql(today)}) order by day desc, created_at desc) as bills
+      from debt ${withPlan} where debt.shop_id = ${shop} and direction = ${direction} and ${isUnpaidBillSql} group by party_id
     ) unpaid using (id)
     where shop_id = ${shop} and balance_paisa ${rawSql(direction === 'in' ? '>' : '<')} 0
     order by paisa desc, name, id`,
@@ -90,12 +90,12 @@ async function listUnpaidPhones(tx: Transaction, asker: Asker, dues: Map<string,
       ${billKinds[bill].people}::text as side
     from debt join ${rawSql(bill)}_line line on line.shop_id = debt.shop_id and line.${rawSql(bill)}_id = debt.document_id
     join device on device.shop_id = debt.shop_id and device.id = device_id join party on party.shop_id = debt.shop_id and party.id = debt.party_id
-    where debt.shop_id = ${shop} and document_type = ${billKinds[bill].document} and ${isUnpaidBill}
+    where debt.shop_id = ${shop} and document_type = ${billKinds[bill].document} and ${isUnpaidBillSql}
       and device_id is not null and return_id is null
     group by document_id, document_no, debt.day, due_date, party.name, label`
   // Leave out purchases if the user may not see costs: the amount due on a purchase reveals what its phones cost.
   const bills = canManage(asker) ? [onBills('sale'), onBills('purchase')] : [onBills('sale')]
-  const phones = await listAsJson<Omit<AuditUdhaar['phones'][number], 'doc_remaining'>>(
+  const phones = await listViaJson<Omit<AuditUdhaar['phones'][number], 'doc_remaining'>>(
     tx,
     sql`${joinSql(bills, ' union all ')} order by date, no, label`,
   )

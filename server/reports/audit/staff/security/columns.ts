@@ -1,6 +1,6 @@
 import { joinSql, rawSql, type Sql, sql } from '../../../../core/database/database.ts'
-import { unitLabel } from '../../../../stock/unit-sql.ts'
-import { happenedIn, type Period } from '../../../figures/periods.ts'
+import { unitLabelSql } from '../../../../stock/unit-sql.ts'
+import { type Period, timestampInPeriodSql } from '../../../figures/periods.ts'
 
 /* Helpers for the queries of the security list. */
 
@@ -46,7 +46,7 @@ export const partyName = (shop: string, id: Sql) =>
   sql`(select name from party where shop_id = ${shop} and id = ${id})`
 
 export const ofUnit = (shop: string, id: Sql) => ({
-  label: sql`(select ${unitLabel} from device where shop_id = ${shop} and id = ${id})`,
+  label: sql`(select ${unitLabelSql} from device where shop_id = ${shop} and id = ${id})`,
   ref: sql`(select imei1 from device where shop_id = ${shop} and id = ${id})`,
   link: link('device', id),
 })
@@ -81,4 +81,4 @@ export const logged = (shop: string, period: Period, where: Sql, fields: Fields 
     label: sql`coalesce(ref, '')`,
     logged: sql`json_build_object('action', action, 'entity', entity)`,
   })}
-  from activity where shop_id = ${shop} and ${happenedIn(period, 'at')} and (${where})`
+  from activity where shop_id = ${shop} and ${timestampInPeriodSql(period, 'at')} and (${where})`

@@ -1,8 +1,8 @@
 import type { SecurityKind } from '../../../../../contract/reports/audit-staff.ts'
-import { isManualAdjustment } from '../../../../accessories/adjustments.ts'
-import { itemLabel } from '../../../../accessories/item-sql.ts'
+import { isManualAdjustmentSql } from '../../../../accessories/adjustments.ts'
+import { itemLabelSql } from '../../../../accessories/item-sql.ts'
 import { type Sql, sql } from '../../../../core/database/database.ts'
-import { happenedIn, type Period, within } from '../../../figures/periods.ts'
+import { dayInPeriodSql, type Period, timestampInPeriodSql } from '../../../figures/periods.ts'
 import { columns, firstAndLast, ofUnit } from './columns.ts'
 
 /** Goods that entered or left the stock without a bill, and phones that were sold before their ID check. */
@@ -17,7 +17,7 @@ export function goodsSources(shop: string, period: Period) {
         reason: sql`note`,
         amount_paisa: sql`value_paisa`,
       })}
-      from item_movement movement where shop_id = ${shop} and ${within(period)} and ${isManualAdjustment}
+      from item_movement movement where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isManualAdjustmentSql}
       union all
       select ${columns({
         ...ofUnit(shop, sql`event.device_id`),
@@ -27,7 +27,7 @@ export function goodsSources(shop: string, period: Period) {
         amount_paisa: sql`-amount_paisa`,
       })}
       from device_event event
-      where shop_id = ${shop} and ${within(period)} and from_status <> to_status and type = 'used_for_parts'
+      where shop_id = ${shop} and ${dayInPeriodSql(period)} and from_status <> to_status and type = 'used_for_parts'
       union all
       select ${columns({
         at: sql`max(at)`,
@@ -37,13 +37,13 @@ export function goodsSources(shop: string, period: Period) {
         amount_paisa: sql`sum(paisa)`,
       })}
       from (
-        select user_id, at, (select ${itemLabel} from item where shop_id = ${shop} and id = item_id) as name, qty_delta as pieces,
+        select user_id, at, (select ${itemLabelSql} from item where shop_id = ${shop} and id = item_id) as name, qty_delta as pieces,
           value_paisa as paisa
-        from item_movement where shop_id = ${shop} and ${within(period)} and document_type = 'opening_stock'
+        from item_movement where shop_id = ${shop} and ${dayInPeriodSql(period)} and document_type = 'opening_stock'
         union all
         select user_id, at, ${ofUnit(shop, sql`event.device_id`).label}, 1, amount_paisa
         from device_event event
-        where shop_id = ${shop} and ${within(period)} and from_status <> to_status and document_type = 'opening_stock'
+        where shop_id = ${shop} and ${dayInPeriodSql(period)} and from_status <> to_status and document_type = 'opening_stock'
           and type = 'purchased'
       ) opening
       -- Old stock that a user entered within one minute comes from one sheet, so it is one record.
@@ -61,7 +61,7 @@ export function goodsSources(shop: string, period: Period) {
       })}
       from device_event event
       join item_movement piece on piece.shop_id = event.shop_id and piece.document_id = event.document_id
-      where event.shop_id = ${shop} and ${within(period, 'event.day')} and from_status <> to_status and type = 'purchased'
+      where event.shop_id = ${shop} and ${dayInPeriodSql(period, 'event.day')} and from_status <> to_status and type = 'purchased'
         and event.document_type = 'other' and amount_paisa <> -value_paisa
       union all
       -- List a repair of the shop's own unit if the unit now costs more than its asking price: the shop would lose money on the
@@ -80,13 +80,13 @@ export function goodsSources(shop: string, period: Period) {
           order by seq limit 1
         )::bigint, (select asking_paisa from device where shop_id = ${shop} and id = event.device_id)) as asking_paisa
         from device_event event
-        where shop_id = ${shop} and ${within(period)} and from_status <> to_status and type = 'repair_returned'
+        where shop_id = ${shop} and ${dayInPeriodSql(period)} and from_status <> to_status and type = 'repair_returned'
           and not reversed and amount_paisa > 0
       ) repaired
       where cost_paisa + amount_paisa > asking_paisa`,
 
     bypass: sql`
       select ${columns({ ...ofUnit(shop, sql`skip.device_id`), at: sql`entered_at`, reason: sql`reason` })}
-      from id_check_skip skip where shop_id = ${shop} and ${happenedIn(period, 'entered_at')}`,
+      from id_check_skip skip where shop_id = ${shop} and ${timestampInPeriodSql(period, 'entered_at')}`,
   } satisfies Partial<Record<SecurityKind, Sql>>
 }

@@ -1,8 +1,8 @@
 import { toPaisa } from '../../../../../contract/money.ts'
 import type { SecurityKind } from '../../../../../contract/reports/audit-staff.ts'
 import { type Sql, sql } from '../../../../core/database/database.ts'
-import { drawerDifferencePaisa } from '../../../../money/day-close.ts'
-import { happenedIn, type Period, within } from '../../../figures/periods.ts'
+import { drawerDifferencePaisaSql } from '../../../../money/day-close.ts'
+import { dayInPeriodSql, type Period, timestampInPeriodSql } from '../../../figures/periods.ts'
 import { accountsOfEntry, columns, link, ofEntry, partyName } from './columns.ts'
 
 /**
@@ -33,7 +33,7 @@ export function moneySources(shop: string, period: Period) {
         link: sql`case when party_id is not null then ${link('party', sql`party_id`)} end`,
       })}
       from journal_entry entry
-      where shop_id = ${shop} and type = 'opening_balance' and ${happenedIn(period, 'written_at')} and reverses_id is null`,
+      where shop_id = ${shop} and type = 'opening_balance' and ${timestampInPeriodSql(period, 'written_at')} and reverses_id is null`,
 
     transfer: sql`
       select ${columns({
@@ -42,7 +42,7 @@ export function moneySources(shop: string, period: Period) {
         reason: sql`memo`,
         amount_paisa: ofEntry(sql`sum(debit_paisa)`),
       })}
-      from journal_entry entry where shop_id = ${shop} and type = 'transfer' and ${within(period)} and reverses_id is null`,
+      from journal_entry entry where shop_id = ${shop} and type = 'transfer' and ${dayInPeriodSql(period)} and reverses_id is null`,
 
     // Ignore differences below 100 rupees: counted cash is never exact to the rupee.
     drawer: sql`
@@ -52,7 +52,7 @@ export function moneySources(shop: string, period: Period) {
         after: sql`rupees(counted_paisa)`,
         amount_paisa: sql`difference`,
       })}
-      from day_close, lateral (select ${drawerDifferencePaisa} as difference) drawer
-      where shop_id = ${shop} and ${within(period)} and abs(difference) >= ${toPaisa(100)}`,
+      from day_close, lateral (select ${drawerDifferencePaisaSql} as difference) drawer
+      where shop_id = ${shop} and ${dayInPeriodSql(period)} and abs(difference) >= ${toPaisa(100)}`,
   } satisfies Partial<Record<SecurityKind, Sql>>
 }

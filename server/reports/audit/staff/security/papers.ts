@@ -2,8 +2,8 @@ import type { SecurityKind } from '../../../../../contract/reports/audit-staff.t
 import { dealerKinds } from '../../../../../contract/trade/values.ts'
 import { type Sql, sql } from '../../../../core/database/database.ts'
 import { shopDaySql } from '../../../../core/periods.ts'
-import { unitLabel } from '../../../../stock/unit-sql.ts'
-import { happenedIn, type Period, within } from '../../../figures/periods.ts'
+import { unitLabelSql } from '../../../../stock/unit-sql.ts'
+import { dayInPeriodSql, type Period, timestampInPeriodSql } from '../../../figures/periods.ts'
 import {
   accountsOfEntry,
   columns,
@@ -45,7 +45,7 @@ export function paperSources(shop: string, period: Period) {
       })}
       from ${table} paper
       left join ${table} next on next.shop_id = paper.shop_id and next.replaces_id = paper.id
-      where paper.shop_id = ${shop} and ${happenedIn(period, 'paper.voided_at')}`
+      where paper.shop_id = ${shop} and ${timestampInPeriodSql(period, 'paper.voided_at')}`
   }
 
   return {
@@ -62,7 +62,7 @@ export function paperSources(shop: string, period: Period) {
         link: link('party', sql`back.party_id`),
       })}
       from bill_return back join purchase on purchase.shop_id = back.shop_id and purchase.id = purchase_id
-      where back.shop_id = ${shop} and ${within(period, 'back.day')} and back.voided_at is null
+      where back.shop_id = ${shop} and ${dayInPeriodSql(period, 'back.day')} and back.voided_at is null
         and to_khata_paisa > cleared_paisa and (
           purchase.kind <> all(${dealerKinds}::text[])
           -- Include a return to a dealer from whom the shop had never bought before, because he may not be a real dealer.
@@ -88,12 +88,12 @@ export function paperSources(shop: string, period: Period) {
         amount_paisa: sql`(before_paisa - amount_paisa) * case entity when 'repair' then -1 else 1 end`,
         link: paperOfActivity,
       })}
-      from activity where shop_id = ${shop} and ${happenedIn(period, 'at')} and before_paisa <> amount_paisa and action <> 'approve'
+      from activity where shop_id = ${shop} and ${timestampInPeriodSql(period, 'at')} and before_paisa <> amount_paisa and action <> 'approve'
       union all
       select ${columns({
         at: sql`written_at`,
         label: sql`coalesce(${partyName(shop, sql`entry.party_id`)}, memo, document_no, ${accountsOfEntry}, (
-          select ${unitLabel} from device where shop_id = ${shop} and id = ${ofEntry(sql`min(device_id::text)::uuid`)}
+          select ${unitLabelSql} from device where shop_id = ${shop} and id = ${ofEntry(sql`min(device_id::text)::uuid`)}
         ), '')`,
         ref: sql`document_no`,
         before: sql`(select rupees(refund_paisa) from bill_return where shop_id = ${shop} and cause = 'correction' and id = document_id)`,
@@ -107,7 +107,7 @@ export function paperSources(shop: string, period: Period) {
         select distinct on (document_id, written_at) *,
           sum(${ofEntry(sql`sum(debit_paisa)`, sql`day = entry.day`)}) over (partition by document_id, written_at) as paisa
         from journal_entry entry
-        where shop_id = ${shop} and ${happenedIn(period, 'written_at')} and reverses_id is not null
+        where shop_id = ${shop} and ${timestampInPeriodSql(period, 'written_at')} and reverses_id is not null
           and type not in ('invoice_void', 'purchase_void', 'payment', 'lending') and (type, cause) <> ('expense', 'correction')
         order by document_id, written_at, id
       ) entry`,
@@ -121,7 +121,7 @@ export function paperSources(shop: string, period: Period) {
         amount_paisa: sql`amount_paisa`,
         link: paperOfActivity,
       })}
-      from activity where shop_id = ${shop} and ${happenedIn(period, 'at')} and was is not null
+      from activity where shop_id = ${shop} and ${timestampInPeriodSql(period, 'at')} and was is not null
       union all
       select ${columns({
         ...ofUnit(shop, sql`event.device_id`),
@@ -133,7 +133,7 @@ export function paperSources(shop: string, period: Period) {
         amount_paisa: sql`(select asking_paisa from device where shop_id = ${shop} and id = event.device_id)`,
       })}
       from device_event event
-      where shop_id = ${shop} and ${within(period)} and type = 'corrected' and not reversed
+      where shop_id = ${shop} and ${dayInPeriodSql(period)} and type = 'corrected' and not reversed
         and data ->> 'field' in ('model', 'imei1', 'imei2') and data ->> 'from' is not null`,
 
     // Records that count on an earlier day than the one on which they were entered: they change figures that the owner already
@@ -149,7 +149,7 @@ export function paperSources(shop: string, period: Period) {
       from (
         select user_id, max(at) as at, entity, case when count(*) = 1 then min(paper_id::text)::uuid end as paper_id, ${firstAndLast(sql`ref`)} as ref, ${shopDaySql(sql`at`)} as entered_on, counts_on,
           sum(amount_paisa) as amount_paisa
-        from activity where shop_id = ${shop} and ${happenedIn(period, 'at')} and counts_on is not null
+        from activity where shop_id = ${shop} and ${timestampInPeriodSql(period, 'at')} and counts_on is not null
         group by user_id, entity, ${shopDaySql(sql`at`)}, counts_on
       ) entry`,
   } satisfies Partial<Record<SecurityKind, Sql>>

@@ -1,6 +1,6 @@
 import type { SecurityKind } from '../../../../../contract/reports/audit-staff.ts'
 import { type Sql, sql } from '../../../../core/database/database.ts'
-import { happenedIn, type Period } from '../../../figures/periods.ts'
+import { type Period, timestampInPeriodSql } from '../../../figures/periods.ts'
 import { columns, logged } from './columns.ts'
 
 /** The entries of the security list about wrong PINs, deleted records, and changes to passwords and shops. */
@@ -26,7 +26,7 @@ export function peopleSources(shop: string, period: Period) {
         logged: sql`json_build_object('action', 'new_password', 'entity', 'user')`,
       })}
       from credential_event join shop_member using (user_id)
-      where shop_id = ${shop} and ${happenedIn(period, 'at')} and kind = 'password' and by_kind = 'code'
+      where shop_id = ${shop} and ${timestampInPeriodSql(period, 'at')} and kind = 'password' and by_kind = 'code'
       union all
       -- Late writes that a user sent in the name of another user. The label also names the user who made them.
       select ${columns({
@@ -34,6 +34,6 @@ export function peopleSources(shop: string, period: Period) {
         amount_paisa: sql`amount_paisa`,
         logged: sql`json_build_object('action', action, 'entity', entity)`,
       })}
-      from activity where shop_id = ${shop} and ${happenedIn(period, 'at')} and action = 'send' and entity <> 'day_report'`,
+      from activity where shop_id = ${shop} and ${timestampInPeriodSql(period, 'at')} and action = 'send' and entity <> 'day_report'`,
   } satisfies Partial<Record<SecurityKind, Sql>>
 }

@@ -1,10 +1,10 @@
 import type { SecurityKind } from '../../../../../contract/reports/audit-staff.ts'
-import { itemLabel } from '../../../../accessories/item-sql.ts'
+import { itemLabelSql } from '../../../../accessories/item-sql.ts'
 import { type Sql, sql } from '../../../../core/database/database.ts'
 import { shopDaySql } from '../../../../core/periods.ts'
-import { pricedBy } from '../../../../trade/bill-sql.ts'
-import { lineProfitPaisa } from '../../../figures/by-bill.ts'
-import { happenedIn, type Period, within } from '../../../figures/periods.ts'
+import { pricedBySql } from '../../../../trade/bill-sql.ts'
+import { lineProfitPaisaSql } from '../../../figures/by-bill.ts'
+import { dayInPeriodSql, type Period, timestampInPeriodSql } from '../../../figures/periods.ts'
 import {
   columns,
   type Fields,
@@ -20,13 +20,13 @@ import {
 /** Prices that were changed, goods that were sold below a limit, and prices that were refused. */
 export function priceSources(shop: string, period: Period) {
   const isDatedBack = sql`sale.day <> ${shopDaySql(sql`sale.created_at`)}`
-  const wasEntered = happenedIn(period, 'created_at')
+  const wasEntered = timestampInPeriodSql(period, 'created_at')
   // The lines of all sales that were dated or entered in the period.
   const enteredLines = sql`(
-    select * from sale_line where shop_id = ${shop} and ${within(period)}
+    select * from sale_line where shop_id = ${shop} and ${dayInPeriodSql(period)}
     union all
     select line.* from sale join sale_line line on line.shop_id = sale.shop_id and line.sale_id = sale.id
-    where sale.shop_id = ${shop} and ${isDatedBack} and ${happenedIn(period, 'sale.created_at')} and not (${within(period, 'sale.day')})
+    where sale.shop_id = ${shop} and ${isDatedBack} and ${timestampInPeriodSql(period, 'sale.created_at')} and not (${dayInPeriodSql(period, 'sale.day')})
   )`
   // Merge identical lines of a sale: fifty phones that were sold below the limit are one record.
   const soldLines = (fields: Fields, where: Sql) => sql`
@@ -47,9 +47,9 @@ export function priceSources(shop: string, period: Period) {
     })}
     from ${enteredLines} line
     cross join lateral (
-      select ${pricedBy} as user_id, created_at as at, no, approved_by from sale where shop_id = line.shop_id and id = line.sale_id offset 0
+      select ${pricedBySql} as user_id, created_at as at, no, approved_by from sale where shop_id = line.shop_id and id = line.sale_id offset 0
     ) sale
-    where not is_void and ${where} and ${happenedIn(period, 'sale.at')}) line
+    where not is_void and ${where} and ${timestampInPeriodSql(period, 'sale.at')}) line
     group by user_id, at, label, ref, before, after, approved_by`
 
   return {
@@ -62,7 +62,7 @@ export function priceSources(shop: string, period: Period) {
         approved_by: sql`data ->> 'approved_by'`,
         amount_paisa: sql`((data ->> 'to')::numeric - (data ->> 'from')::numeric) * 100`,
       })}
-      from device_event event where shop_id = ${shop} and ${within(period)} and type = 'price_changed' and not reversed
+      from device_event event where shop_id = ${shop} and ${dayInPeriodSql(period)} and type = 'price_changed' and not reversed
       union all
       select ${columns({
         at: sql`max(at)`,
@@ -73,8 +73,8 @@ export function priceSources(shop: string, period: Period) {
         amount_paisa: sql`sum(coalesce(new_paisa, 0) - old_paisa)`,
       })}
       from item_price_change change
-      join (select id, shop_id, sku, ${itemLabel} as name from item) item on item.shop_id = change.shop_id and item.id = item_id
-      where change.shop_id = ${shop} and field = 'min_price' and old_paisa is not null and ${happenedIn(period, 'at')}
+      join (select id, shop_id, sku, ${itemLabelSql} as name from item) item on item.shop_id = change.shop_id and item.id = item_id
+      where change.shop_id = ${shop} and field = 'min_price' and old_paisa is not null and ${timestampInPeriodSql(period, 'at')}
       group by user_id, at`,
 
     // Sold goods are compared line by line. For a repair, the total of the bill is compared with the minimum price of all its
@@ -100,16 +100,16 @@ export function priceSources(shop: string, period: Period) {
         link: paperOfActivity,
       })}
       from activity
-      where shop_id = ${shop} and ${happenedIn(period, 'at')} and action = 'approve' and before_paisa is not null`,
+      where shop_id = ${shop} and ${timestampInPeriodSql(period, 'at')} and action = 'approve' and before_paisa is not null`,
 
     below_cost: sql`
       ${soldLines(
         {
           before: sql`rupees(cost_paisa)`,
           after: sql`rupees(net_total_paisa - tax_paisa)`,
-          amount_paisa: lineProfitPaisa,
+          amount_paisa: lineProfitPaisaSql,
         },
-        sql`${lineProfitPaisa} < 0`,
+        sql`${lineProfitPaisaSql} < 0`,
       )}
       union all
       select ${columns({
@@ -131,12 +131,12 @@ export function priceSources(shop: string, period: Period) {
         select log.user_id, log.at from repair_log log
         where log.shop_id = repair_job.shop_id and job_id = repair_job.id and to_status = 'delivered' order by seq desc limit 1
       ) given
-      where shop_id = ${shop} and ${within(period, 'closed_on')} and status = 'delivered' and party_id is not null
+      where shop_id = ${shop} and ${dayInPeriodSql(period, 'closed_on')} and status = 'delivered' and party_id is not null
         and total_paisa < parts_cost_paisa`,
 
     discount: sql`
       select ${columns({
-        user_id: pricedBy,
+        user_id: pricedBySql,
         label: sql`coalesce(${partyName(shop, sql`sale.party_id`)}, no)`,
         ref: sql`no`,
         before: sql`rupees(subtotal_paisa)`,
@@ -146,7 +146,7 @@ export function priceSources(shop: string, period: Period) {
         link: link('invoice', sql`id`),
       })}
       from sale
-      where shop_id = ${shop} and (${within(period)} or (${isDatedBack} and ${wasEntered})) and ${wasEntered} and discount_paisa > 0`,
+      where shop_id = ${shop} and (${dayInPeriodSql(period)} or (${isDatedBack} and ${wasEntered})) and ${wasEntered} and discount_paisa > 0`,
 
     // Leave out a refused price if the repaired phone was later given back for exactly this price: the owner has then approved
     // it.

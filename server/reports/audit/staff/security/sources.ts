@@ -11,7 +11,7 @@ import { priceSources } from './prices.ts'
  * The queries of the security list, one for each kind of record. A record counts on the day on which it was entered, even if it
  * is dated on another day.
  */
-export const securitySources = (shop: string, period: Period): Record<SecurityKind, Sql> => ({
+export const securityQueries = (shop: string, period: Period): Record<SecurityKind, Sql> => ({
   ...priceSources(shop, period),
   ...paperSources(shop, period),
   ...goodsSources(shop, period),

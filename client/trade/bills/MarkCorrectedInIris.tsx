@@ -7,7 +7,7 @@ import { BottomSheet, Button, Form, SaveButton, Text } from '../../foundation/ki
 /**
  * Lets an owner or manager confirm that he has corrected a bill in the tax authority's portal. The app can't read that portal.
  */
-export function DoneInIris({ submission }: { submission: FbrSubmission }) {
+export function MarkCorrectedInIris({ submission }: { submission: FbrSubmission }) {
   const { id, invoice_no, fbr_invoice_no, status, corrected, to_correct } = submission
   const [isAsking, setAsking] = useState(false)
   const mark = useShopMutation('POST', () => `/api/v1/fbr/submissions/${id}/corrected`)

@@ -3,7 +3,7 @@ import { useLocation, useSearchParams } from 'react-router'
 /**
  * Returns a function that puts another bill's id into the URL, after somebody else has saved a new version of the edited bill.
  */
-export function useEditedAddress() {
+export function useSetEditedBillInUrl() {
   const { state } = useLocation()
   const [, setParams] = useSearchParams()
   return (id: string) =>

@@ -1,7 +1,7 @@
 import { createContext, useContext, useId } from 'react'
 
 /** The ids of the elements that name the surrounding row, card or section, for the buttons inside it. */
-export const RowName = createContext<string | undefined>(undefined)
+export const LabelledByContext = createContext<string | undefined>(undefined)
 
 /**
  * Adds the row's name to a button's name for screen readers: "Edit Usman Ghani" instead of forty times "Edit". The visible text
@@ -9,6 +9,6 @@ export const RowName = createContext<string | undefined>(undefined)
  */
 export function useNameInRow() {
   const id = useId()
-  const row = useContext(RowName)
+  const row = useContext(LabelledByContext)
   return row && { id, 'aria-labelledby': `${id} ${row}` }
 }

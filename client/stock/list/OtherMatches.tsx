@@ -3,7 +3,7 @@ import type { Party } from '../../../contract/parties.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { arePartiesLoaded, useHasGoods, usePartiesQuery } from '../../foundation/connection/reads.ts'
 import { digitsOnly } from '../../foundation/format/index.ts'
-import { CardList, EmptyNote, LinkButton, ListRow, Section } from '../../foundation/kit/index.ts'
+import { CardList, EmptyNote, InlineButton, ListRow, Section } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import { PartyRow } from '../../parties/PartyRow.tsx'
 import { DeviceRow } from './DeviceRow.tsx'
@@ -28,7 +28,7 @@ export function useNamedPeople(q: string): { found: Party[]; isSettled: boolean 
  * Shows matching people above the goods. Otherwise a search for a dealer would only show the hundreds of phones that were bought
  * from him.
  */
-export function FoundPeople({ q }: { q: string }) {
+export function MatchingPeople({ q }: { q: string }) {
   const navigate = useNavigate()
   const { found } = useNamedPeople(q)
   if (!found.length) return null
@@ -42,7 +42,7 @@ export function FoundPeople({ q }: { q: string }) {
           ))}
         </CardList>
         {rest > 0 && (
-          <LinkButton
+          <InlineButton
             text={withValues('party.morePeople', { n: rest })}
             onClick={() => navigate(`/parties${queryString({ q })}`)}
           />
@@ -61,7 +61,7 @@ interface Props {
 }
 
 /** Shows other goods and people that match the search, because users search for everything in the same field. */
-export function FoundElsewhere({ q, not, isAfterList = false }: Props) {
+export function OtherMatches({ q, not, isAfterList = false }: Props) {
   const navigate = useNavigate()
   const query = queryString({ q, limit: mostShown })
   const search = { search: true }
@@ -75,7 +75,7 @@ export function FoundElsewhere({ q, not, isAfterList = false }: Props) {
     useHasGoods('accessories') && not === 'units' ? `/api/v1/accessories${queryString({ q })}` : null,
     search,
   )
-  // `FoundPeople` already shows these people above the list.
+  // `MatchingPeople` already shows these people above the list.
   const others = namesSomebody(q) ? [] : people
   if (!others.length && !units.length && !items.length) {
     return isAfterList || people.length ? null : <EmptyNote text="common.nothingFound" />

@@ -17,7 +17,7 @@ interface Props {
 }
 
 /** A setting that is on or off. The whole row can be tapped. */
-export function OnOff({ text, hint, help, value, onChange, box = false }: Props) {
+export function OnOffField({ text, hint, help, value, onChange, box = false }: Props) {
   const id = useId()
   return (
     // Set `htmlFor`, or the label would belong to the first button inside it, which is the "?".
@@ -41,13 +41,13 @@ export function OnOff({ text, hint, help, value, onChange, box = false }: Props)
         role={box ? undefined : 'switch'}
         checked={value}
         onChange={({ target }) => onChange(target.checked)}
-        className={box ? 'size-6 shrink-0 accent-ink' : switchLook}
+        className={box ? 'size-6 shrink-0 accent-ink' : switchClass}
       />
     </label>
   )
 }
 
-const switchLook =
+const switchClass =
   'h-7 w-12 shrink-0 cursor-pointer appearance-none rounded-full bg-edge p-0.5 transition-colors before:block before:size-6 before:rounded-full before:bg-white before:shadow-card before:transition-[margin] checked:bg-emerald checked:before:ms-5'
 
 interface SwitchProps extends Pick<Props, 'value' | 'onChange'> {
@@ -69,7 +69,7 @@ export function Switch({ label, value, onChange, busy = false }: SwitchProps) {
         aria-busy={busy}
         checked={value}
         onChange={({ target }) => busy || onChange(target.checked)}
-        className={`${switchLook} ${busy ? 'animate-pulse' : ''}`}
+        className={`${switchClass} ${busy ? 'animate-pulse' : ''}`}
       />
     </label>
   )

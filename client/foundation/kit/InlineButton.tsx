@@ -1,7 +1,7 @@
 import type { ButtonHTMLAttributes } from 'react'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { useNameInRow } from './rowName.ts'
+import { useNameInRow } from './labelledBy.ts'
 
 interface Props extends ButtonHTMLAttributes<HTMLButtonElement> {
   text: TextValue
@@ -9,7 +9,7 @@ interface Props extends ButtonHTMLAttributes<HTMLButtonElement> {
 }
 
 /** A small text button for rows and forms, where a framed button would draw too much attention. */
-export function LinkButton({ text, tone = 'text-emerald-deep', ...rest }: Props) {
+export function InlineButton({ text, tone = 'text-emerald-deep', ...rest }: Props) {
   const { pick, cls } = useUiLanguage()
   return (
     <button

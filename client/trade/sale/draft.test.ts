@@ -4,13 +4,13 @@ import type { Device } from '../../../contract/stock/devices.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import { newPaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { aParty } from '../../testing/records.ts'
-import { type Bill, type CartItemLine, newBill, type SaleEdit, saleLineOf } from './bill.ts'
-import { billFigures } from './figures.ts'
-import { saleRequestOf } from './request.ts'
-import { findUnfinished } from './rules.ts'
+import { type CartItemLine, newCartLine, newSaleDraft, type SaleDraft, type SaleEdit } from './draft.ts'
+import { calculateSaleFigures } from './figures.ts'
+import { saleRequest } from './request.ts'
+import { findUnfinishedPart } from './rules.ts'
 import { aUnit } from './testing.ts'
 
-const phone = (price = '45000', unit: Partial<Device> = {}) => ({ ...saleLineOf(aUnit(unit)), price })
+const phone = (price = '45000', unit: Partial<Device> = {}) => ({ ...newCartLine(aUnit(unit)), price })
 const cable = (line: Partial<CartItemLine> = {}) => ({
   key: 'k',
   description: 'Cable',
@@ -19,7 +19,12 @@ const cable = (line: Partial<CartItemLine> = {}) => ({
   ...line,
 })
 /** One phone at 45,000, in cash, to a walk-in customer. */
-const aBill = (bill: Partial<Bill>): Bill => ({ ...newBill(), lines: [phone()], walkIn: true, ...bill })
+const aBill = (bill: Partial<SaleDraft>): SaleDraft => ({
+  ...newSaleDraft(),
+  lines: [phone()],
+  walkIn: true,
+  ...bill,
+})
 const udhaar = newPaymentDraft('udhaar')
 const abroad = (foreign: string) => ({
   ...newPaymentDraft('remittance'),
@@ -27,16 +32,16 @@ const abroad = (foreign: string) => ({
   rate: '100',
   sender: 'Asif',
 })
-const plan = (form: Partial<Bill['inst']> = {}) => ({ ...newBill().inst, on: true, ...form })
+const plan = (form: Partial<SaleDraft['inst']> = {}) => ({ ...newSaleDraft().inst, on: true, ...form })
 const party = aParty({ balance: 500 })
 /** The shop holds 3,000 of his money. */
 const ahead = aParty({ balance: -3_000 })
 const editOf = (party: Party, addedToKhata: number): SaleEdit => ({
   ...{ id: 'old', no: 'INV-7', bill_token: 't', seller: 'Salman', sold: { tax_rate: 0, lines: [] } },
-  ...{ gaveBack: 0, addedToKhata, loaded: { ...newBill(), party } },
+  ...{ gaveBack: 0, addedToKhata, loaded: { ...newSaleDraft(), party } },
 })
 
-test.each<[string, Partial<Bill>, object, object?]>([
+test.each<[string, Partial<SaleDraft>, object, object?]>([
   [
     'takes 18 where the shop has no rate',
     { taxOn: true },
@@ -67,45 +72,45 @@ test.each<[string, Partial<Bill>, object, object?]>([
       misc: [cable({ min_price: 900 })],
       discount: '900',
     },
-    { under: [450, 0, 0], isUnderByDiscount: true },
+    { amountsBelowLimit: [450, 0, 0], isBelowLimitByDiscount: true },
   ],
   [
     'is not under by its discount where the price is under already',
     { lines: [phone('44000', { asking_price: 45_000 })] },
-    { under: [1000], isUnderByDiscount: false },
+    { amountsBelowLimit: [1000], isBelowLimitByDiscount: false },
   ],
-  ['is paid no more than its total', { payment: udhaar, paidNow: '50000' }, { paid: 45_000, rest: 0 }],
+  ['is paid no more than its total', { payment: udhaar, paidNow: '50000' }, { paid: 45_000, unpaid: 0 }],
   [
     'leaves the rest of a remittance on udhaar',
     { payment: abroad('430') },
-    { paid: 43_000, rest: 2_000, advance: 0 },
+    { paid: 43_000, unpaid: 2_000, advance: 0 },
   ],
   ['keeps what a remittance holds above it', { payment: abroad('460') }, { paid: 45_000, advance: 1_000 }],
   [
     'on installments has what came from abroad as its advance, whatever was typed before',
     { lines: [phone('60000')], inst: plan(), paidNow: '5000', payment: abroad('150') },
-    { paid: 15_000, rest: 45_000, monthly: 7_500 },
+    { paid: 15_000, unpaid: 45_000, monthly: 7_500 },
   ],
   [
     'that holds paisa is covered by its whole rupees',
     { lines: [], misc: [cable({ unit_price: '899' })], taxOn: true, cashGiven: '1060' },
-    { total: 1060.82, isCashShort: false, change: 0, toTake: 0 },
+    { total: 1060.82, isCashShort: false, changeToGive: 0, changeToTakeBack: 0 },
   ],
   [
     'that holds paisa gives none back',
     { lines: [], misc: [cable({ unit_price: '899' })], taxOn: true, cashGiven: '1100' },
-    { total: 1060.82, change: 39 },
+    { total: 1060.82, changeToGive: 39 },
   ],
-  ['gives no change for too little cash', { cashGiven: '44000' }, { tendered: undefined, change: 0 }],
+  ['gives no change for too little cash', { cashGiven: '44000' }, { tendered: undefined, changeToGive: 0 }],
   [
     'keeps no more of the change than is owed',
     { party, cashGiven: '45800', toKhata: true },
-    { change: 800, kept: 500 },
+    { changeToGive: 800, changeToKhata: 500 },
   ],
   [
     'is paid in part by the money that the shop holds, and gives change for cash above the rest',
     { party: ahead, fromKhata: true, discount: '400', cashGiven: '42000' },
-    { paid: 41_600, fromKhata: 3_000, rest: 0, change: 400 },
+    { paid: 41_600, fromKhata: 3_000, unpaid: 0, changeToGive: 400 },
   ],
   ['leaves that money alone where all of it is taken', { party: ahead, fromKhata: false }, { paid: 45_000 }],
   [
@@ -116,17 +121,17 @@ test.each<[string, Partial<Bill>, object, object?]>([
   [
     'leaves on udhaar what that money doesn’t cover',
     { party: ahead, payment: udhaar, paidNow: '5000' },
-    { paid: 5_000, fromKhata: 3_000, rest: 37_000 },
+    { paid: 5_000, fromKhata: 3_000, unpaid: 37_000 },
   ],
   [
     'counts that money again where it had paid the edited bill',
     { party: aParty(), payment: udhaar, paidNow: '42000', replaces: editOf(aParty(), 3_000) },
-    { held: 3_000, rest: 0 },
+    { freeMoney: 3_000, unpaid: 0 },
   ],
   [
     'counts none of it where it was another customer’s',
     { party: aParty({ id: 'sana' }), payment: udhaar, paidNow: '42000', replaces: editOf(aParty(), 3_000) },
-    { held: 0, rest: 3_000 },
+    { freeMoney: 0, unpaid: 3_000 },
   ],
   [
     'rounds a month up to the rupee',
@@ -134,7 +139,7 @@ test.each<[string, Partial<Bill>, object, object?]>([
     { monthly: 8_334 },
   ],
 ])('a bill %s', (_, bill, figures, shop = {}) => {
-  expect(billFigures(aBill(bill), shop)).toMatchObject(figures)
+  expect(calculateSaleFigures(aBill(bill), shop)).toMatchObject(figures)
 })
 
 const flagged = [phone('45000', { verification_status: 'flagged' })]
@@ -146,7 +151,7 @@ const onPlan = (monthly: string) => ({
   inst: plan({ monthly }),
 })
 
-test.each<[string, Partial<Bill>, string | undefined, Role?]>([
+test.each<[string, Partial<SaleDraft>, string | undefined, Role?]>([
   ['in cash to a walk-in', {}, undefined],
   ['without a buyer', { walkIn: false }, 'customer'],
   ['on udhaar to a walk-in', { payment: udhaar }, 'customer'],
@@ -193,7 +198,9 @@ test.each<[string, Partial<Bill>, string | undefined, Role?]>([
   ['whose plan does', onPlan('9000'), undefined],
 ])('what a sale %s still wants', (_, fields, part, role = 'owner') => {
   const bill = aBill(fields)
-  expect(findUnfinished(bill, billFigures(bill), { role, sellsPastZero: false })).toBe(part)
+  expect(findUnfinishedPart(bill, calculateSaleFigures(bill), { role, allowsNegativeStock: false })).toBe(
+    part,
+  )
 })
 
 // Typed under one way of paying, and still there when another is chosen.
@@ -207,7 +214,7 @@ const typed = {
 }
 const online = { ...newPaymentDraft('online'), bank: 'HBL' }
 
-test.each<[string, Partial<Bill>, object]>([
+test.each<[string, Partial<SaleDraft>, object]>([
   ['cash', {}, { paid: 45_000, cash_tendered: 50_000, khata_adjust: 500 }],
   ['a transfer', { payment: online }, { paid: 45_000, payment: { method: 'online', bank: 'HBL' } }],
   [
@@ -225,7 +232,7 @@ test.each<[string, Partial<Bill>, object]>([
   ],
 ])('a sale by %s sends only what belongs to it', (_, fields, money) => {
   const bill = aBill({ ...typed, lossOk: true, ...fields })
-  const { devices, misc, ...sent } = saleRequestOf(bill, billFigures(bill))
+  const { devices, misc, ...sent } = saleRequest(bill, calculateSaleFigures(bill))
   expect(sent).toEqual({ party_id: 'ali', discount: 0, tax_rate: 0, below_cost_ok: false, ...money })
 })
 
@@ -236,7 +243,7 @@ test('a unit is sent with its new asking price, and what of its box is given and
     cable: { state: 'no', date: '' },
   } as const
   const bill = aBill({ lines: [{ ...phone(), acc, warranty_days: '7', revise: true, new_asking: '44000' }] })
-  expect(saleRequestOf(bill, billFigures(bill)).devices).toEqual([
+  expect(saleRequest(bill, calculateSaleFigures(bill)).devices).toEqual([
     {
       device_id: 'a15',
       price: 45_000,

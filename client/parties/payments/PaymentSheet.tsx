@@ -12,7 +12,7 @@ interface Props {
 }
 
 /** Enters a payment from or to any party: first the party, then the amount. */
-export function MoneySheet({ direction, onClose }: Props) {
+export function PaymentSheet({ direction, onClose }: Props) {
   const [chosen, setChosen] = useState<Party | null>(null)
   // The party is loaded again after the payment, so that the balance beside his name is the same as on the receipt.
   const { data: party = chosen } = usePartyQuery(chosen?.id)

@@ -8,26 +8,28 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { PickedItem } from './useCart.ts'
 
 interface Props {
-  typed: string
-  sellsPastZero: boolean
+  typedName: string
+  allowsNegativeStock: boolean
   onPick: (item: PickedItem) => void
 }
 
 /** Suggests the shop's items that match a line of free text. Only an item is subtracted from the stock, free text isn't. */
-export function OwnItems({ typed, sellsPastZero, onPick }: Props) {
+export function ItemSuggestions({ typedName, allowsNegativeStock, onPick }: Props) {
   const { pick } = useUiLanguage()
   const { accessories } = useTradeLines()
-  const name = typed.trim()
+  const name = typedName.trim()
   const q = useDebouncedText(accessories && name.length >= 3 ? name : '')
   const query = queryString({ q, sale_only: true })
   const { data = [] } = useShopQuery(q ? `/api/v1/accessories${query}` : null, {
     search: true,
   })
-  const own = q ? data.filter((item) => availableQty(item) > 0 || sellsPastZero).slice(0, 3) : []
-  if (!own.length) return null
+  const suggestedItems = q
+    ? data.filter((item) => availableQty(item) > 0 || allowsNegativeStock).slice(0, 3)
+    : []
+  if (!suggestedItems.length) return null
   return (
     <div data-testid="own-items" className="flex flex-wrap gap-2">
-      {own.map((item) => (
+      {suggestedItems.map((item) => (
         <ChipButton
           key={item.id}
           icon={<Package size={16} className="shrink-0" />}

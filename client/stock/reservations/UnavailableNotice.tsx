@@ -1,19 +1,19 @@
 import { Bookmark, Lock } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { Device } from '../../../contract/stock/devices.ts'
-import { isHeldByLock } from '../../../contract/stock/values.ts'
+import { isSaleBlockedByLock } from '../../../contract/stock/values.ts'
 import { ChipButton, Notice, Text } from '../../foundation/kit/index.ts'
 import { ReservedBadge } from '../list/DeviceRow.tsx'
 import { deviceTitle } from '../units/labels.ts'
 
 /** Whether this customer can't buy the unit now: it is reserved for somebody else, or one of its locks is still on. */
-export const isReservedForOther = (unit: Device, partyId: string | undefined) =>
-  (unit.reserved_party_id !== null && unit.reserved_party_id !== partyId) || isHeldByLock(unit)
+export const isUnavailableTo = (unit: Device, partyId: string | undefined) =>
+  (unit.reserved_party_id !== null && unit.reserved_party_id !== partyId) || isSaleBlockedByLock(unit)
 
 /** Explains why the unit can't be sold now. */
-export function ReservedNotice({ unit }: { unit: Device }) {
+export function UnavailableNotice({ unit }: { unit: Device }) {
   const navigate = useNavigate()
-  const isLocked = isHeldByLock(unit)
+  const isLocked = isSaleBlockedByLock(unit)
   return (
     <div data-part="kept">
       <Notice tone="payable" icon={isLocked ? <Lock size={20} /> : <Bookmark size={20} />}>

@@ -6,7 +6,7 @@ import { minOverrideReasonLength } from '../../../contract/reasons.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { SavedVerification, Verification, VerificationResult } from '../../../contract/stock/id-check.ts'
 import { takesImei } from '../../../contract/stock/values.ts'
-import { queryString, refreshShop, useShopQuery } from '../../foundation/connection/queries.ts'
+import { queryString, refreshShopData, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useDeviceQuery, usePartyQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -37,7 +37,7 @@ import { forgetSaved, uploadsOf } from './storedPictures.ts'
 import { toneOf } from './verdict.ts'
 
 /** The ID check of a used phone: who sold it to the shop, and whether it was stolen. */
-export function VerifyPage() {
+export function IdCheckPage() {
   const { id = '' } = useParams()
   const at = useSearchParams()[0].get('at')
   const visit = useFormKey(id)
@@ -164,7 +164,7 @@ function CheckForm({ unit, saved, onSaved }: Props) {
         onError(error) {
           if (!isPreviewStale(error)) return
           goOnFromNow()
-          void refreshShop()
+          void refreshShopData()
         },
         onSuccess: onSaved,
       })

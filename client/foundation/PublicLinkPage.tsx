@@ -28,7 +28,7 @@ interface Props<Answer> {
 }
 
 /** A page that a customer opens from a link, without signing in. It shows the shop's name, and saves no data on the device. */
-export function PublicLink<Answer extends { shop: PublicShop }>({
+export function PublicLinkPage<Answer extends { shop: PublicShop }>({
   read,
   title,
   gone,

@@ -8,50 +8,50 @@ import { stateTokenSql } from '../core/state-tokens.ts'
 const daysUntilUnclaimed = 30
 
 /** The status on a day. `unclaimed` depends on the date, so it is never stored. */
-export const statusOn = (day: Day) => sql`case
+export const repairStatusSql = (day: Day) => sql`case
   when repair_job.status = 'repaired' and ready_on <= ${day}::date - ${rawSql(String(daysUntilUnclaimed))} then 'unclaimed'
   else repair_job.status end`
 
 /** A repair is overdue only while there is work to do, not while the phone waits for its owner. */
-export const isOverdue = (day: Day) =>
+export const isOverdueSql = (day: Day) =>
   sql`coalesce(closed_on is null and repair_job.status <> 'repaired' and unfixed_on is null and promised_at < ${day}, false)`
 
-export const isLate = (day: Day) =>
+export const isTripLateSql = (day: Day) =>
   sql`coalesce(trip.status = 'at_lab' and trip.expected_back < ${day}, false)`
 
-export const ofJob = (table: string) =>
+export const belongsToRepairSql = (table: string) =>
   rawSql(`${table}.shop_id = repair_job.shop_id and ${table}.job_id = repair_job.id`)
 
 /** A JSON array of `RepairPart`s. */
-export const partsOfJob = sql`(
+export const partsJsonSql = sql`(
   select coalesce(json_agg(json_build_object(
     'description', description, 'accessory_id', item_id, 'qty', qty, 'unit_price', rupees(unit_price_paisa)
   ) order by position), '[]')
-  from repair_part part where ${ofJob('part')}
+  from repair_part part where ${belongsToRepairSql('part')}
 )`
-export const partsToken = stateTokenSql(partsOfJob)
+export const partsTokenSql = stateTokenSql(partsJsonSql)
 /** The state token of the bill, checked when the phone is given back. */
-export const jobToken = stateTokenSql(sql`json_build_array(total_paisa, advance_paisa)`)
+export const billTokenSql = stateTokenSql(sql`json_build_array(total_paisa, advance_paisa)`)
 
 /** The total that labs have charged for the repair, whether they fixed the phone or not. */
-export const labCharges = sql`(
-  select coalesce(sum(final_cost_paisa), 0)::bigint from lab_trip trip where ${ofJob('trip')}
+export const labChargesSql = sql`(
+  select coalesce(sum(final_cost_paisa), 0)::bigint from lab_trip trip where ${belongsToRepairSql('trip')}
 )`
 
 /** Repairs with their customer and, once they are closed, their debt. */
-export const jobsWithKhata = sql`repair_job
+export const repairsWithKhata = sql`repair_job
   left join party on party.shop_id = repair_job.shop_id and party.id = repair_job.party_id
   left join debt on debt.shop_id = repair_job.shop_id and debt.document_id = repair_job.id`
 
-/** SQL for everything that was paid for a repair. The query must read from `jobsWithKhata`. */
-export const paidInAll = sql`case when repair_job.status = 'cancelled' then 0
+/** SQL for everything that was paid for a repair. The query must read from `repairsWithKhata`. */
+export const totalPaidSql = sql`case when repair_job.status = 'cancelled' then 0
   else advance_paisa + paid_paisa + coalesce(greatest(debt.amount_paisa, 0) - debt.due_paisa, 0) end`
 
 export const tripsWithLab = sql`lab_trip trip join party lab on lab.shop_id = trip.shop_id and lab.id = lab_party_id`
 
 /** The lab that fixed the phone, or that had it last. `null`: the shop's technician did the work. */
-export const labOfJob = sql`(
-  select lab.name from ${tripsWithLab} where ${ofJob('trip')} and trip.status <> 'cancelled'
+export const labNameSql = sql`(
+  select lab.name from ${tripsWithLab} where ${belongsToRepairSql('trip')} and trip.status <> 'cancelled'
     and (outcome is distinct from 'not_fixed' or repair_job.status not in ('repaired', 'delivered'))
   order by trip.created_at desc limit 1
 )`
@@ -60,6 +60,6 @@ export const labOfJob = sql`(
 export const tripColumns = (
   day: Day,
 ) => sql`trip.id, lab_party_id, lab.name as lab_name, lab.phone as lab_phone,
-  trip.status, outcome, sent_on, back_on, expected_back, ${isLate(day)} as late, problem,
+  trip.status, outcome, sent_on, back_on, expected_back, ${isTripLateSql(day)} as late, problem,
   case when trip.status = 'cancelled' then 0 else coalesce(back_on, ${day}) - sent_on end as days,
   rupees(quoted_cost_paisa) as quoted_cost, rupees(final_cost_paisa) as final_cost`

@@ -14,7 +14,7 @@ interface Props {
 }
 
 /** Tells the user how much of a bill is already covered, for example by an advance, so that he pays or collects only the rest. */
-export function HeldMoney({ direction, due, held, children }: Props) {
+export function CoveredAmountNotice({ direction, due, held, children }: Props) {
   if (held <= 0) return null
   const owed = remainingRupees(due, held)
   return (

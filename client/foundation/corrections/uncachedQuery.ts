@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import type { AnswerAt, BodyAt, KnownPath } from '../../../contract/paths.ts'
-import { sendRequest } from '../connection/requests.ts'
+import { sendUntypedRequest } from '../connection/requests.ts'
 
 interface FreshRequest<M extends 'GET' | 'POST', Path extends string> {
   method?: M
@@ -20,7 +20,7 @@ interface FreshAnswer<Answer> {
 }
 
 /** Requests an answer when a sheet opens. It is never cached, because decisions about money depend on it. */
-export function useFreshAnswer<Path extends string, M extends 'GET' | 'POST' = 'GET'>({
+export function useUncachedQuery<Path extends string, M extends 'GET' | 'POST' = 'GET'>({
   method,
   url,
   body,
@@ -30,7 +30,7 @@ export function useFreshAnswer<Path extends string, M extends 'GET' | 'POST' = '
   const [state, setState] = useState<Omit<FreshAnswer<Answer>, 'again'>>({ loading: false })
   const [round, setRound] = useState(0)
   const ask = useEffectEvent((path: string) =>
-    sendRequest<Answer>(method ?? 'GET', path, method === 'POST' ? body : undefined),
+    sendUntypedRequest<Answer>(method ?? 'GET', path, method === 'POST' ? body : undefined),
   )
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: key and round are there to ask again

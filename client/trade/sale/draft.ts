@@ -39,7 +39,7 @@ export interface CartItemLine extends Partial<Omit<ItemSalePrice, 'price' | 'qty
   priced_for?: string | null
 }
 
-export interface InstallmentForm {
+export interface InstallmentDraft {
   on: boolean
   months: string
   /** The amount of a monthly installment, as typed. Empty: all installments are equal. */
@@ -55,7 +55,7 @@ export interface InstallmentForm {
  * The sale that is being entered. Each field is stored as a draft named `sale.` plus the field's name, and other screens may
  * prefill them.
  */
-export interface Bill {
+export interface SaleDraft {
   lines: CartLine[]
   misc: CartItemLine[]
   /** Whether the discount field is shown. */
@@ -79,7 +79,7 @@ export interface Bill {
   /** Why a unit is sold although its ID check is pending or flagged. */
   overrideReason: string
   lossOk: boolean
-  inst: InstallmentForm
+  inst: InstallmentDraft
   taxOn: boolean
   /** Empty: the shop's tax rate. */
   taxRate: string
@@ -100,10 +100,10 @@ export interface SaleEdit {
   /** By how much the saved bill has changed the balance of the customer's khata. */
   addedToKhata: number
   /** The bill as it was loaded, to find out which fields the user has changed. */
-  loaded: Omit<Bill, 'replaces'>
+  loaded: Omit<SaleDraft, 'replaces'>
 }
 
-export const newBill = (): Bill => ({
+export const newSaleDraft = (): SaleDraft => ({
   lines: [],
   misc: [],
   more: false,
@@ -127,26 +127,29 @@ export const newBill = (): Bill => ({
 })
 
 /** Changes some fields of the bill. Code that has waited for an answer passes a function, which receives the latest bill. */
-export type ChangeBill = Dispatch<Partial<Bill> | ((bill: Bill) => Partial<Bill>)>
+export type ChangeSaleDraft = Dispatch<Partial<SaleDraft> | ((draft: SaleDraft) => Partial<SaleDraft>)>
 
-export function useBill(): [Bill, ChangeBill] {
-  const [bill, setBill] = useDraftFields('sale.', newBill)
+export function useSaleDraft(): [SaleDraft, ChangeSaleDraft] {
+  const [draft, setBill] = useDraftFields('sale.', newSaleDraft)
   // Keep the same function between renders: a bill may have fifty cards, and only the changed ones should render again.
-  const change: ChangeBill = useCallback(
+  const changeDraft: ChangeSaleDraft = useCallback(
     (changes) =>
-      setBill((before) =>
-        settle({ ...before, ...(changes instanceof Function ? changes(before) : changes) }, before),
+      setBill((previousDraft) =>
+        resetStaleFields(
+          { ...previousDraft, ...(changes instanceof Function ? changes(previousDraft) : changes) },
+          previousDraft,
+        ),
       ),
     [setBill],
   )
-  return [bill, change]
+  return [draft, changeDraft]
 }
 
 /** Returns a function that changes the given units of the bill. */
 export const changeLines =
-  (which: CartLine[], changes: Partial<CartLine>) =>
-  ({ lines }: Bill): Partial<Bill> => {
-    const ids = new Set(which.map(({ device }) => device.id))
+  (linesToChange: CartLine[], changes: Partial<CartLine>) =>
+  ({ lines }: SaleDraft): Partial<SaleDraft> => {
+    const ids = new Set(linesToChange.map(({ device }) => device.id))
     return { lines: lines.map((line) => (ids.has(line.device.id) ? { ...line, ...changes } : line)) }
   }
 
@@ -154,33 +157,38 @@ export const changeLines =
  * Corrects fields that no longer fit after a change of the bill. For example, installments are switched off when the last unit is
  * removed.
  */
-function settle(bill: Bill, before: Bill): Bill {
-  const wasFlagged = new Set(before.lines.filter(isFlagged).map(({ device }) => device.id))
-  const isNewlyFlagged = bill.lines.some((line) => isFlagged(line) && !wasFlagged.has(line.device.id))
+function resetStaleFields(draft: SaleDraft, previousDraft: SaleDraft): SaleDraft {
+  const previouslyFlaggedIds = new Set(
+    previousDraft.lines.filter(isIdCheckFlagged).map(({ device }) => device.id),
+  )
+  const isNewlyFlagged = draft.lines.some(
+    (line) => isIdCheckFlagged(line) && !previouslyFlaggedIds.has(line.device.id),
+  )
   return {
-    ...bill,
+    ...draft,
     // The reason for selling a phone that may be stolen was given for another phone, so clear it.
     ...(isNewlyFlagged && { overrideReason: '' }),
-    ...(bill.party ? { walkIn: false } : { toKhata: false }),
+    ...(draft.party ? { walkIn: false } : { toKhata: false }),
     // A loaded bill brings its own choice with its customer.
-    ...(bill.party?.id !== before.party?.id && bill.fromKhata === before.fromKhata && { fromKhata: null }),
+    ...(draft.party?.id !== previousDraft.party?.id &&
+      draft.fromKhata === previousDraft.fromKhata && { fromKhata: null }),
     // Hide free money of the customer that may be used up already. Check this only when he is chosen or loaded, because the bill
     // keeps his balance of that time.
-    ...(bill.party && bill.party !== before.party && { party: withoutUsedMoney(bill.party) }),
+    ...(draft.party && draft.party !== previousDraft.party && { party: withoutUsedMoney(draft.party) }),
     // Installments are only possible for units, so switch them off after the last unit is removed.
-    ...(bill.inst.on && !bill.lines.length && { inst: { ...bill.inst, on: false } }),
+    ...(draft.inst.on && !draft.lines.length && { inst: { ...draft.inst, on: false } }),
   }
 }
 
-export const isFlagged = ({ device }: CartLine) => device.verification_status === 'flagged'
-export const isPending = ({ device }: CartLine) => device.verification_status === 'pending'
-export const hasLines = ({ lines, misc }: Bill) => lines.length + misc.length > 0
+export const isIdCheckFlagged = ({ device }: CartLine) => device.verification_status === 'flagged'
+export const isIdCheckPending = ({ device }: CartLine) => device.verification_status === 'pending'
+export const hasLines = ({ lines, misc }: SaleDraft) => lines.length + misc.length > 0
 
 /** The text of an amount field. `0` leaves it empty. */
 export const amountText = (amount: number | null | undefined) => (amount ? String(amount) : '')
 
 /** Creates the line for a unit: at its asking price, with all accessories from its box. */
-export const saleLineOf = (device: Device): CartLine => ({
+export const newCartLine = (device: Device): CartLine => ({
   device,
   price: amountText(device.asking_price),
   warranty_days: '0',
@@ -193,13 +201,13 @@ export const saleLineOf = (device: Device): CartLine => ({
 
 /** Updates a line with the unit's present record. If the user hasn't changed the price, it follows the asking price. */
 export function refreshLineUnit(line: CartLine, device: Device): CartLine {
-  const { asking_price } = line.device
-  const follows =
-    device.asking_price !== asking_price && line.price === amountText(asking_price) && !line.revise
+  const { asking_price: previousAsking } = line.device
+  const followsAsking =
+    device.asking_price !== previousAsking && line.price === amountText(previousAsking) && !line.revise
   return {
     ...line,
     device,
-    ...(follows && { price: amountText(device.asking_price), asked_before: asking_price }),
+    ...(followsAsking && { price: amountText(device.asking_price), asked_before: previousAsking }),
   }
 }
 
@@ -210,8 +218,8 @@ export const newTypedLine = (): CartItemLine => ({
   unit_price: '',
 })
 
-export const newAskingOf = ({ revise, new_asking }: CartLine) =>
+export const revisedAskingPrice = ({ revise, new_asking }: CartLine) =>
   revise && new_asking ? Number(new_asking) : undefined
 
-export const isAboveStock = ({ stock, qty }: CartItemLine, sellsPastZero: boolean) =>
-  !sellsPastZero && stock !== undefined && Number(qty) > stock
+export const isAboveStock = ({ stock, qty }: CartItemLine, allowsNegativeStock: boolean) =>
+  !allowsNegativeStock && stock !== undefined && Number(qty) > stock

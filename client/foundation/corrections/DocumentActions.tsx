@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { VoidableKind } from '../../../contract/corrections.ts'
 import { useIsMounted } from '../connection/entries.ts'
-import { queryString, refreshShop } from '../connection/queries.ts'
+import { queryString, refreshShopData } from '../connection/queries.ts'
 import { ApiError } from '../connection/requests.ts'
 import { useShopMutation } from '../connection/shopMutation.ts'
 import { BottomSheet, Button, Form, SaveButton, Text, TextField, useReason } from '../kit/index.ts'
@@ -11,8 +11,8 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 import { ChangePreviewPanel } from './ChangePreviewPanel.tsx'
 import { DeleteBlockers } from './DeleteBlockers.tsx'
 import { DeleteWarning } from './DeleteWarning.tsx'
-import { useFreshAnswer } from './freshAnswer.ts'
 import { IconAction } from './IconAction.tsx'
+import { useUncachedQuery } from './uncachedQuery.ts'
 import { voidRoutes } from './voidRoutes.ts'
 
 interface Props {
@@ -33,7 +33,7 @@ interface Props {
 }
 
 /** The buttons to edit and delete a document. A deleted document stays, marked as voided. */
-export function BillActions({ editTo, onEdit, label, canDelete, ...bill }: Props) {
+export function DocumentActions({ editTo, onEdit, label, canDelete, ...bill }: Props) {
   const navigate = useNavigate()
   const [deleting, setDeleting] = useState(false)
   const editRoute = editTo === undefined ? voidRoutes[bill.kind].edit?.(bill.id) : editTo
@@ -60,7 +60,7 @@ export function BillActions({ editTo, onEdit, label, canDelete, ...bill }: Props
           onClick={() => setDeleting(true)}
         />
       )}
-      {deleting && <DeleteBillSheet {...bill} onClose={() => setDeleting(false)} />}
+      {deleting && <DeleteDocumentSheet {...bill} onClose={() => setDeleting(false)} />}
     </div>
   )
 }
@@ -68,7 +68,7 @@ export function BillActions({ editTo, onEdit, label, canDelete, ...bill }: Props
 export const isPreviewStale = (error: unknown) => error instanceof ApiError && error.code === 'preview_stale'
 
 /** Whether the error says that the record has changed since the user opened it. */
-export const isChangedSince = (error: unknown) =>
+export const isStaleRecordError = (error: unknown) =>
   isPreviewStale(error) || (error instanceof ApiError && error.code === 'already_replaced')
 
 interface SheetProps extends Pick<Props, 'kind' | 'id' | 'no' | 'onDone' | 'previewUrl'> {
@@ -77,11 +77,11 @@ interface SheetProps extends Pick<Props, 'kind' | 'id' | 'no' | 'onDone' | 'prev
   onClose: () => void
 }
 
-export function DeleteBillSheet({ kind, id, no, onDone, previewUrl, onItsPage, onClose }: SheetProps) {
+export function DeleteDocumentSheet({ kind, id, no, onDone, previewUrl, onItsPage, onClose }: SheetProps) {
   const { pick } = useUiLanguage()
   const { reason, isMissing, field } = useReason()
   const [changed, setChanged] = useState(false)
-  const preview = useFreshAnswer({ url: previewUrl, key: id })
+  const preview = useUncachedQuery({ url: previewUrl, key: id })
   // With this token, the server can refuse the delete if the preview on the screen is outdated. Only returns have a preview.
   const token = () => queryString({ preview_token: preview.data?.token }) as ''
   const remove = useShopMutation('POST', () => `${voidRoutes[kind].remove(id)}${token()}`)
@@ -95,7 +95,7 @@ export function DeleteBillSheet({ kind, id, no, onDone, previewUrl, onItsPage, o
       onDone?.()
     } catch (error) {
       // If somebody has edited the document, refresh the page, which then shows the edited document.
-      if (isChangedSince(error)) void refreshShop()
+      if (isStaleRecordError(error)) void refreshShopData()
       if (!isPreviewStale(error)) return
       setChanged(true)
       preview.again()

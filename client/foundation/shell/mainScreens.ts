@@ -19,25 +19,25 @@ import {
   Wallet,
   Wrench,
 } from 'lucide-react'
-import { managers } from '../../../contract/users/roles.ts'
+import { managerRoles } from '../../../contract/users/roles.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { type TradeLines, useTradeLines } from '../connection/session.ts'
 import { DeviceIcon } from '../kit/DeviceIcon.tsx'
 import { useVisibilityFilter, type Visibility } from '../visibility.ts'
 
-export interface ShopJob extends Visibility {
+export interface MainScreen extends Visibility {
   id: string
   to: string
   label: TextKey
   hint?: TextKey
   icon: LucideIcon
-  colours: keyof typeof jobColours
+  colours: keyof typeof screenColours
   fkey?: string
   /** Shown on the home screen, but not in the side panel. */
   homeOnly?: true
 }
 
-export interface JobColours {
+export interface ScreenColours {
   /** Classes for the background and text of a tile. */
   tile: string
   /** Classes for an icon without a tile. */
@@ -45,7 +45,7 @@ export interface JobColours {
 }
 
 /** The colours of the main screens. Screens of one kind share them. */
-export const jobColours = {
+export const screenColours = {
   sell: { tile: 'bg-sell-tint text-sell', icon: 'text-sell' },
   buy: { tile: 'bg-buy-tint text-buy', icon: 'text-buy' },
   khata: { tile: 'bg-khata-tint text-khata', icon: 'text-khata' },
@@ -53,10 +53,10 @@ export const jobColours = {
   repair: { tile: 'bg-repair-tint text-repair', icon: 'text-repair' },
   return: { tile: 'bg-return-tint text-return', icon: 'text-return' },
   expense: { tile: 'bg-expense-tint text-expense', icon: 'text-expense' },
-} satisfies Record<string, JobColours>
+} satisfies Record<string, ScreenColours>
 
 /** The main screens of a shop's daily work. The side panel, the home screen and the function keys all use this table. */
-export const shopJobs: ShopJob[] = [
+export const mainScreens: MainScreen[] = [
   {
     id: 'sell',
     to: '/sale/new',
@@ -101,16 +101,16 @@ export const shopJobs: ShopJob[] = [
 ]
 
 /** The link that an empty list offers to create its first entry. */
-export const emptyListAction = (id: 'sell' | 'addStock') => shopJobs.find((job) => job.id === id)!
+export const emptyListAction = (id: 'sell' | 'addStock') => mainScreens.find((job) => job.id === id)!
 
 /** The page with the shop's stock. A shop that sells no devices has only accessories. */
 export const stockLink = (lines: TradeLines) =>
   lines.devices ? { to: '/stock/summary', icon: DeviceIcon } : { to: '/accessories', icon: Headphones }
 
 /** The main screens that the user may see in the active shop. */
-export function useShopJobs(): ShopJob[] {
+export function useMainScreens(): MainScreen[] {
   const place = stockLink(useTradeLines())
-  return shopJobs
+  return mainScreens
     .filter(useVisibilityFilter())
     .map((job) => (job.id === 'stock' ? { ...job, ...place } : job))
 }
@@ -124,10 +124,10 @@ interface ShopPage extends Visibility {
 /** The books, reports and administration, listed below the main screens in the side panel. */
 export const shopSection: ShopPage[] = [
   { to: '/parties', label: 'party.title', icon: Users },
-  { to: '/audit', label: 'audit.title', icon: ClipboardCheck, roles: managers },
+  { to: '/audit', label: 'audit.title', icon: ClipboardCheck, roles: managerRoles },
   { to: '/hisaab', label: 'counter.dayTitle', icon: NotebookPen },
   { to: '/reports', label: 'more.reports', icon: ChartColumn },
-  { to: '/more/cash', label: 'more.cashAccounts', icon: Landmark, roles: managers },
+  { to: '/more/cash', label: 'more.cashAccounts', icon: Landmark, roles: managerRoles },
   { to: '/purchases', label: 'nav.purchases', icon: ShoppingBag },
   { to: '/more/staff', label: 'more.staff', icon: IdCard, roles: ['owner'] },
   { to: '/more/settings', label: 'more.settings', icon: Settings, roles: ['owner'] },

@@ -8,7 +8,7 @@ interface Props {
 }
 
 /** The amount of an account entry, with the balance after it. Negative: money that was paid out. */
-export const RunningAmount = ({ amount, balance, tone = amount > 0 ? 'ink' : 'auto' }: Props) => (
+export const AmountWithBalance = ({ amount, balance, tone = amount > 0 ? 'ink' : 'auto' }: Props) => (
   <span className="flex flex-col items-end">
     <MoneyAmount value={amount} tone={tone} signed />
     <span className="number text-xs text-muted">= {formatNumber(balance)}</span>

@@ -7,9 +7,9 @@ import { SavedVerification, type VerificationResult } from '../../../contract/st
 import { aRecord } from '../../testing/blank.ts'
 import { mockPictures } from '../../testing/pictures.ts'
 import { aParty } from '../../testing/records.ts'
-import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { dropConnection, type MockAnswers, mockServer, refusal, signIn } from '../../testing/server.ts'
-import { VerifyPage } from './VerifyPage.tsx'
+import { IdCheckPage } from './IdCheckPage.tsx'
 
 const unit = aRecord(Device, {
   id: 'a15',
@@ -27,7 +27,7 @@ async function open(answers: MockAnswers, role: 'owner' | 'salesman' = 'owner') 
   })
   await openScreen(
     <Routes>
-      <Route path="/:id" element={<VerifyPage />} />
+      <Route path="/:id" element={<IdCheckPage />} />
     </Routes>,
     role,
     '/a15',
@@ -114,9 +114,9 @@ test.each<[VerificationResult['result'], RegExp, boolean]>([
 ])('an override of a %s check', async (result, outcome, maySell) => {
   await open({ 'POST /devices/:id/verification/override': { result, missing: [], override_reason: 'Known' } })
   await tap(await screen.findByRole('button', { name: 'Owner override' }))
-  type(screen.getByLabelText('Reason for override'), ' four ')
+  typeText(screen.getByLabelText('Reason for override'), ' four ')
   expect(button('Confirm').disabled).toBe(true)
-  type(screen.getByLabelText('Reason for override'), 'Known')
+  typeText(screen.getByLabelText('Reason for override'), 'Known')
   await tap(button('Confirm'))
   screen.getByText(outcome)
   expect(Boolean(screen.queryByText('Sell this phone now'))).toBe(maySell)
@@ -258,7 +258,7 @@ test('a photo that was not saved takes the place of none that another has saved 
 
 test('who goes on with a check that another has saved meanwhile is told before his own takes its place', async () => {
   await open({})
-  type(screen.getByLabelText('Physical condition notes'), 'Scratched')
+  typeText(screen.getByLabelText('Physical condition notes'), 'Scratched')
   cleanup()
   const requests = await open({
     'GET /devices/:id/verification': aRecord(SavedVerification, { check_token: 'of another' }),
@@ -284,9 +284,9 @@ test('who lets a phone pass and then goes on with its check has seen his own ove
       return { result: 'pending', missing: [], override_reason: 'I know him' }
     },
   })
-  type(screen.getByLabelText('Physical condition notes'), 'Scratched')
+  typeText(screen.getByLabelText('Physical condition notes'), 'Scratched')
   await tap(button('Owner override'))
-  type(screen.getByLabelText('Reason for override'), 'I know him')
+  typeText(screen.getByLabelText('Reason for override'), 'I know him')
   await tap(button('Confirm'))
   await tap(await screen.findByRole('button', { name: 'Change something' }))
   await tap(button('Save'))

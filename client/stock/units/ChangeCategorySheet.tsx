@@ -1,5 +1,5 @@
 import { useMutation } from '@tanstack/react-query'
-import type { RetypeTarget } from '../../../contract/stock/lists.ts'
+import type { ReclassifyTarget } from '../../../contract/stock/lists.ts'
 import type { ReclassifyPreviewRow } from '../../../contract/stock/shelf.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -17,9 +17,9 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 interface Props {
   ids: string[]
-  targets: readonly RetypeTarget[]
-  target: RetypeTarget
-  onTarget: (target: RetypeTarget) => void
+  targets: readonly ReclassifyTarget[]
+  target: ReclassifyTarget
+  onTarget: (target: ReclassifyTarget) => void
   /** Shows the IMEI beside each result. */
   named?: boolean
   onClose: () => void
@@ -30,12 +30,20 @@ interface Props {
  * Changes the category of units, for example of tablets that were entered as phones. The server first checks whether each unit
  * can be changed.
  */
-export function RetypeSheet({ ids, targets, target, onTarget, named = false, onClose, onRetyped }: Props) {
+export function ChangeCategorySheet({
+  ids,
+  targets,
+  target,
+  onTarget,
+  named = false,
+  onClose,
+  onRetyped,
+}: Props) {
   const request = { device_ids: ids, to_category: target }
   const check = useMutation({ mutationFn: () => apiPost('/api/v1/devices/reclassify/preview', request) })
   const apply = useShopMutation('POST', () => '/api/v1/devices/reclassify/apply')
   const preview = check.data
-  function choose(category: RetypeTarget) {
+  function choose(category: ReclassifyTarget) {
     onTarget(category)
     check.reset()
     apply.reset()

@@ -1,0 +1,153 @@
+import type { Day } from '../../contract/days.ts'
+import { type Paisa, toRupees } from '../../contract/money.ts'
+import type { Repair, RepairRow } from '../../contract/repairs/jobs.ts'
+import { stageOf } from '../../contract/repairs/values.ts'
+import { normalizeGoodsText, rankMatch } from '../../contract/search.ts'
+import { matchesGoodsSearchSql, searchWithSpellingCorrection } from '../catalogue/goods-search.ts'
+import { emptySql, firstOrNotFound, listViaJson, sql, type Transaction } from '../core/database/database.ts'
+import { matchesDocumentNumberSql } from '../core/document-numbers.ts'
+import type { Environment } from '../core/environment.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
+import { nextPageSql } from '../core/pagination.ts'
+import { partyKnownBySql, partyMatchesSql } from '../parties/parties.ts'
+import { dueAfterFreeMoneyPaisaSql } from '../trade/installments/plans.ts'
+import { documentNumberFromCode } from '../trade/paper/codes.ts'
+import {
+  belongsToRepairSql,
+  billTokenSql,
+  isOverdueSql,
+  isTripLateSql,
+  partsJsonSql,
+  partsTokenSql,
+  repairStatusSql,
+  repairsWithKhata,
+  totalPaidSql,
+  tripColumns,
+  tripsWithLab,
+} from './repair-sql.ts'
+import { faultCodes } from './words.ts'
+
+export const repairs = ({ PUBLIC_URL }: Environment) =>
+  defineRoutes((on) => {
+    on.get('/repairs', { who: shopStaff }, listRepairs)
+    on.get('/repairs/fault-codes', { who: shopStaff }, async () => faultCodes)
+    on.get('/repairs/technicians', { who: shopStaff }, (tx, { shop }) => listTechnicians(tx, shop))
+    on.get('/repairs/:id', { who: shopStaff }, async (tx, asker, { id }) => ({
+      ...(await readRepairDetails(tx, asker, id)),
+      public_url: PUBLIC_URL ?? null,
+    }))
+  })
+
+const repairRowColumns = (day: Day) => sql`repair_job.id, repair_job.no, ${repairStatusSql(day)} as status,
+  ${isOverdueSql(day)} as overdue, unfixed_on is not null as unfixed, device_desc, party.name as party_name, ${partyKnownBySql} as party_known_by,
+  case when unfixed_on is null then promised_at end as promised_at,
+  rupees(total_paisa) as total, rupees(estimate_paisa) as estimate`
+
+async function listRepairs(tx: Transaction, { shop, day }: Asker, request: RequestTo<'GET /repairs'>) {
+  const { open_only, party_id, before } = request
+  const search = request.q && (await documentNumberFromCode(tx, shop, request.q))
+  // Don't paginate open repairs: the screen sorts them by how long the phone has been ready, not by their date.
+  const pageSql = open_only
+    ? sql`repair_job.shop_id = ${shop} and closed_on is null order by day desc, repair_job.no desc`
+    : await nextPageSql(tx, shop, 'repair_job', before)
+  const listMatches = (q = search) =>
+    listViaJson<RepairRow>(
+      tx,
+      sql`
+      select ${repairRowColumns(day)}, (
+        select json_build_object('lab_name', lab.name, 'late', ${isTripLateSql(day)}) from ${tripsWithLab}
+        where ${belongsToRepairSql('trip')} and trip.status = 'at_lab'
+      ) as at_lab
+      from repair_job left join party on party.shop_id = repair_job.shop_id and party.id = party_id
+      where ${q ? sql`(${searchMatchesSql(q)}) and` : emptySql}
+        ${party_id ? sql`repair_job.party_id = ${party_id} and` : emptySql} ${pageSql}`,
+    )
+  return searchWithSpellingCorrection(
+    tx,
+    shop,
+    search,
+    listMatches,
+    sql`union all select coalesce(string_agg(distinct device_desc, ' '), ''), null from repair_job where shop_id = ${shop}`,
+  )
+}
+
+/** Matches words of the phone, its faults and its owner in any order, or the number of the repair. */
+const searchMatchesSql = (q: string) =>
+  sql`${matchesDocumentNumberSql(sql`repair_job.no`, q)} or ${matchesGoodsSearchSql(q, {
+    words: sql`repair_job.words`,
+    codes: sql`lower(concat_ws(' ', repair_job.no, imei))`,
+    also: (word) => {
+      const faults = faultCodes.filter(({ code, en, ur }) =>
+        rankMatch([word], { words: normalizeGoodsText(`${code} ${en} ${ur}`) }),
+      )
+      return sql`${partyMatchesSql(word.typed)} ${faults.length ? sql`or fault_codes && ${faults.map(({ code }) => code)}::text[]` : emptySql}`
+    },
+  })}`
+
+export type RepairDetails = Omit<Repair, 'public_url'>
+type Scope = Pick<Asker, 'shop' | 'day'>
+
+export async function readRepairDetails(tx: Transaction, scope: Scope, id: string): Promise<RepairDetails> {
+  return firstOrNotFound(await listRepairDetails(tx, scope, [id]))
+}
+
+export async function listRepairDetails(tx: Transaction, scope: Scope, ids: string[]) {
+  const { shop, day } = scope
+  const rows = await tx.list<Omit<RepairDetails, 'at_lab' | 'khata'> & KhataAmounts>(sql`
+    select ${repairRowColumns(day)}, repair_job.day, repair_job.party_id, party.phone as party_phone, device_id, imei, fault_codes,
+      fault_text, received_accessories, technician_id, warranty_days, status_token, rupees(labour_paisa) as labour,
+      rupees(advance_paisa) as advance, rupees(${totalPaidSql}) as paid, rupees(taken_before_paisa) as taken_before,
+      rupees(${dueAfterFreeMoneyPaisaSql()}) as due, rupees(least(coalesce(credit_paisa, 0), greatest(0, -balance_paisa))) as credit, (
+        select rupees(coalesce(sum(cover.amount_paisa), 0)::bigint) from cover
+        join payment on payment.shop_id = cover.shop_id and payment.id = payment_id
+        where cover.shop_id = repair_job.shop_id and cover.document_id = repair_job.id and payment.at >= credit_since
+      ) as handed_back, balance_paisa, (
+        select coalesce(sum(greatest(0, case when unfixed_on is not null then 0 when total_paisa > 0 then total_paisa else estimate_paisa end - advance_paisa)), 0)::bigint
+        from repair_job earlier
+        where earlier.shop_id = repair_job.shop_id and earlier.party_id = repair_job.party_id and closed_on is null
+          and earlier.created_at < repair_job.created_at
+      ) as promised_paisa, ${partsJsonSql} as parts, ${partsTokenSql} as parts_token, ${billTokenSql} as bill_token, (
+        select coalesce(json_agg(its), '[]')
+        from (select ${tripColumns(day)} from ${tripsWithLab} where ${belongsToRepairSql('trip')} order by trip.created_at) its
+      ) as trips, (
+        select coalesce(json_agg(json_build_object(
+          'to_status', to_status, 'unfixed', unfixed, 'note', note, 'at', moment(at),
+          'user_name', coalesce((select name from app_user where id = log.user_id), '')
+        ) order by seq), '[]')
+        from repair_log log where ${belongsToRepairSql('log')}
+      ) as status_log
+    from ${repairsWithKhata} where repair_job.shop_id = ${shop} and repair_job.id = any(${ids}::uuid[])`)
+  const repairs: RepairDetails[] = []
+  for (const { balance_paisa, promised_paisa, ...repair } of rows) {
+    const at_lab = repair.trips.find(({ status }) => status === 'at_lab') ?? null
+    const isOpenForCustomer = repair.party_id && stageOf(repair.status) !== 'given'
+    const khataCredit = isOpenForCustomer ? creditForRepair({ balance_paisa, promised_paisa }) : 0
+    repairs.push({ ...repair, at_lab, khata: toRupees(khataCredit) })
+  }
+  return repairs
+}
+
+interface KhataAmounts {
+  /** What the customer owes on his whole khata. */
+  balance_paisa: Paisa
+  /** The part of the customer's credit that his earlier open repairs will use. */
+  promised_paisa: Paisa
+}
+
+/** Returns the credit on the khata that can pay this repair. Negative: the customer owes that much. */
+function creditForRepair({ balance_paisa: balance, promised_paisa }: KhataAmounts): Paisa {
+  return balance >= 0 ? 0 - balance : Math.max(0, 0 - balance - promised_paisa)
+}
+
+/** Lists the shop's own technicians. Parties of the kind `technician` are labs. */
+const listTechnicians = (tx: Transaction, shop: string) =>
+  tx.list<{ id: string; name: string }>(sql`
+    select id, name from app_user join shop_member on user_id = id
+    where shop_id = ${shop} and role = 'technician' and is_active order by name, id`)
+
+/** Refuses a user who isn't a technician of the shop. `null`: the technician is chosen later. */
+export async function checkTechnician(tx: Transaction, shop: string, technicianId: string | null) {
+  if (technicianId && !(await listTechnicians(tx, shop)).some(({ id }) => id === technicianId))
+    throw new Refusal('not_a_technician')
+}
