@@ -42,7 +42,9 @@ interface Marks {
   whyOpen?: string
 }
 
-/** The marks that `secret`, `revealSecretsIf` and `noSecret` have set. The gate reads them (`server/core/http/remove-secrets.ts`). */
+/**
+ * The marks that `secret`, `revealSecretsIf` and `noSecret` have set. The gate reads them (`server/core/http/remove-secrets.ts`).
+ */
 export const schemaMarks = new WeakMap<z.core.$ZodType, Marks>()
 
 function mark<Schema extends z.ZodType>(schema: Schema, said: Marks): Schema {

@@ -107,9 +107,9 @@ export function matchesName({ name, name_ur }: Named, typed: string) {
 }
 
 /*
- * Goods are searched in one text per row: the name, a tab and the other details, normalized by `normalizeGoodsText`. A blank marks a
- * number, a new line marks an amount of memory (GB, TB), and # marks a fixed value such as the condition. Fixed values are in
- * capitals, so that a search for "one" doesn't find every "#PHONE".
+ * Goods are searched in one text per row: the name, a tab and the other details, normalized by `normalizeGoodsText`. A blank
+ * marks a number, a new line marks an amount of memory (GB, TB), and # marks a fixed value such as the condition. Fixed values
+ * are in capitals, so that a search for "one" doesn't find every "#PHONE".
  */
 
 /**

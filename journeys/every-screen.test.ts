@@ -218,8 +218,8 @@ test('the first screen of a small phone answers: the price and "Sell", three uni
   const { page, say } = visit
   await page.setViewportSize({ width: 360, height: 740 })
   await page.evaluate(() => localStorage.removeItem('stock.view'))
-  // Something else is in front of it if it is below the screen's edge or under a bar. For a moment after a tap, all elements ignore
-  // taps, and are not found either.
+  // Something else is in front of it if it is below the screen's edge or under a bar. For a moment after a tap, all elements
+  // ignore taps, and are not found either.
   const expectInSight = (element: Locator) =>
     expect
       .poll(() =>

@@ -1,6 +1,6 @@
 /**
- * The banks and wallets from which a customer can choose. Wallets come first, then banks by size and type. Don't translate or change
- * these names, because saved payments contain them.
+ * The banks and wallets from which a customer can choose. Wallets come first, then banks by size and type. Don't translate or
+ * change these names, because saved payments contain them.
  */
 export const bankList = [
   'Easypaisa',

@@ -12,7 +12,10 @@ export const DayItem = strictObject({
   /** `null`: a walk-in customer. */
   party_name: z.string().nullable(),
   sold_by: z.string().nullable(),
-  /** How the bill was paid at the counter. `exchange`: only with an old phone. `advance`: at least partly from the customer's khata. */
+  /**
+   * How the bill was paid at the counter. `exchange`: only with an old phone. `advance`: at least partly from the customer's
+   * khata.
+   */
   how: z.enum([...cashAccountKinds, 'udhaar', 'part', 'exchange', 'advance']),
   /** The price with tax, minus the line's share of the bill's discount. */
   amount: money,

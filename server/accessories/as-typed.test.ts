@@ -7,8 +7,8 @@ import { createSeededRandom } from '../testing/random.ts'
 import { startShop, testApp } from '../testing/shop.ts'
 
 /*
- * Whatever was edited, deleted or brought back since: an item is worth, and a sale has cost, what it would if all had been typed so
- * from the start.
+ * Whatever was edited, deleted or brought back since: an item is worth, and a sale has cost, what it would if all had been typed
+ * so from the start.
  */
 
 type Valuation = 'avg' | 'fifo'

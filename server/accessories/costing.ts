@@ -61,8 +61,8 @@ export function replaySteps<Item extends Holding>(initialHolding: Item, steps: S
     shortfalls.push({ qty: -holding.qty, value: -holding.value, sale: { value: 0, takings: [] } })
   const piecesByStep = new Map<string, Pieces>()
   for (const { id, qty, valuation, returns, pieces } of steps) {
-    // A negative value is the estimated cost of pieces that were sold before their purchase was entered. `shortfalls` contains this
-    // cost already, so continue from 0.
+    // A negative value is the estimated cost of pieces that were sold before their purchase was entered. `shortfalls` contains
+    // this cost already, so continue from 0.
     holding.value = Math.max(0, holding.value)
     if (valuation === 'fifo') alignBatchValues(holding)
     const knownPieces = (returns && piecesByStep.get(returns)) || pieces
@@ -81,8 +81,8 @@ const proportionalValue = (value: Paisa, qty: number, totalQty: number) =>
   qty >= totalQty ? value : Math.round((value * qty) / totalQty)
 
 /**
- * Takes pieces out of their batches, and returns their cost. `purchasedPieces`: only if the pieces go back to their supplier, what came in
- * with the purchase.
+ * Takes pieces out of their batches, and returns their cost. `purchasedPieces`: only if the pieces go back to their supplier,
+ * what came in with the purchase.
  */
 function removePieces(
   holding: Holding,

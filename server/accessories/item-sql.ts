@@ -23,7 +23,8 @@ export const fittedParts = sql`${partsOfOpenRepairs} and ${arePartsFittedSql}`
 export const fittedPiecesSql = sql`(select coalesce(sum(part.qty), 0)::int from ${fittedParts} where ${isPartOfItemSql})`
 
 /**
- * The same number as `fittedPiecesSql`. Use it in lists, because it is calculated once for the whole shop instead of once per item.
+ * The same number as `fittedPiecesSql`. Use it in lists, because it is calculated once for the whole shop instead of once per
+ * item.
  */
 export const fittedPiecesInList = (shop: string) => sql`coalesce((
   select jsonb_object_agg(item_id, qty) from (
@@ -45,8 +46,8 @@ export const piecesReservedForSql = (party: string | null) => sql`(
 )`
 
 /**
- * The number of pieces that can't be sold, because they are reserved or built into repaired phones. `exceptParty`: a customer whose own
- * reservations don't count.
+ * The number of pieces that can't be sold, because they are reserved or built into repaired phones. `exceptParty`: a customer
+ * whose own reservations don't count.
  */
 export const heldPiecesSql = (exceptParty: string | null = null) => sql`(
   select coalesce(sum(held.qty_left), 0) + ${fittedPiecesSql} from item_reservation held

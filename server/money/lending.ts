@@ -102,8 +102,8 @@ async function adjust(tx: Transaction, shop: string, party: string, { in: paid, 
 }
 
 /**
- * Pays a bill with what the shop owes the customer in any way except len-den, unless another due bill needs it. `Party.bills_balance`
- * tells the counter how much that is. A bill that is promised for later takes none.
+ * Pays a bill with what the shop owes the customer in any way except len-den, unless another due bill needs it.
+ * `Party.bills_balance` tells the counter how much that is. A bill that is promised for later takes none.
  */
 export async function payFromKhata(tx: Transaction, { shop, day }: Asker, party: string, bill: string) {
   const { items } = await readFreeMoney(tx, shop, party)

@@ -359,7 +359,10 @@ interface EarlierRound {
   first_asking_paisa: Paisa | null
 }
 
-/** Returns the status of a unit's ID check after its bill was edited. It stays, unless the edit has changed whether a check is needed. */
+/**
+ * Returns the status of a unit's ID check after its bill was edited. It stays, unless the edit has changed whether a check is
+ * needed.
+ */
 function idCheckStatusAfterEdit(earlierRound: EarlierRound | undefined, newStatus: VerificationStatus) {
   if (!earlierRound?.is_edited || earlierRound.status === 'clear' || earlierRound.status === 'flagged')
     return newStatus

@@ -124,7 +124,8 @@ export const matchesNumbersSql = (shop: string, numbers: string[]) => sql`device
 ))`
 
 /**
- * Finds another branch that has a unit with one of these numbers. `filter` is `isOwnedByShopSql`, or `holdsNumberSql` to include missing units.
+ * Finds another branch that has a unit with one of these numbers. `filter` is `isOwnedByShopSql`, or `holdsNumberSql` to include
+ * missing units.
  */
 export const findBranchWithUnit = (
   tx: Transaction,

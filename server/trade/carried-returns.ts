@@ -11,8 +11,8 @@ import { paidForUnreturnedPaisaSql, withDebt } from './bill-sql.ts'
 import { updateReturnTotals } from './returns/sums.ts'
 
 /*
- * When a bill with returned goods is edited, its returns move to the new bill. Call `carryReturnedGoods` before the old bill is reversed,
- * and `carryReturnedLines` after the new one is saved.
+ * When a bill with returned goods is edited, its returns move to the new bill. Call `carryReturnedGoods` before the old bill is
+ * reversed, and `carryReturnedLines` after the new one is saved.
  */
 
 interface CarriedLine {

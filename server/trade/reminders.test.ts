@@ -165,7 +165,8 @@ test('whose bills are covered by what the shop owes him is still asked for len-d
   const [plan] = await expectOk<InstallmentRow[]>(owner.get('/installments?q=Sana'))
   expect(plan).toMatchObject({ next_due: '2031-02-10', next_amount: 4_000 })
 
-  // A month later one of them is due, too. Her money counts against that one first, which is older, and 4,000 of the udhaar are open.
+  // A month later one of them is due, too. Her money counts against that one first, which is older, and 4,000 of the udhaar are
+  // open.
   await travelTo('2031-02-12')
   expect(await look(sana)).toMatchObject({ due: 4_000 })
 })

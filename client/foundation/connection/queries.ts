@@ -107,8 +107,8 @@ window.addEventListener('pagehide', () => (isPageClosing = true))
 window.addEventListener('pageshow', () => (isPageClosing = false))
 
 /**
- * Reads the shop's cached answers again, and resolves when the screen is up to date. `deletedId`: the id of a deleted record. Answers
- * about that record are not requested.
+ * Reads the shop's cached answers again, and resolves when the screen is up to date. `deletedId`: the id of a deleted record.
+ * Answers about that record are not requested.
  */
 export async function refreshShopData(shop = activeShopKey(), deletedId?: string) {
   const canBeRefetched = ({ queryKey: [, path] }: { queryKey: readonly unknown[] }) =>

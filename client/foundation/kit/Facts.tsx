@@ -1,8 +1,8 @@
 import { Children, Fragment, type ReactNode } from 'react'
 
 /**
- * Whether a text contains Urdu letters, and so runs from right to left. A browser looks only at the first letter, and would get an
- * Urdu text wrong that begins with "PTA".
+ * Whether a text contains Urdu letters, and so runs from right to left. A browser looks only at the first letter, and would get
+ * an Urdu text wrong that begins with "PTA".
  */
 const isUrdu = (fact: ReactNode) => typeof fact === 'string' && /[\u0600-\u06FF]/.test(fact)
 

@@ -14,8 +14,8 @@ export function LoadMoreOnScroll({ more: { load, isBusy, error } }: { more: Next
     return () => observer.disconnect()
   }, [load, isBusy, error])
   return (
-    // Without `overflowAnchor: 'none'`, the browser would keep this element in view when rows are added above it, and would load page
-    // after page.
+    // Without `overflowAnchor: 'none'`, the browser would keep this element in view when rows are added above it, and would load
+    // page after page.
     <div ref={listEnd} className="min-h-px" style={{ overflowAnchor: 'none' }}>
       {(isBusy || Boolean(error)) && <LoadState error={isBusy ? undefined : error} retry={load} />}
     </div>

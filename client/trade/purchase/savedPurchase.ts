@@ -61,8 +61,8 @@ export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
 }
 
 /**
- * Loads the bill again after somebody else has changed it, and keeps what the user has typed. `removedGoods`: goods that were returned in
- * the meantime.
+ * Loads the bill again after somebody else has changed it, and keeps what the user has typed. `removedGoods`: goods that were
+ * returned in the meantime.
  */
 export async function reloadEditedPurchase(
   draft: PurchaseDraft,

@@ -91,8 +91,8 @@ export const changeGivenOn = ({ cash_tendered, paid, khata_adjust }: Sale) =>
   roundDownRupees(remainingRupees(cash_tendered ?? 0, paid + khata_adjust))
 
 /**
- * Loads the sale again after somebody else has changed it, and keeps what the user has typed. `removedGoods`: goods that were returned in
- * the meantime.
+ * Loads the sale again after somebody else has changed it, and keeps what the user has typed. `removedGoods`: goods that were
+ * returned in the meantime.
  */
 export async function reloadEditedSale(
   draft: SaleDraft,

@@ -37,7 +37,8 @@ export function validate<Schema extends z.ZodType>(schema: Schema, content: unkn
 
 export const isId = (text: string) => /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i.test(text)
 
-// Characters to remove: PostgreSQL refuses NUL and incomplete emojis, and other control characters break receipts and spreadsheets.
+// Characters to remove: PostgreSQL refuses NUL and incomplete emojis, and other control characters break receipts and
+// spreadsheets.
 // biome-ignore lint/suspicious/noControlCharactersInRegex: this pattern removes control characters
 const unwritable = /[\u0000-\u0008\u000B\u000C\u000E-\u001F\u007F\p{Surrogate}]/gu
 

@@ -101,8 +101,8 @@ async function listSoldLines(tx: Transaction, shop: string, period: Period) {
 }
 
 /**
- * What the customer still had to pay when the sale was made. What his khata held at that time, such as an advance or the credit of
- * a return, has paid the sale at once and isn't udhaar.
+ * What the customer still had to pay when the sale was made. What his khata held at that time, such as an advance or the credit
+ * of a return, has paid the sale at once and isn't udhaar.
  */
 const leftOpenPaisa = sql`(${unpaidAtFirstPaisaSql.sale} - (
   select coalesce(sum(amount_paisa), 0) from (

@@ -243,8 +243,8 @@ function evaluateCheck(check: Verification): Omit<VerificationResult, 'override_
 }
 
 /**
- * Finds the round under which a unit's ID check is saved. `eventSeq`: the number of an event in the unit's history, to find the check
- * of that time.
+ * Finds the round under which a unit's ID check is saved. `eventSeq`: the number of an event in the unit's history, to find the
+ * check of that time.
  */
 export async function readRound(
   tx: Transaction,

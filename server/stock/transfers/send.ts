@@ -269,7 +269,8 @@ export async function sendBack(
     select label, null as device_id, null as to_device_id, to_item_id as item_id, item_id as to_item_id, qty, cost_paisa
     from branch_transfer_line where shop_id = ${home.shop} and transfer_id = ${transferToUndo.id} and item_id is not null
     order by position`)
-  // If the transfer `transferToUndo` has itself undone an earlier transfer, send its pieces back as a new movement, at their present cost.
+  // If the transfer `transferToUndo` has itself undone an earlier transfer, send its pieces back as a new movement, at their
+  // present cost.
   const earlierUndoing = await tx.find(sql`
     select from item_movement where shop_id = ${home.shop} and document_id = ${transferToUndo.id} and undoes_id is not null limit 1`)
   if (earlierUndoing) {

@@ -75,7 +75,10 @@ const khataByBill = () => sql`(
 /** The part of one `debt` that isn't covered by free money on the khata. */
 export const dueAfterFreeMoneyPaisaSql = () =>
   sql`coalesce((select khata_paisa from ${khataByBill()} bill where bill.document_id = debt.document_id), 0)`
-/** Returns for each bill of a party the part that isn't covered by free money. This is faster than `dueAfterFreeMoneyPaisaSql` for each bill. */
+/**
+ * Returns for each bill of a party the part that isn't covered by free money. This is faster than `dueAfterFreeMoneyPaisaSql` for
+ * each bill.
+ */
 export async function listDueAfterFreeMoney(tx: Transaction, shop: string, party: string) {
   const bills = await listViaJson<{ id: string; paisa: Paisa }>(
     tx,

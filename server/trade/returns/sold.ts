@@ -21,8 +21,8 @@ export async function listSoldGoods(
   const rankSql =
     /^%\d{4,14}$/.test(imeiEnding) &&
     sql`case when imei1 like ${imeiEnding} or imei2 like ${imeiEnding} then 1 else 2 end`
-  // Sort by `rankSql` only if the search is a number. Without `rankSql`, the database reads the latest units from an index, which is
-  // faster.
+  // Sort by `rankSql` only if the search is a number. Without `rankSql`, the database reads the latest units from an index, which
+  // is faster.
   const unitsSql = sql`
     select ${rankSql || sql`2`}, device.id, device.last_event_at
     from device where device.shop_id = ${shop} and status = 'sold' ${q ? sql`and ${matchesSearchSql(shop, q)}` : emptySql}

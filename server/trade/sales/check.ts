@@ -265,7 +265,8 @@ function listPricedLines(totals: SaleTotals, units: UnitLine[], otherLines: Cost
 }
 
 /**
- * Checks whether the user may sell at these prices. If he needed an owner's PIN, returns that owner: `billApprover` for the bill, `revisionApprover` for a changed asking price.
+ * Checks whether the user may sell at these prices. If he needed an owner's PIN, returns that owner: `billApprover` for the bill,
+ * `revisionApprover` for a changed asking price.
  */
 async function checkPrices(
   tx: Transaction,
