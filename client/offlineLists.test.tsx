@@ -5,7 +5,7 @@ import { keepOfflineListsFresh } from './offlineLists.ts'
 import { ExpensesPage } from './parties/expenses/ExpensesPage.tsx'
 import { PartyPicker } from './parties/PartyPicker.tsx'
 import { DeviceForm } from './stock/form/DeviceForm.tsx'
-import { newDeviceLine } from './stock/form/line.ts'
+import { blankDeviceLine } from './stock/form/line.ts'
 import { openScreen } from './testing/screen.tsx'
 import { mockServer, signIn } from './testing/server.ts'
 import { SaleWizard } from './trade/sale/SaleWizard.tsx'
@@ -35,7 +35,7 @@ test('what the forms of the counter ask for has been read at the same addresses'
     <>
       <SaleWizard />
       <PartyPicker kind="supplier" label="party.name" value={null} onChange={ignore} />
-      <DeviceForm initial={{ ...newDeviceLine(), brand_id: 'b' }} onSave={ignore} />
+      <DeviceForm initial={{ ...blankDeviceLine(), brand_id: 'b' }} onSave={ignore} />
       <ItemPicker mode="buy" onPick={ignore} />
       <ExpensesPage />
     </>,

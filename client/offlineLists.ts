@@ -6,7 +6,7 @@ import { allItemsPath } from './accessories/record.ts'
 import { isRetryable } from './foundation/connection/entries.ts'
 import { activeShopKey, prefetch, queryString } from './foundation/connection/queries.ts'
 import { queryCache } from './foundation/connection/queryCache.ts'
-import { currentTradeLines } from './foundation/connection/session.ts'
+import { tradeLines } from './foundation/connection/session.ts'
 import { sleep, waitUntilIdle } from './foundation/connection/waitUntilIdle.ts'
 import { unitsInStockPath } from './trade/sale/cart/cachedStock.ts'
 
@@ -27,7 +27,7 @@ const known = <Answer>(path: string) => queryCache.getQueryData<Answer>([activeS
 
 /** Lists what to load, starting with what a sale needs. */
 function* readings(): Generator<Reading> {
-  const { mobiles, laptops, accessories, devices } = currentTradeLines()
+  const { mobiles, laptops, accessories, devices } = tradeLines()
   yield goods('/api/v1/shops/current')
   if (devices) yield goods(unitsInStockPath)
   if (accessories) {

@@ -45,7 +45,7 @@ export const shopScreens = {
     '/returns': 'ReturnsPage',
     '/exchange/new': 'ExchangeWizard',
     '/stock/opening': 'OpeningStockPage',
-    '/stock/:id/verify': 'IdCheckPage',
+    '/stock/:id/verify': 'VerifyPage',
     '/transfers': 'TransfersPage',
     '/transfers/new': 'TransferNewPage',
     '/transfers/:id': 'TransferDetailPage',

@@ -14,7 +14,7 @@ import {
 } from './fields.ts'
 import { entryTypes, partyKinds } from './ledger/books.ts'
 import { sumOf } from './money.ts'
-import { normalizePhone } from './typed/phones.ts'
+import { phoneForApi } from './typed/phones.ts'
 
 export type PartyKind = (typeof partyKinds)[number]
 
@@ -39,7 +39,7 @@ export const Party = strictObject({
 export type Party = z.output<typeof Party>
 
 /** Saves every phone number in the same format. Otherwise one person could get two khatas. */
-const number = optionalText(30).transform((typed) => typed && normalizePhone(typed))
+const number = optionalText(30).transform((typed) => typed && phoneForApi(typed))
 
 export const PartyRequest = z.object({
   name: text(120, 2),

@@ -1,10 +1,10 @@
 import type { Locator } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { isLuhnValid } from '../contract/stock/values.ts'
+import { luhnValid } from '../contract/stock/values.ts'
 import { openPage, scanCode, signUp, startServer } from './harness.ts'
 
 const imeis = Array.from({ length: 10 }, (_, piece) =>
-  [...'0123456789'].map((digit) => `3569380356438${piece}${digit}`).find(isLuhnValid),
+  [...'0123456789'].map((digit) => `3569380356438${piece}${digit}`).find(luhnValid),
 ) as [string, ...string[]]
 const boxCode = '8806095368795'
 

@@ -6,7 +6,7 @@ import { chromium, type Page } from 'playwright-core'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Party } from '../contract/parties.ts'
 import type { Device } from '../contract/stock/devices.ts'
-import { isLuhnValid } from '../contract/stock/values.ts'
+import { luhnValid } from '../contract/stock/values.ts'
 import type { SaleRequest, SaleRow, SavedSale } from '../contract/trade/sales.ts'
 import type { SignInAnswer } from '../contract/users/users.ts'
 import {
@@ -115,7 +115,7 @@ test('a power cut while eight tills sell loses no answered sale, and sending all
             condition: 'box_pack',
             pta_status: 'pta_approved',
             cost_price: 40_000,
-            imei1: [...'0123456789'].map((digit) => `356938030000${10 + no}${digit}`).find(isLuhnValid),
+            imei1: [...'0123456789'].map((digit) => `356938030000${10 + no}${digit}`).find(luhnValid),
           })
     const devices = phone ? [{ device_id: phone.id, price: 45_000 }] : []
     const misc = [{ accessory_id: cable.id, description: 'Cable', qty: 1, unit_price: 300 }]

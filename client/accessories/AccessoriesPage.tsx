@@ -27,7 +27,7 @@ import {
   WithHelp,
 } from '../foundation/kit/index.ts'
 import { useBarcodeScan } from '../foundation/scan/index.ts'
-import { emptyListAction } from '../foundation/shell/mainScreens.ts'
+import { emptyListAction } from '../foundation/shell/jobs.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { MatchingPeople, OtherMatches } from '../stock/list/OtherMatches.tsx'
 import { StockKindChips } from '../stock/list/StockKindChips.tsx'
@@ -36,7 +36,7 @@ import { FigureOverMoney, ItemName, itemFacts, LowStockBadge } from './ItemLines
 import { PendingBoxItems } from './PendingBoxItems.tsx'
 import {
   availableQty,
-  itemGradeLabel,
+  gradeLabel,
   itemKindLabel,
   itemTitle,
   useDeleteItem,
@@ -213,7 +213,7 @@ function ItemFilters({ value, onChange, category, onEveryKind }: FilterProps) {
           </>
         )}
         {brand && <FilterChip text={{ en: brand }} onRemove={() => onChange({ brand: '' })} />}
-        {grade && <FilterChip text={itemGradeLabel(grade)} onRemove={() => onChange({ grade: '' })} />}
+        {grade && <FilterChip text={gradeLabel(grade)} onRemove={() => onChange({ grade: '' })} />}
         {out && <FilterChip text="acc.outOfStock" onRemove={() => onChange({ out: false })} />}
         {category && <FilterChip text={itemKindLabel(category)} onRemove={onEveryKind} />}
       </div>
@@ -236,7 +236,7 @@ function ItemFilters({ value, onChange, category, onEveryKind }: FilterProps) {
               { value: '', text: 'acc.allGrades' },
               ...grades
                 .filter((one) => one !== 'unspecified')
-                .map((one) => ({ value: one, text: itemGradeLabel(one) })),
+                .map((one) => ({ value: one, text: gradeLabel(one) })),
             ]}
             value={grade}
             onChange={(tapped) => onChange({ grade: tapped === grade ? '' : tapped })}
@@ -263,8 +263,7 @@ const ItemListRow = memo(
         whole
         title={
           <>
-            <ItemName item={item} />{' '}
-            {item.grade !== 'unspecified' && <Badge text={itemGradeLabel(item.grade)} />}
+            <ItemName item={item} /> {item.grade !== 'unspecified' && <Badge text={gradeLabel(item.grade)} />}
           </>
         }
         sub={

@@ -22,9 +22,9 @@ import {
   Text,
 } from '../foundation/kit/index.ts'
 import { useBarcodeScan } from '../foundation/scan/index.ts'
-import { emptyListAction } from '../foundation/shell/mainScreens.ts'
+import { emptyListAction } from '../foundation/shell/jobs.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
-import { ItemForm, type TypedPurchase } from './form/ItemForm.tsx'
+import { type BoughtInfo, ItemForm } from './form/ItemForm.tsx'
 import { ItemLibraryHits, useLibraryHits } from './form/NameHints.tsx'
 import { ItemName, itemFacts } from './ItemLines.tsx'
 import { allItemsPath, availableQty, itemKindLabel, searchItems, useItemKinds } from './record.ts'
@@ -54,7 +54,7 @@ export function ItemPicker({ mode, pastZero = false, code, onPick }: Props) {
   const inLibrary = useLibraryHits(isBuying ? search : '')
   useBarcodeScan(setSearch)
 
-  function takeMade(first: AccessoryItem, made = [first], typed?: TypedPurchase) {
+  function takeMade(first: AccessoryItem, made = [first], typed?: BoughtInfo) {
     const bought = made.filter(({ id }) => Number(typed?.qty[id]) > 0)
     if (made.length > 1 && !bought.length) {
       setMaking(undefined)

@@ -47,8 +47,8 @@ const labelIn =
     translator.has(prefix + value) ? buildTextKey(prefix, value) : { en: value }
 
 export const itemKindLabel = labelIn('acc.cat.')
-export const itemGradeLabel = labelIn('acc.grades.')
-export const packUnitLabel = labelIn('acc.units.')
+export const gradeLabel = labelIn('acc.grades.')
+export const unitLabel = labelIn('acc.units.')
 
 export const useItemOptions = () => useShopQuery('/api/v1/accessories/options')
 

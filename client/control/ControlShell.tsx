@@ -2,7 +2,7 @@ import { ChartNoAxesColumn, LogOut, ShieldCheck, Store } from 'lucide-react'
 import { type ReactNode, useEffect } from 'react'
 import { Link, Navigate, NavLink, Outlet, useLocation } from 'react-router'
 import { useSession } from '../foundation/connection/session.ts'
-import { ChipButton, ForwardChevron, Text } from '../foundation/kit/index.ts'
+import { ChipButton, DirChevron, Text } from '../foundation/kit/index.ts'
 import { usePageTitle } from '../foundation/pageTitle.ts'
 import { LanguageSwitch } from '../foundation/shell/LanguageSwitch.tsx'
 import { languageNames, type TextValue } from '../foundation/text/translator.ts'
@@ -102,7 +102,7 @@ function TabRow() {
         className={`ms-auto inline-flex min-h-11 items-center gap-1 font-semibold text-emerald-deep hover:underline ${cls('md')}`}
       >
         {pick('control.toApp')}
-        <ForwardChevron />
+        <DirChevron />
       </Link>
     </nav>
   )

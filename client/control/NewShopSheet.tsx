@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { CustomerShop, ShopRequest } from '../../contract/control.ts'
 import { minPasswordLength } from '../../contract/users/secrets.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
-import { isValidPhone, normalizePhone, whatsappLink } from '../foundation/format/index.ts'
+import { isValidPhone, phoneForApi, whatsappLink } from '../foundation/format/index.ts'
 import {
   BottomSheet,
   Button,
@@ -72,7 +72,7 @@ export function NewShopSheet({
       ) : (
         <Form
           onSubmit={() =>
-            opening.mutate({ ...form, city: form.city || null, phone: normalizePhone(form.phone) })
+            opening.mutate({ ...form, city: form.city || null, phone: phoneForApi(form.phone) })
           }
         >
           <TextField label="auth.shopName" help="admin.shopName" {...field('shop_name')} />

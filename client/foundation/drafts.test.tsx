@@ -76,7 +76,7 @@ test('a draft is there for its own user alone, and gone once another one has sig
   signIn({ id: 'bilal' })
   const tab = openTab(['/sale/new'])
   fill('40,000')
-  drafts.prefillForm('sale.', { lines: "Bilal's" })
+  drafts.presetDrafts('sale.', { lines: "Bilal's" })
   tab.go('/stock')
   signIn({ id: 'ali' })
   expect(stored()).toEqual([])
@@ -217,7 +217,7 @@ test('a saved form leaves no draft while it stays open, until it takes the next 
 
 test('a form handed over filled in is so once', () => {
   const tab = openTab()
-  drafts.prefillForm('sale.', { lines: 'from WhatsApp' })
+  drafts.presetDrafts('sale.', { lines: 'from WhatsApp' })
   tab.go('/sale/new')
   expect(field().value).toBe('from WhatsApp')
   tab.go('/stock')

@@ -157,7 +157,7 @@ function clearAt(at: string) {
 }
 
 /** Fills in the form that is opened next. */
-export function prefillForm(prefix: string, values: Record<string, unknown>) {
+export function presetDrafts(prefix: string, values: Record<string, unknown>) {
   for (const key of presets.keys()) if (key.startsWith(prefix)) presets.delete(key)
   for (const [field, value] of Object.entries(values)) presets.set(prefix + field, value)
 }

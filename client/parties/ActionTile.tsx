@@ -1,7 +1,7 @@
 import { ArrowLeft, ArrowRight } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
 import { HelpButton, Text } from '../foundation/kit/index.ts'
-import { ExplanationLine } from '../foundation/text/gloss.tsx'
+import { SayLine } from '../foundation/text/gloss.tsx'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../help/terms.ts'
 import type { TextKey } from '../texts/index.ts'
@@ -26,7 +26,7 @@ interface Props {
   tone: keyof typeof tones
   icon: ReactNode
   title: TextKey
-  say: ComponentProps<typeof ExplanationLine>['k']
+  say: ComponentProps<typeof SayLine>['k']
   help?: HelpTerm
   onClick: () => void
   testid?: string
@@ -48,7 +48,7 @@ export function ActionTile({ tone, icon, title, say, help, onClick, testid }: Pr
         <span className={`grid size-11 shrink-0 place-items-center rounded-control ${mark}`}>{icon}</span>
         <span className="min-w-0 flex-1 space-y-0.5">
           <Text text={title} size="lg" bold tone="inherit" />
-          <ExplanationLine k={say} className={sayTone} />
+          <SayLine k={say} className={sayTone} />
         </span>
         <span className={`grid size-8 shrink-0 place-items-center rounded-full @max-[16rem]:hidden ${mark}`}>
           <Arrow size={18} />

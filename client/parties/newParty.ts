@@ -3,7 +3,7 @@ import {
   foldDigits,
   formatCnic,
   isValidPhone,
-  normalizePhone,
+  phoneForApi,
   withForeignPlus,
 } from '../foundation/format/index.ts'
 
@@ -43,7 +43,7 @@ export function newPartyFromSearch(search: string): NewParty {
     ...(cnic && { cnic: formatCnic(cnic) }),
     ...(phone &&
       (isValidPhone(phone)
-        ? { phone: normalizePhone(phone) }
+        ? { phone: phoneForApi(phone) }
         : digitsOnly(phone) && { notWhole: phone.trim() })),
   }
 }

@@ -6,7 +6,7 @@ import { repairAmount, stageOf } from '../../contract/repairs/values.ts'
 import { usePaginatedList } from '../foundation/connection/paginatedLists.ts'
 import { queryString, useShopQuery } from '../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../foundation/connection/session.ts'
-import { DocumentActions } from '../foundation/corrections/index.ts'
+import { BillActions } from '../foundation/corrections/index.ts'
 import { useDebouncedText } from '../foundation/debouncedText.ts'
 import { ExportButtons } from '../foundation/documents/index.ts'
 import { useHistoryState } from '../foundation/historyState.ts'
@@ -172,9 +172,7 @@ function RepairListRow({ repair, mayDelete }: { repair: RepairRow; mayDelete: bo
         </span>
       }
       onClick={() => navigate(`/repairs/${id}`)}
-      actions={
-        isChangeable(repair) && <DocumentActions kind="repair" id={id} no={no} canDelete={mayDelete} />
-      }
+      actions={isChangeable(repair) && <BillActions kind="repair" id={id} no={no} canDelete={mayDelete} />}
     />
   )
 }

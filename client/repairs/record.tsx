@@ -2,7 +2,7 @@ import { Phone } from 'lucide-react'
 import type { FaultCode, RepairRow } from '../../contract/repairs/jobs.ts'
 import { type RepairStatus, stageOf } from '../../contract/repairs/values.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
-import { formatDate, formatUnsigned } from '../foundation/format/index.ts'
+import { formatDate, formatWhole } from '../foundation/format/index.ts'
 import { Badge, ButtonLink } from '../foundation/kit/index.ts'
 import type { TextValue } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
@@ -67,7 +67,7 @@ export function WholeNumber({ value, minus, strong }: { value: number; minus?: b
   return (
     <span dir="ltr" className={`number ${strong ? 'text-xl font-extrabold' : 'text-sm font-semibold'}`}>
       {minus && '− '}
-      {formatUnsigned(value)}
+      {formatWhole(value)}
     </span>
   )
 }

@@ -2,7 +2,7 @@ import { act, fireEvent, screen, within } from '@testing-library/react'
 import { Route, Routes } from 'react-router'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ItemRow } from '../../contract/accessories/items.ts'
-import { PublicRepairStatus, Repair, type RepairPart, RepairRow } from '../../contract/repairs/jobs.ts'
+import { PublicRepairStatus, RepairJob, type RepairPart, RepairRow } from '../../contract/repairs/jobs.ts'
 import { LabTrip } from '../../contract/repairs/labs.ts'
 import type { Role } from '../../contract/users/users.ts'
 import { localDate } from '../foundation/format/index.ts'
@@ -18,8 +18,8 @@ import { NewRepairPage, RepairDetailPage, RepairsPage } from './pages.ts'
 const button = (name: string | RegExp) => screen.getAllByRole('button', { name }).at(-1)!
 const writes = (requests: MockRequest[]) => requests.filter(({ method }) => method !== 'GET')
 
-async function openJob(job: Partial<Repair>, answers: MockAnswers = {}, role: Role = 'owner') {
-  const whole = aRecord(Repair, { id: 'job', party_id: 'zain', status: 'repaired', ...job })
+async function openJob(job: Partial<RepairJob>, answers: MockAnswers = {}, role: Role = 'owner') {
+  const whole = aRecord(RepairJob, { id: 'job', party_id: 'zain', status: 'repaired', ...job })
   const requests = mockServer({
     'GET /repairs/:id': whole,
     'POST /repairs/:id/deliver': undefined,
@@ -243,11 +243,11 @@ test('a bill whose parts are refused makes no phone ready', async () => {
 })
 
 test('“It is fixed” whose answer was lost is sent again by the same tap', async () => {
-  let status: Repair['status'] = 'received'
+  let status: RepairJob['status'] = 'received'
   const requests = await openJob(
     {},
     {
-      'GET /repairs/:id': () => aRecord(Repair, { id: 'job', party_id: 'zain', status }),
+      'GET /repairs/:id': () => aRecord(RepairJob, { id: 'job', party_id: 'zain', status }),
       'PATCH /repairs/:id'() {
         if (status === 'repaired') return undefined
         status = 'repaired'
@@ -276,9 +276,9 @@ test('what another has changed on the bill meanwhile stays, and a typed name tha
     unit_price: 100 * at,
   })) as [RepairPart, RepairPart, RepairPart]
   const mic = aRecord(ItemRow, { id: 'mic', name: 'Mic', price: 200, qty: 3 })
-  let job: Partial<Repair> = { status: 'received', parts: [glass, panel], labour: 500, total: 600 }
+  let job: Partial<RepairJob> = { status: 'received', parts: [glass, panel], labour: 500, total: 600 }
   const requests = await openJob(job, {
-    'GET /repairs/:id': () => aRecord(Repair, { id: 'job', party_id: 'zain', ...job }),
+    'GET /repairs/:id': () => aRecord(RepairJob, { id: 'job', party_id: 'zain', ...job }),
     'GET /accessories': [mic],
     // The other bench has saved since this one looked at the job.
     'PATCH /repairs/:id': ({ body }: MockRequest) => {
@@ -330,7 +330,7 @@ test('parts join a repair’s bill by scan, and a code that is none of them lead
 
 test('where it cannot be read what another has put on the bill, nothing is saved over it', async () => {
   let isBroken = false
-  const job = aRecord(Repair, { id: 'job', party_id: 'zain' })
+  const job = aRecord(RepairJob, { id: 'job', party_id: 'zain' })
   const requests = await openJob(
     {},
     {

@@ -30,4 +30,4 @@ export function useTextByKey() {
 /** The CSS classes for the root of a page with long texts. Elements inside must set no line height of their own. */
 export const useReadingFontClass = () => (useUiLanguage().ur ? 'urdu leading-[2.15]' : 'leading-[1.55]')
 
-export const numbersUpTo = (count: number) => Array.from({ length: count }, (_, index) => index + 1)
+export const countList = (count: number) => Array.from({ length: count }, (_, index) => index + 1)

@@ -5,7 +5,7 @@ import type { Device } from '../../contract/stock/devices.ts'
 import type { Role } from '../../contract/users/users.ts'
 import { useSession } from '../foundation/connection/session.ts'
 import { ChipButton, ChoiceChips, Notice, TextField } from '../foundation/kit/index.ts'
-import { createPlainTranslator } from '../foundation/text/translator.ts'
+import { currentTranslator } from '../foundation/text/translator.ts'
 
 interface Props {
   unit: Pick<Device, 'id' | 'verification_status'>
@@ -50,7 +50,7 @@ export function IdCheckNotice({ unit, reason, onReason }: Props) {
           <ChoiceChips
             options={[{ value: true, text: 'counter.skipAndSell' }]}
             value={reason !== ''}
-            onChange={() => onReason(reason ? '' : createPlainTranslator()('purchase.skipReason'))}
+            onChange={() => onReason(reason ? '' : currentTranslator()('purchase.skipReason'))}
           />
         </div>
       </Notice>

@@ -1,6 +1,6 @@
 import { Fragment, type ReactNode, useState } from 'react'
 import { groupIntoLots } from '../../contract/trade/lots.ts'
-import { formatUnsigned } from '../foundation/format/index.ts'
+import { formatWhole } from '../foundation/format/index.ts'
 import { CardList, ListRow } from '../foundation/kit/index.ts'
 
 interface Props<Line> {
@@ -23,7 +23,7 @@ const mostInSight = 3
 function timesPrice(prices: (number | undefined)[]) {
   const [price, ...others] = new Set(prices)
   const count = prices.length
-  return price === undefined || others.length ? `× ${count}` : `${count} × ${formatUnsigned(price)}`
+  return price === undefined || others.length ? `× ${count}` : `${count} × ${formatWhole(price)}`
 }
 
 /** The goods of a bill. Identical phones share one row that can be expanded, so that the totals stay near the top. */

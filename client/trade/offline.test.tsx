@@ -5,7 +5,7 @@ import { cachePersister, queryCache } from '../foundation/connection/queryCache.
 import { ExpensesPage } from '../parties/expenses/ExpensesPage.tsx'
 import { PartyPicker } from '../parties/PartyPicker.tsx'
 import { DeviceForm } from '../stock/form/DeviceForm.tsx'
-import { newDeviceLine } from '../stock/form/line.ts'
+import { blankDeviceLine } from '../stock/form/line.ts'
 import { openScreen } from '../testing/screen.tsx'
 import { mockServer } from '../testing/server.ts'
 import { SaleWizard } from './sale/SaleWizard.tsx'
@@ -17,7 +17,7 @@ test('what sales, purchases, payments and expenses are entered with is the last 
     <>
       <SaleWizard />
       <PartyPicker label="party.name" value={null} onChange={ignore} />
-      <DeviceForm initial={{ ...newDeviceLine(), brand_id: 'brand' }} onSave={ignore} />
+      <DeviceForm initial={{ ...blankDeviceLine(), brand_id: 'brand' }} onSave={ignore} />
       <ItemPicker mode="buy" onPick={ignore} />
       <ExpensesPage />
     </>,

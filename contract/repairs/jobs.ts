@@ -52,7 +52,7 @@ export const RepairPart = strictObject({
 })
 export type RepairPart = z.output<typeof RepairPart>
 
-export const Repair = RepairRow.extend({
+export const RepairJob = RepairRow.extend({
   day: date,
   party_id: word,
   party_phone: word,
@@ -108,7 +108,7 @@ export const Repair = RepairRow.extend({
     }),
   ),
 })
-export type Repair = z.output<typeof Repair>
+export type RepairJob = z.output<typeof RepairJob>
 
 /** A new repair of a customer's phone or, with `device_id`, of one of the shop's own units. */
 export const NewRepair = z.object({
@@ -175,7 +175,7 @@ export const repairsApi = {
   'GET /repairs/fault-codes': { answer: z.array(FaultCode) },
   'GET /repairs/technicians': { answer: z.array(strictObject({ id: z.string(), name: z.string() })) },
   'GET /repairs/report': { query: PeriodExportQuery, answer: file },
-  'GET /repairs/:id': { answer: Repair },
+  'GET /repairs/:id': { answer: RepairJob },
   'POST /repairs': { body: NewRepair, answer: strictObject({ id: z.string(), no: z.string() }) },
   /** With `parts_token`, the server refuses the write if somebody else has changed the parts meanwhile. */
   'PUT /repairs/:id/parts': {

@@ -22,7 +22,7 @@ const specValue = z.union([z.string().max(200), z.number(), z.boolean(), z.array
 const lockChecks = z.record(z.string().max(20), z.enum(lockAnswers))
 
 /** One thing from a unit's box. `pending_from`: who still owes it, the seller (`vendor`) or the shop. */
-export const BoxItem = strictObject({
+export const DeviceAccessory = strictObject({
   id: z.string(),
   kind: z.enum(boxItemKinds),
   label: word,
@@ -31,7 +31,7 @@ export const BoxItem = strictObject({
   expected_at: date.nullable(),
   given_at_sale: z.boolean(),
 })
-export type BoxItem = z.output<typeof BoxItem>
+export type DeviceAccessory = z.output<typeof DeviceAccessory>
 
 export const Device = strictObject({
   id: z.string(),
@@ -62,7 +62,7 @@ export const Device = strictObject({
   lock_checks: lockChecks.nullable(),
   asking_price: money.nullable(),
   cost_price: secret(money),
-  accessories: z.array(BoxItem),
+  accessories: z.array(DeviceAccessory),
   reserved_party_id: word,
   reserved_party_name: word,
   reserved_until: date.nullable(),

@@ -201,7 +201,7 @@ export const isSerial = (number: string) => /^(?=.*[A-Z\d])[A-Z\d-]{4,24}$/i.tes
 export const serialKey = (serial: string) => serial.replace(/[\s-]/g, '').toUpperCase()
 
 /** Checks the last digit of an IMEI or card number, which detects misread numbers. */
-export function isLuhnValid(digits: string): boolean {
+export function luhnValid(digits: string): boolean {
   const sum = [...digits].reverse().reduce((sum, digit, place) => {
     const value = place % 2 ? Number(digit) * 2 : Number(digit)
     return sum + (value > 9 ? value - 9 : value)

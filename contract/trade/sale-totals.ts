@@ -72,7 +72,7 @@ export interface SaleTotals {
 export const discountedPaisa = ({ amount, discount }: Pick<LineTotals, 'amount' | 'discount'>): Paisa =>
   toPaisa(amount) - toPaisa(discount)
 
-export const roundToTwoDecimals = (amount: number) => Math.round((amount + Number.EPSILON) * 100) / 100
+export const roundTax = (amount: number) => Math.round((amount + Number.EPSILON) * 100) / 100
 
 export function saleTotals(sale: SaleTotalsInput, shop: Partial<TaxSettings> = {}): SaleTotals {
   const taxed = listTaxedLines(sale, shop)
@@ -82,18 +82,15 @@ export function saleTotals(sale: SaleTotalsInput, shop: Partial<TaxSettings> = {
   const nets = taxed.map((line, index) => line.amount - shares[index]!)
   const taxes = taxed.every((line) => line.rate === sale.tax_rate && !line.inclusive)
     ? // One rate for all: the tax is that of the whole bill, and the lines only share it.
-      splitByWeight(
-        toPaisa(roundToTwoDecimals((roundToTwoDecimals(gross - discount) * sale.tax_rate) / 100)),
-        nets,
-      ).map(toRupees)
+      splitByWeight(toPaisa(roundTax((roundTax(gross - discount) * sale.tax_rate) / 100)), nets).map(toRupees)
     : taxed.map(({ rate, inclusive }, index) =>
-        roundToTwoDecimals((nets[index]! * rate) / (inclusive ? 100 + rate : 100)),
+        roundTax((nets[index]! * rate) / (inclusive ? 100 + rate : 100)),
       )
   const lines = taxed.map((line, index) => ({
     ...line,
     discount: shares[index]!,
     tax: taxes[index]!,
-    net_total: roundToTwoDecimals(nets[index]! + (line.inclusive ? 0 : taxes[index]!)),
+    net_total: roundTax(nets[index]! + (line.inclusive ? 0 : taxes[index]!)),
   }))
   return keepSums(sale.edited, sumUpLines(lines))
 }
@@ -107,8 +104,8 @@ function keepSums(edited: EditedSale | undefined, totals: SaleTotals): SaleTotal
     unitsFirst.map(({ line_total: amount, tax_rate: rate, tax_inclusive: inclusive, ...line }) => ({
       ...{ amount, rate, inclusive, discount: line.discount, net_total: line.net_total },
       tax: inclusive
-        ? roundToTwoDecimals(((amount - line.discount) * rate) / (100 + rate))
-        : roundToTwoDecimals(line.net_total - amount + line.discount),
+        ? roundTax(((amount - line.discount) * rate) / (100 + rate))
+        : roundTax(line.net_total - amount + line.discount),
     })),
   )
   const amountsOf = ({ lines, discount }: SaleTotals) =>
@@ -117,10 +114,10 @@ function keepSums(edited: EditedSale | undefined, totals: SaleTotals): SaleTotal
 }
 
 export const sumUpLines = (lines: LineTotals[]): SaleTotals => ({
-  subtotal: roundToTwoDecimals(sumOf(lines, (line) => line.amount)),
-  discount: roundToTwoDecimals(sumOf(lines, (line) => line.discount)),
-  tax: roundToTwoDecimals(sumOf(lines, (line) => line.tax)),
-  total: roundToTwoDecimals(sumOf(lines, (line) => line.net_total)),
+  subtotal: roundTax(sumOf(lines, (line) => line.amount)),
+  discount: roundTax(sumOf(lines, (line) => line.discount)),
+  tax: roundTax(sumOf(lines, (line) => line.tax)),
+  total: roundTax(sumOf(lines, (line) => line.net_total)),
   lines,
 })
 
@@ -143,7 +140,7 @@ function listTaxedLines(sale: SaleTotalsInput, shop: Partial<TaxSettings>): Taxe
       }),
     ),
     ...misc.map((line) =>
-      taxed(line, roundToTwoDecimals(line.qty * line.unit_price), {
+      taxed(line, roundTax(line.qty * line.unit_price), {
         rate: line.tax_rate ?? tax_rate,
         inclusive: line.tax_rate == null ? pricesHoldTax : Boolean(line.tax_inclusive),
       }),
@@ -198,9 +195,7 @@ function shareDiscount(discount: Rupees, lines: TaxedLine[], gross: Rupees): Rup
       toPaisa(discount),
       lines.map(({ amount }) => toPaisa(amount)),
     ).map(toRupees)
-  const shares = lines.map((line) => roundToTwoDecimals((discount * line.amount) / gross))
-  const rest = roundToTwoDecimals(discount - sumOf(shares, (share) => share))
-  return shares.map((share, index) =>
-    index === shares.length - 1 ? roundToTwoDecimals(share + rest) : share,
-  )
+  const shares = lines.map((line) => roundTax((discount * line.amount) / gross))
+  const rest = roundTax(discount - sumOf(shares, (share) => share))
+  return shares.map((share, index) => (index === shares.length - 1 ? roundTax(share + rest) : share))
 }

@@ -1,5 +1,5 @@
 import { foldDigits } from '../search.ts'
-import { isLuhnValid } from '../stock/values.ts'
+import { luhnValid } from '../stock/values.ts'
 
 /** The groups in which phones, boxes and people write IMEIs: 35 693803 564380 9, 356938-03-564380-9, 3569 3803 5643 809. */
 const grouped = ['2661', '6261', '861', '4443', '33333']
@@ -16,7 +16,7 @@ const imei = new RegExp(
 export const findImeis = (text: string): string[] =>
   [...foldDigits(text).matchAll(imei)]
     .map(([, labelled, bare]) => (labelled ?? bare)!.replace(/\D/g, '').slice(0, 15))
-    .filter(isLuhnValid)
+    .filter(luhnValid)
 
 /** Removes the label and the software version from a scanned IMEI. Other codes are returned unchanged. */
 export const extractScannedImei = (code: string) =>

@@ -37,7 +37,7 @@ export function parseForeign(text: string): PhoneParts | undefined {
 }
 
 /** Converts a number to its stored form. A text that isn't exactly one phone number is returned unchanged. */
-export function normalizePhone(text: string): string {
+export function phoneForApi(text: string): string {
   const phone = compact(text)
   if (!/^\+?\d+$/.test(phone)) return text.trim()
   const foreign = parseForeign(phone)

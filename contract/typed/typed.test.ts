@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { findAmount, parseAmount } from './amounts.ts'
 import { parseDay } from './days.ts'
 import { findImeis } from './imeis.ts'
-import { normalizePhone } from './phones.ts'
+import { phoneForApi } from './phones.ts'
 import {
   amountSpellings,
   countSpellings,
@@ -14,7 +14,7 @@ import {
 test.each(amountSpellings)('the amount %s is %s', (text, rupees) => expect(parseAmount(text)).toBe(rupees))
 test.each(countSpellings)('the count %s is %s', (text, count) => expect(parseAmount(text, 0)).toBe(count))
 test.each(phoneSpellings)('the number %s is stored as %s', (text, stored) =>
-  expect(normalizePhone(text)).toBe(stored),
+  expect(phoneForApi(text)).toBe(stored),
 )
 
 const today = '2026-12-28'
@@ -43,7 +43,7 @@ test.each([
 
 test('two numbers, or a name with one, are no phone number', () => {
   const texts = ['0300 1234567 / 0321 7654777', 'Ali 0300 1234567']
-  expect(texts.map(normalizePhone)).toEqual(texts)
+  expect(texts.map(phoneForApi)).toEqual(texts)
 })
 
 const [one, other] = ['356938035643809', '490154203237518']

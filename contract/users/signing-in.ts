@@ -36,8 +36,8 @@ const CodeCheck = z.object({ phone, purpose, code: z.string().trim().min(4).max(
 const PasswordReset = z.object({ phone, otp_token: token, password })
 const ForgottenPassword = z.object({ phone })
 /** Who was asked to set a new password: the provider or the shop's owner. `none`: no user has this number. */
-const PasswordRequestAnswer = strictObject({ to: z.enum(['admin', 'owner', 'none']) })
-export type PasswordRequestAnswer = z.output<typeof PasswordRequestAnswer>
+const PasswordRequest = strictObject({ to: z.enum(['admin', 'owner', 'none']) })
+export type PasswordRequest = z.output<typeof PasswordRequest>
 
 const PinChange = z.object({ password: known, pin })
 const PasswordChange = z.object({ current_password: known, new_password: password })
@@ -74,7 +74,7 @@ export const signingInApi = {
   'POST /auth/reset-password': { body: PasswordReset, answer: SignInAnswer },
   'POST /auth/forgot': {
     body: ForgottenPassword,
-    answer: PasswordRequestAnswer,
+    answer: PasswordRequest,
   },
   'PUT /me/pin': { body: PinChange },
   'PUT /me/password': { body: PasswordChange },

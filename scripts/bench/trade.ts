@@ -6,7 +6,7 @@ import type { DayClosePreview, ExpenseCategory } from '../../contract/ledger/exp
 import { sumOf } from '../../contract/money.ts'
 import type { Party, PartyKind } from '../../contract/parties.ts'
 import type { DeviceLine } from '../../contract/stock/devices.ts'
-import { isLuhnValid } from '../../contract/stock/values.ts'
+import { luhnValid } from '../../contract/stock/values.ts'
 import type { Purchase, PurchaseRequest } from '../../contract/trade/purchases.ts'
 import type { Sale, SaleRequest } from '../../contract/trade/sales.ts'
 import { momentOf } from '../demo/days.ts'
@@ -23,7 +23,7 @@ type Item = Pick<AccessoryItem, 'id' | 'name'>
 
 export function newImei(random: SeededRandom) {
   const start = `86${random.round(100_000, 999_999)}${random.round(100_000, 999_999)}`
-  return [...'0123456789'].map((digit) => start + digit).find(isLuhnValid)!
+  return [...'0123456789'].map((digit) => start + digit).find(luhnValid)!
 }
 
 export function newPhone(random: SeededRandom, models: Model[], isUsed = false): DeviceLine {

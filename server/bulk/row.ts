@@ -3,11 +3,11 @@ import { addDays, type Day, middayOf } from '../../contract/days.ts'
 import { earliestDay, maxRupees } from '../../contract/fields.ts'
 import type { Paisa } from '../../contract/money.ts'
 import { foldDigits } from '../../contract/search.ts'
-import { isImei, isLuhnValid } from '../../contract/stock/values.ts'
+import { isImei, luhnValid } from '../../contract/stock/values.ts'
 import { parseAmount } from '../../contract/typed/amounts.ts'
 import { parseDay } from '../../contract/typed/days.ts'
 import { extractScannedImei } from '../../contract/typed/imeis.ts'
-import { normalizePhone } from '../../contract/typed/phones.ts'
+import { phoneForApi } from '../../contract/typed/phones.ts'
 import type { BilingualText } from '../core/documents/paper.ts'
 import type { Refusal } from '../core/http/refusal.ts'
 import { bilingual, type Column, hasLostLetters, type Lists, normalizeCell } from './columns.ts'
@@ -228,7 +228,7 @@ export class Row {
   phone(key: string): string | null {
     const typed = this.digits(key)
     if (!typed) return null
-    const phone = normalizePhone(typed)
+    const phone = phoneForApi(typed)
     if (!/^\+?\d{5,15}$/.test(phone))
       return this.fail(key, 'write a number such as 03001234567.', 'نمبر ایسے لکھیں: 03001234567')
     if (!/^(03\d{9}|\+\d{7,})$/.test(phone))
@@ -254,13 +254,13 @@ export class Row {
     const typed = this.digits(key)
     if (!typed) return null
     // Some IMEIs begin with 01, and a number cell drops the 0.
-    const imei = /^1\d{13}$/.test(typed) && isLuhnValid(typed) ? `0${typed}` : typed
+    const imei = /^1\d{13}$/.test(typed) && luhnValid(typed) ? `0${typed}` : typed
     // An IMEI that was saved as 3.56938E+14 comes back as 356938000000000. No real IMEI ends with so many zeros.
     if (/^\d{8}0{7}$/.test(imei)) return this.cutShort(key, imei)
     if (!isImei(imei)) return this.fail(key, 'must be 15 digits.', 'پورے 15 ہندسے ہونے چاہییں۔')
     if (imei !== typed)
       this.note(`The IMEI had lost its first 0: ${imei}.`, `IMEI کا پہلا صفر واپس لگایا گیا: ${imei}`)
-    if (!isLuhnValid(imei))
+    if (!luhnValid(imei))
       this.note(
         `The IMEI ${imei} may be mistyped: its last digit does not fit.`,
         `IMEI ${imei} شاید غلط لکھا ہے: آخری ہندسہ میل نہیں کھاتا۔`,

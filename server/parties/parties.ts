@@ -1,6 +1,6 @@
 import type { Party } from '../../contract/parties.ts'
 import { canMatchPlace, goodsSearchSound, searchSound, searchWords } from '../../contract/search.ts'
-import { normalizePhone } from '../../contract/typed/phones.ts'
+import { phoneForApi } from '../../contract/typed/phones.ts'
 import { readKhata } from '../books/khata.ts'
 import { logActivity } from '../core/activity.ts'
 import {
@@ -21,7 +21,7 @@ import { updateRecipients } from '../core/messages.ts'
 export const parties = defineRoutes((on) => {
   on.get('/parties', { who: shopStaff }, (tx, asker, filter) => listParties(tx, asker.shop, filter))
   on.get('/parties/by-phone/:phone', { who: shopStaff }, async (tx, asker, { phone }) =>
-    readParty(tx, sql`shop_id = ${asker.shop} and phone = ${normalizePhone(phone)} and hidden_at is null`),
+    readParty(tx, sql`shop_id = ${asker.shop} and phone = ${phoneForApi(phone)} and hidden_at is null`),
   )
   on.get('/parties/:id', { who: shopStaff }, (tx, asker, { id }) =>
     readParty(tx, sql`shop_id = ${asker.shop} and id = ${id}`),
@@ -133,7 +133,7 @@ export async function changeParty(
   const before = await readParty(tx, isThisParty)
   // Don't convert an unchanged phone number that is stored in an old format. Another khata may already have the number in the new
   // format, and the change would be refused.
-  if (party.phone && changes.phone === normalizePhone(party.phone)) changes.phone = party.phone
+  if (party.phone && changes.phone === phoneForApi(party.phone)) changes.phone = party.phone
   if (changes.phone !== party.phone) await refuseTakenPhone(tx, asker.shop, changes.phone)
   const name = changes.name ?? party.name
   const isRenamed = name !== party.name

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { describe, expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
 import { sumOf } from '../../contract/money.ts'
-import type { NewRepair, Repair } from '../../contract/repairs/jobs.ts'
+import type { NewRepair, RepairJob } from '../../contract/repairs/jobs.ts'
 import type { StaffActivityRow } from '../../contract/reports/staff-activity.ts'
 import type { ReservationRow } from '../../contract/stock/reservations.ts'
 import { sql } from '../core/database/database.ts'
@@ -34,11 +34,11 @@ async function openDesk() {
 
   async function take(more: NewRepair = {}) {
     const whose = more.device_id ? {} : { party_id: zain.id, device_desc: 'Oppo A57' }
-    const { id, no } = await expectOk<Repair>(
+    const { id, no } = await expectOk<RepairJob>(
       owner.post('/repairs', { ...whose, fault_codes: ['screen'], ...more }),
     )
     const at = `/repairs/${id}`
-    const read = () => expectOk<Repair>(owner.get(at))
+    const read = () => expectOk<RepairJob>(owner.get(at))
     const post = (path: string, body: object = {}) => owner.post(`${at}/${path}`, body)
     const send = async (to = lab, trip = {}) =>
       (await expectOk<{ id: string }>(post('lab', { lab_party_id: to.id, ...trip }))).id
@@ -906,7 +906,7 @@ test('a phone that could not be fixed waits for its owner, who is told to fetch 
   ])
   const { steps, ...seen } = await job.seen()
   expect(seen).toMatchObject({ bill: 0, paid: 400, owed: 400 })
-  expect(steps.map(({ status }: Repair) => status)).toEqual(['received', 'diagnosed', 'in_progress'])
+  expect(steps.map(({ status }: RepairJob) => status)).toEqual(['received', 'diagnosed', 'in_progress'])
   const told = [{ body: expect.stringContaining('could not be repaired') }]
   expect(await messages()).toMatchObject(told)
   await expectOk(job.post(`lab/${await job.send()}/cancel`, { reason: 'Wrong phone' }))
@@ -955,7 +955,7 @@ test('where nobody was chosen, it is the work of the technician who has fixed it
   await (await take({ technician_id: usman.id })).visit('fixed', 300)
   // What he has taken in himself counts once.
   const own = { party_id: zain.id, device_desc: 'Oppo A57', fault_codes: ['screen'] }
-  const { id } = await expectOk<Repair>(usman.post('/repairs', own))
+  const { id } = await expectOk<RepairJob>(usman.post('/repairs', own))
   await expectOk(usman.post(`/repairs/${id}/status`, { status: 'repaired' }))
   const rows: StaffActivityRow[] = (await owner.get('/staff-activity')).body
   const repairs = rows.map((row) => [row.user_id, row.repairs_count])
@@ -1111,7 +1111,7 @@ test('a job is found by its number, IMEI, customer or barcode', async () => {
   const job = await take({ imei: '356938035643809' })
   await (await take({ party_id: (await addParty(owner, 'Sana')).id })).become('returned_unrepaired')
   const find = async (query: string) =>
-    (await owner.get(`/repairs?${query}`)).body.map((row: Repair) => row.no)
+    (await owner.get(`/repairs?${query}`)).body.map((row: RepairJob) => row.no)
   for (const q of ['r-1', job.no, '643809', 'zAI', '+92 300 1234567'])
     expect(await find(`q=${encodeURIComponent(q)}`), q).toEqual([job.no])
   expect([await find('open_only=true'), await find('')]).toEqual([[job.no], ['R-000002', job.no]])

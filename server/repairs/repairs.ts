@@ -1,6 +1,6 @@
 import type { Day } from '../../contract/days.ts'
 import { type Paisa, toRupees } from '../../contract/money.ts'
-import type { Repair, RepairRow } from '../../contract/repairs/jobs.ts'
+import type { RepairJob, RepairRow } from '../../contract/repairs/jobs.ts'
 import { stageOf } from '../../contract/repairs/values.ts'
 import { normalizeGoodsText, rankMatch } from '../../contract/search.ts'
 import { matchesGoodsSearchSql, searchWithSpellingCorrection } from '../catalogue/goods-search.ts'
@@ -85,7 +85,7 @@ const searchMatchesSql = (q: string) =>
     },
   })}`
 
-export type RepairDetails = Omit<Repair, 'public_url'>
+export type RepairDetails = Omit<RepairJob, 'public_url'>
 type Scope = Pick<Asker, 'shop' | 'day'>
 
 export async function readRepairDetails(tx: Transaction, scope: Scope, id: string): Promise<RepairDetails> {

@@ -12,7 +12,7 @@ import {
   defaultSimTypes,
   deviceCategories,
   isImei,
-  isLuhnValid,
+  luhnValid,
   serialKey,
 } from '../../contract/stock/values.ts'
 import { isItemListedSql, isOutOfStockSql, isStockLowSql } from '../accessories/item-sql.ts'
@@ -140,7 +140,7 @@ async function lookUpImei(
   const branch = await findBranchWithUnit(tx, asker, [key], holdsNumberSql)
   return {
     found: Boolean(unit),
-    luhn_ok: isImei(key) ? isLuhnValid(key) : null,
+    luhn_ok: isImei(key) ? luhnValid(key) : null,
     times_bought: unit?.times_bought ?? 0,
     device: unit ? await readDevice(tx, shop, unit.id) : null,
     ...(branch && { in_branch: branch.name }),

@@ -3,7 +3,7 @@ import type { AccessoryItem, NewItemRequest } from '../../contract/accessories/i
 import { sumOf, toPaisa, toRupees } from '../../contract/money.ts'
 import type { Party, PartyRequest } from '../../contract/parties.ts'
 import type { Device, DeviceDetails, DeviceLine, OpeningStockRequest } from '../../contract/stock/devices.ts'
-import { isLuhnValid } from '../../contract/stock/values.ts'
+import { luhnValid } from '../../contract/stock/values.ts'
 import type { Purchase, PurchaseRequest } from '../../contract/trade/purchases.ts'
 import type { Sale, SaleRequest, SavedSale } from '../../contract/trade/sales.ts'
 import { sql } from '../core/database/database.ts'
@@ -24,7 +24,7 @@ export async function expectOk<Body>(asked: ReturnType<TestUser['post']>): Promi
 let imeis = 0
 export function newImei() {
   const start = `35693803${String(++imeis).padStart(6, '0')}`
-  return [...'0123456789'].map((digit) => start + digit).find(isLuhnValid)!
+  return [...'0123456789'].map((digit) => start + digit).find(luhnValid)!
 }
 
 export async function findModel(name = 'Galaxy A15') {

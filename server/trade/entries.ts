@@ -1,5 +1,5 @@
 import { type Paisa, sumOf, toPaisa } from '../../contract/money.ts'
-import { type LineTotals, roundToTwoDecimals, type SaleTotals } from '../../contract/trade/sale-totals.ts'
+import { type LineTotals, roundTax, type SaleTotals } from '../../contract/trade/sale-totals.ts'
 import type { MovedItem } from '../accessories/plan-moves.ts'
 import { credit, debit, type JournalLine } from '../books/ledger.ts'
 import type { AccountPayment } from './purchases/money.ts'
@@ -45,7 +45,7 @@ export function saleEntry(sale: EntryInput & { totals: SaleTotals; paid: Paisa }
 
 /** Returns the amount of a line without the tax that its price includes. Sales and discounts are posted without tax. */
 const amountWithoutTax = ({ amount, rate, inclusive }: LineTotals): Paisa =>
-  toPaisa(amount) - (inclusive ? toPaisa(roundToTwoDecimals((amount * rate) / (100 + rate))) : 0)
+  toPaisa(amount) - (inclusive ? toPaisa(roundTax((amount * rate) / (100 + rate))) : 0)
 
 /** Returns the lines of a purchase's journal entry. The purchase may be paid from several accounts. */
 export function purchaseEntry(purchase: {

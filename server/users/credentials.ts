@@ -1,4 +1,4 @@
-import type { PasswordRequestAnswer } from '../../contract/users/signing-in.ts'
+import type { PasswordRequest } from '../../contract/users/signing-in.ts'
 import type { CredentialEvent } from '../../contract/users/users.ts'
 import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
@@ -66,7 +66,7 @@ export async function refuseWithoutProvider(tx: Transaction) {
 }
 
 /** Requests a new password. Staff ask their owner, and an owner asks the provider. */
-async function askForPassword(tx: Transaction, phone: string): Promise<PasswordRequestAnswer> {
+async function askForPassword(tx: Transaction, phone: string): Promise<PasswordRequest> {
   const user = await tx.find<{
     id: string
     name: string

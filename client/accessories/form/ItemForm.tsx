@@ -34,7 +34,7 @@ import { fillFromLibrary, type ItemFields, itemFormValues, itemPayload } from '.
  * What the user typed about the purchase of new items. `qty`: the quantity of each item, by its id. `cost`: the cost of one
  * piece.
  */
-export interface TypedPurchase {
+export interface BoughtInfo {
   qty: Record<string, string>
   cost: string
 }
@@ -49,7 +49,7 @@ interface Props {
   code?: string | undefined
   from?: LibraryItem | undefined
   /** Called when the item is saved. `all`: the created items, if the user has created one for each colour or size. */
-  onDone: (item: AccessoryItem, all?: AccessoryItem[], bought?: TypedPurchase) => void
+  onDone: (item: AccessoryItem, all?: AccessoryItem[], bought?: BoughtInfo) => void
 }
 
 export function ItemForm({ item, compact = false, initialName, code, from, onDone }: Props) {

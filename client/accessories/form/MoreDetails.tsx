@@ -19,7 +19,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
-import { itemGradeLabel, useItemOptions } from '../record.ts'
+import { gradeLabel, useItemOptions } from '../record.ts'
 import type { ItemFields, ItemFormValues } from './values.ts'
 
 /** Shows fields side by side. Their boxes are aligned, even if one label needs two lines. */
@@ -53,7 +53,7 @@ export function BrandAndQuality({ field }: ItemFields) {
       <ChoiceChips
         label="acc.grade"
         help="items.grade"
-        options={grades.map((grade) => ({ value: grade, text: itemGradeLabel(grade) }))}
+        options={grades.map((grade) => ({ value: grade, text: gradeLabel(grade) }))}
         {...field('grade')}
       />
     </>

@@ -16,7 +16,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { DeviceForm } from '../../stock/form/DeviceForm.tsx'
-import { type DeviceFormLine, deviceLinePayload, newDeviceLine } from '../../stock/form/line.ts'
+import { blankDeviceLine, type DeviceFormLine, deviceLinePayload } from '../../stock/form/line.ts'
 import { fittedPiecesText } from '../../stock/units/labels.ts'
 
 /* The two ways to change the count of an item without a bill. */
@@ -75,7 +75,7 @@ export function AdjustSheet({ item, onClose }: Props) {
 export function MakeUnitSheet({ item, category, onClose }: Props & { category: 'watch' | 'tablet' }) {
   const navigate = useNavigate()
   const [initial] = useState<DeviceFormLine>(() => ({
-    ...newDeviceLine(),
+    ...blankDeviceLine(),
     category,
     condition: 'box_pack',
     cost: String(item.avg_cost || ''),

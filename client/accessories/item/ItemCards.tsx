@@ -7,7 +7,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import { fittedPiecesText } from '../../stock/units/labels.ts'
 import { LowStockBadge } from '../ItemLines.tsx'
-import { availableQty, itemGradeLabel, itemKindLabel, packUnitLabel } from '../record.ts'
+import { availableQty, gradeLabel, itemKindLabel, unitLabel } from '../record.ts'
 
 /** Shows the count of an item and its price. The colour shows whether the stock is sufficient, low or empty. */
 export function CountCard({ item }: { item: AccessoryItem }) {
@@ -21,7 +21,7 @@ export function CountCard({ item }: { item: AccessoryItem }) {
           help="items.qty"
           tone={tone}
           value={formatNumber(item.qty)}
-          note={pick(item.fitted > 0 ? fittedPiecesText(item.fitted) : packUnitLabel('piece'))}
+          note={pick(item.fitted > 0 ? fittedPiecesText(item.fitted) : unitLabel('piece'))}
         />
         <Figure
           label="acc.price"
@@ -37,7 +37,7 @@ export function CountCard({ item }: { item: AccessoryItem }) {
           {item.barcode !== item.sku && <span className="number">{item.barcode}</span>}
           {pick(itemKindLabel(item.category))}
           {item.brand}
-          {item.grade !== 'unspecified' && pick(itemGradeLabel(item.grade))}
+          {item.grade !== 'unspecified' && pick(gradeLabel(item.grade))}
         </Facts>{' '}
         <LowStockBadge item={item} />
       </p>

@@ -19,7 +19,7 @@ import {
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { FigureOverMoney } from '../ItemLines.tsx'
-import { packUnitLabel } from '../record.ts'
+import { unitLabel } from '../record.ts'
 
 const sourceLabels: Record<string, TextKey> = {
   opening: 'acc.openingQty',
@@ -55,7 +55,7 @@ function BatchRow({ batch }: { batch: ItemBatch }) {
       sub={
         <Facts>
           <span className="number whitespace-nowrap">{formatDate(batch.date)}</span>
-          {pack_unit && pack_unit !== 'piece' && `${pack_qty} ${pick(packUnitLabel(pack_unit))}`}
+          {pack_unit && pack_unit !== 'piece' && `${pack_qty} ${pick(unitLabel(pack_unit))}`}
           {party_name && batch_ref}
         </Facts>
       }

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { formatUnsigned } from '../format/numbers.ts'
+import { formatWhole } from '../format/numbers.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { EmptyChart, keepColoursClass } from './Plot.tsx'
@@ -60,9 +60,9 @@ export function DonutChart<Item extends Slice>({
   const slices = all.slice(0, chartColours.length)
   const percent = ({ value }: Slice) => `${Math.round((value / total) * 100)}%`
   const describe = (slice: Slice) =>
-    slice.isApart ? formatUnsigned(slice.value) : `${formatUnsigned(slice.value)} · ${percent(slice)}`
+    slice.isApart ? formatWhole(slice.value) : `${formatWhole(slice.value)} · ${percent(slice)}`
   const picked = slices.find(({ isApart }, i) => i === selected && !isApart)
-  const figure = picked ? percent(picked) : formatUnsigned(total)
+  const figure = picked ? percent(picked) : formatWhole(total)
   const caption = picked ? picked.label : unit
   const tap = (index: number) => {
     select(index)

@@ -38,7 +38,7 @@ function uploadWithIdleTimeout(url: string, { method, headers, body }: RequestIn
 }
 
 /** Loads a stored file and returns a local URL for displaying it. The caller must revoke the URL. */
-export async function loadFileUrl(path: string, shopId?: string): Promise<string> {
+export async function fileBlobUrl(path: string, shopId?: string): Promise<string> {
   const answer = await fetchWithSession(`/api/v1/files/${path}`, shopId ? { shopId } : {})
   return URL.createObjectURL(await answer.blob())
 }

@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import type { TextKey } from '../../texts/index.ts'
-import { createPlainTranslator } from '../text/translator.ts'
+import { currentTranslator } from '../text/translator.ts'
 import type { ApiError } from './requests.ts'
 import { useSession } from './session.ts'
 import { removeUnconfirmed } from './unconfirmed.ts'
@@ -77,7 +77,7 @@ export function newEntryLabel(method: string, path: string): string | undefined 
   const parts = splitPath(path)
   const partsWithoutId = parts.filter((_, index) => index === 0 || index !== parts.length - 2)
   const key = method === 'POST' && newRecordNames[partsWithoutId.join('/')]
-  return key ? createPlainTranslator()(key) : undefined
+  return key ? currentTranslator()(key) : undefined
 }
 
 const subjectsWithPages = [

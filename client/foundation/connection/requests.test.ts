@@ -9,7 +9,7 @@ import {
   signIn,
 } from '../../testing/server.ts'
 import { sendEntry } from './entries.ts'
-import { loadFileUrl, uploadFile } from './files.ts'
+import { fileBlobUrl, uploadFile } from './files.ts'
 import { isOnline, setOnline } from './online.ts'
 import { apiGet, apiPost, apiRequest } from './requests.ts'
 import { useSession } from './session.ts'
@@ -168,7 +168,7 @@ test('the connection counts as lost without an answer, and as back with any answ
     [false, /^No internet connection/],
   ] as const) {
     onLine.mockReturnValue(hasNetwork)
-    for (const lost of [loadFileUrl('a.jpg'), uploadFile(new File([''], 'a.jpg'))])
+    for (const lost of [fileBlobUrl('a.jpg'), uploadFile(new File([''], 'a.jpg'))])
       await expect(lost).rejects.toMatchObject({ code: 'offline', messageEn: expect.stringMatching(says) })
   }
   onLine.mockRestore()

@@ -191,7 +191,7 @@ export function tradeLinesOf(me: Me | null): TradeLines {
   return { mobiles, laptops, accessories: sells('accessories'), devices: mobiles || laptops }
 }
 
-export const currentTradeLines = () => tradeLinesOf(useSession.getState().me)
+export const tradeLines = () => tradeLinesOf(useSession.getState().me)
 export const useTradeLines = () => tradeLinesOf(useSession((session) => session.me))
 
 /**

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { loadFileUrl } from './files.ts'
+import { fileBlobUrl } from './files.ts'
 
 /** Returns a URL for displaying a stored picture, or undefined while it is loading or if it can't be loaded. */
 export function useStoredPicture(path: string | null | undefined): string | undefined {
@@ -7,7 +7,7 @@ export function useStoredPicture(path: string | null | undefined): string | unde
   useEffect(() => {
     if (!path) return
     let isCurrent = true
-    const pendingUrl = loadFileUrl(path).catch(() => undefined)
+    const pendingUrl = fileBlobUrl(path).catch(() => undefined)
     pendingUrl.then((url) => url && isCurrent && setLoadedPicture({ path, url }))
     return () => {
       isCurrent = false

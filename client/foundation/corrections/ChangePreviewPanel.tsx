@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import type { ChangePreview } from '../../../contract/corrections.ts'
 import { translateAccountName } from '../../../contract/ledger/account-names.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { formatDate, formatUnsigned, withCurrency } from '../format/index.ts'
+import { formatDate, formatWhole, withCurrency } from '../format/index.ts'
 import { ErrorNote, Facts, KeyValueRow, LoadingRows, MoneyAmount, Text } from '../kit/index.ts'
 import { builtInAccountName } from '../text/builtInAccount.ts'
 import { fillIn, type TextValue, translator } from '../text/translator.ts'
@@ -48,7 +48,7 @@ export function ChangePreviewPanel({ pv, loading, error, changed }: Props) {
   )
 }
 
-const money = (amount: number) => withCurrency(formatUnsigned(amount))
+const money = (amount: number) => withCurrency(formatWhole(amount))
 
 function Note({ testid, gold, children }: { testid: string; gold?: boolean; children: ReactNode }) {
   return (

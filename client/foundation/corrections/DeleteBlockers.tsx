@@ -3,8 +3,8 @@ import { useNavigate } from 'react-router'
 import type { DeleteBlocker, VoidableKind } from '../../../contract/corrections.ts'
 import { ApiError } from '../connection/requests.ts'
 import { formatReportMoney, toNumber } from '../format/index.ts'
-import { ForwardChevron, Notice, Text } from '../kit/index.ts'
-import { buildTextKey, createPlainTranslator, fillIn, translator } from '../text/translator.ts'
+import { DirChevron, Notice, Text } from '../kit/index.ts'
+import { buildTextKey, currentTranslator, fillIn, translator } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { useUncachedQuery } from './uncachedQuery.ts'
 
@@ -61,7 +61,7 @@ export function DeleteBlockers({ kind, id, toEdit = false, onGo }: Props) {
                   className="flex min-h-11 shrink-0 items-center gap-1 rounded-control bg-ink ps-3.5 pe-2 font-semibold text-white"
                 >
                   {pick('delchk.open')}
-                  <ForwardChevron />
+                  <DirChevron />
                 </button>
               )}
             </li>
@@ -94,10 +94,7 @@ export function describeBlockers(blockers: DeleteBlocker[], ownWords?: OwnWords)
   }
   return Array.from(alike.values(), ({ blocker, others }) => ({
     blocker,
-    text: [
-      blockerText(blocker, ownWords),
-      others > 0 && createPlainTranslator()('delchk.more', { n: others }),
-    ]
+    text: [blockerText(blocker, ownWords), others > 0 && currentTranslator()('delchk.more', { n: others })]
       .filter(Boolean)
       .join(' '),
   }))
@@ -115,7 +112,7 @@ export function blockerText(
 ): string {
   // If a newer server sends a code that this release doesn't know, show a general text.
   const keys = [...ownWords, 'c'].map((words) => buildTextKey(`delchk.${words}.`, code))
-  const text = createPlainTranslator()(keys.find((key) => translator.has(key)) ?? 'delchk.c.not_in_shop')
+  const text = currentTranslator()(keys.find((key) => translator.has(key)) ?? 'delchk.c.not_in_shop')
   return fillIn(text, {
     phone: phone || '—',
     who: who || '—',

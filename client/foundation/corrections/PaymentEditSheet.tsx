@@ -15,7 +15,7 @@ import {
   useReason,
 } from '../kit/index.ts'
 import { mergeFields } from '../mergeChanges.ts'
-import { DeleteDocumentSheet, isStaleRecordError } from './DocumentActions.tsx'
+import { DeleteDocumentSheet, isStaleRecordError } from './BillActions.tsx'
 
 type EditedPayment = Pick<Payment, 'id' | 'no' | 'amount' | 'date' | 'payment_token'> &
   Partial<Pick<Payment, 'notes' | 'due_date' | 'purpose'>>

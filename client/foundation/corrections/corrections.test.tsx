@@ -6,13 +6,13 @@ import { Payment } from '../../../contract/ledger/payments.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { CurrentUrl, openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { type MockAnswers, type MockRequest, mockServer, refusal } from '../../testing/server.ts'
-import { createPlainTranslator } from '../text/translator.ts'
+import { currentTranslator } from '../text/translator.ts'
 import {
+  BillActions,
   blockerText,
   ChangePreviewPanel,
   ConfirmDelete,
   DeleteBlockers,
-  DocumentActions,
   describeBlockers,
   PaymentEditSheet,
   RowActions,
@@ -92,7 +92,7 @@ test('a lent phone may go back to its seller once it is here, but its purchase i
 
 test('of an exchange, neither bill is deleted alone: its reader is led to the button that deletes both', () => {
   const blocker: DeleteBlocker = { code: 'in_exchange', ref: 'EX-1' }
-  expect(blockerText(blocker, ['undo'])).toContain(createPlainTranslator()('del.deleteExchange'))
+  expect(blockerText(blocker, ['undo'])).toContain(currentTranslator()('del.deleteExchange'))
 })
 
 test('a phone bought again cannot go back on its old purchase, and nobody is told to send it back instead', async () => {
@@ -104,7 +104,7 @@ test('a phone bought again cannot go back on its old purchase, and nobody is tol
 test('what stands in the way of a delete leads to the screen where it can be undone', async () => {
   const blockers: DeleteBlocker[] = [{ code: 'later_payment', to: '/payments' }, { code: 'moved_after_sale' }]
   mockServer({ 'GET /delete-check/saleReturn/:id': { ok: false, blockers } })
-  await show(<DocumentActions kind="saleReturn" id="7" no="SR-7" canDelete />)
+  await show(<BillActions kind="saleReturn" id="7" no="SR-7" canDelete />)
   await tap(screen.getByTestId('bill-delete'))
   await tap(screen.getByTestId('blocker-open'))
   expect(address()).toBe('/payments')
@@ -129,7 +129,7 @@ test('a delete whose preview is out of date shows the new one and is confirmed a
     },
   })
   await show(
-    <DocumentActions
+    <BillActions
       kind="saleReturn"
       id="7"
       no="SR-7"
@@ -157,10 +157,10 @@ test('the pencil leads to the bill, does what the screen wants, or is not there'
   const onEdit = vi.fn()
   await show(
     <>
-      <DocumentActions kind="sale" id="7" no="1" />
-      <DocumentActions kind="sale" id="7" no="2" editTo={null} />
-      <DocumentActions kind="expense" id="7" no="3" />
-      <DocumentActions kind="expense" id="7" no="4" onEdit={onEdit} />
+      <BillActions kind="sale" id="7" no="1" />
+      <BillActions kind="sale" id="7" no="2" editTo={null} />
+      <BillActions kind="expense" id="7" no="3" />
+      <BillActions kind="expense" id="7" no="4" onEdit={onEdit} />
     </>,
   )
   const [toBill, own, ...more] = screen.getAllByTestId('bill-edit')

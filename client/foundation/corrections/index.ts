@@ -1,13 +1,13 @@
+export {
+  BillActions,
+  DeleteDocumentSheet,
+  isPreviewStale,
+  isStaleRecordError,
+} from './BillActions.tsx'
 export { ChangePreviewPanel } from './ChangePreviewPanel.tsx'
 export { ConfirmDelete } from './ConfirmDelete.tsx'
 export { blockerText, DeleteBlockers, describeBlockers, RefusalBlockers } from './DeleteBlockers.tsx'
 export { type DeleteKind, DeleteWarning } from './DeleteWarning.tsx'
-export {
-  DeleteDocumentSheet,
-  DocumentActions,
-  isPreviewStale,
-  isStaleRecordError,
-} from './DocumentActions.tsx'
 export { IconAction } from './IconAction.tsx'
 export { PaymentEditSheet } from './PaymentEditSheet.tsx'
 export { RowActions } from './RowActions.tsx'

@@ -57,7 +57,7 @@ export const formatDayAndMonth = (day: Day) =>
   `${Number(day.slice(8))} ${new Date(day).toLocaleDateString('en-US', { month: 'short', timeZone: 'UTC' })}`
 
 /** Formats the time of a timestamp: 3:05 PM. */
-export function formatTime(timestamp: string | null | undefined): string {
+export function clockTime(timestamp: string | null | undefined): string {
   if (!timestamp) return ''
   const [hour, minutes] = shopClock(readInstant(timestamp)).split(':')
   return `${Number(hour) % 12 || 12}:${minutes} ${Number(hour) < 12 ? 'AM' : 'PM'}`
@@ -65,7 +65,7 @@ export function formatTime(timestamp: string | null | undefined): string {
 
 /** Formats a timestamp with its date and time: 07-03-2025 3:05 PM. */
 export const formatDateTime = (timestamp: string | null | undefined) =>
-  timestamp ? `${dayFirst(localDate(0, readInstant(timestamp)))} ${formatTime(timestamp)}` : ''
+  timestamp ? `${dayFirst(localDate(0, readInstant(timestamp)))} ${clockTime(timestamp)}` : ''
 
 export function partOfDay(): 'morning' | 'afternoon' | 'evening' {
   const hour = Number(shopClock(new Date()).slice(0, 2))

@@ -12,17 +12,17 @@ import {
   formatDate,
   formatDateTime,
   formatDayAndMonth,
-  formatLakhs,
   formatMoney,
   formatPeriod,
-  formatUnsigned,
+  formatWhole,
   isValidPhone,
+  lakhs,
   localDate,
   nationalPart,
-  normalizePhone,
   parseInternational,
   parseStorageSize,
   partOfDay,
+  phoneForApi,
   setCurrencySettings,
   weekdayName,
   whatsappNumber,
@@ -49,12 +49,8 @@ describe('money', () => {
   })
 
   test('whole numbers and lakhs', () => {
-    expect([formatUnsigned(null), formatUnsigned(-2500.5), formatUnsigned('1234.5')]).toEqual([
-      '0',
-      '2,501',
-      '1,235',
-    ])
-    expect([1_250_000, 300_000, 123_456_789].map(formatLakhs)).toEqual(['12.5', '3', '1,234.6'])
+    expect([formatWhole(null), formatWhole(-2500.5), formatWhole('1234.5')]).toEqual(['0', '2,501', '1,235'])
+    expect([1_250_000, 300_000, 123_456_789].map(lakhs)).toEqual(['12.5', '3', '1,234.6'])
   })
 })
 
@@ -146,7 +142,7 @@ describe('phones', () => {
     ['+355 1234567890123', '+3551234567890123', false],
     ['', '', false],
   ])('%s is sent as %s', (typed, sent, valid) => {
-    expect([normalizePhone(typed), isValidPhone(typed)]).toEqual([sent, valid])
+    expect([phoneForApi(typed), isValidPhone(typed)]).toEqual([sent, valid])
   })
 
   test.each([

@@ -1,4 +1,4 @@
-import { isLuhnValid } from '../../../contract/stock/values.ts'
+import { luhnValid } from '../../../contract/stock/values.ts'
 import { findImeis } from '../../../contract/typed/imeis.ts'
 import { digitsOnly, foldDigits } from './numbers.ts'
 
@@ -11,7 +11,7 @@ export function formatCnic(text: string): string {
 
 export const imeiLength = 15
 
-export { isLuhnValid }
+export { luhnValid }
 
 /** Cleans a typed or pasted IMEI. A pasted text may contain a label before the IMEI and other text after it. */
 export const cleanImeiInput = (text: string) =>
@@ -24,7 +24,7 @@ export const cleanImeiInput = (text: string) =>
 export const findImei = (text: string): string | undefined =>
   foldDigits(text)
     .match(/\d+/g)
-    ?.find((run) => run.length === imeiLength && isLuhnValid(run))
+    ?.find((run) => run.length === imeiLength && luhnValid(run))
 
 /** Parses a typed storage size: "128", "128 gb", "1.5TB". */
 export function parseStorageSize(text: string): { name: string; gigabytes: number } | undefined {

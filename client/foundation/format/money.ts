@@ -1,6 +1,6 @@
 import { withSign } from '../../../contract/money.ts'
 import type { CurrencySettings } from '../../../contract/users/users.ts'
-import { type Amount, formatUnsigned } from './numbers.ts'
+import { type Amount, formatWhole } from './numbers.ts'
 
 let currency: CurrencySettings = { symbol: 'Rs.', position: 'before', decimals: 0 }
 
@@ -35,8 +35,8 @@ export const isNegativeAfterRounding = (value: number) => value <= -0.5
 
 /** Formats a whole number for reports: 1,235, − 1,235, or a dash if it is missing. */
 export const formatReportNumber = (value: number | null | undefined) =>
-  value == null ? '—' : withSign(isNegativeAfterRounding(value), formatUnsigned(value))
+  value == null ? '—' : withSign(isNegativeAfterRounding(value), formatWhole(value))
 
 /** Formats an amount for a report, in whole rupees with the currency: Rs. 1,235, − Rs. 1,235. */
 export const formatReportMoney = (value: number | null | undefined) =>
-  value == null ? '—' : withSign(isNegativeAfterRounding(value), withCurrency(formatUnsigned(value)))
+  value == null ? '—' : withSign(isNegativeAfterRounding(value), withCurrency(formatWhole(value)))

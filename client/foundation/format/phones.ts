@@ -1,14 +1,14 @@
 import {
-  normalizePhone,
   parseForeign,
   parseInternational,
+  phoneForApi,
   stripLeadingZeros,
   withForeignPlus,
 } from '../../../contract/typed/phones.ts'
 import { type Country, pakistan } from './countries.ts'
 import { digitsOnly } from './numbers.ts'
 
-export { normalizePhone, parseInternational, withForeignPlus }
+export { parseInternational, phoneForApi, withForeignPlus }
 
 /** Returns a Pakistani number without its country code and its leading 0: 3001234567. */
 export function pakistaniNational(text: string): string {
@@ -40,7 +40,7 @@ export function composePhone(country: Country, typed: string): string {
 }
 
 export function isValidPhone(text: string): boolean {
-  const phone = normalizePhone(text)
+  const phone = phoneForApi(text)
   if (!phone.startsWith('+')) return /^03\d{9}$/.test(phone)
   const parts = parseInternational(phone)
   if (!parts) return false

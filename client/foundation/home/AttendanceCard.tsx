@@ -1,7 +1,7 @@
 import { Clock } from 'lucide-react'
 import { useShopQuery } from '../connection/queries.ts'
 import { useShopMutation } from '../connection/shopMutation.ts'
-import { formatTime } from '../format/dates.ts'
+import { clockTime } from '../format/dates.ts'
 import { Badge, Button, ErrorNote, HelpButton, Text, tints } from '../kit/index.ts'
 import { fillIn } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
@@ -20,8 +20,8 @@ export function AttendanceCard() {
   const status = !in_at
     ? pick('hazri.notIn')
     : isIn
-      ? fillIn(pick('hazri.inAt'), { t: formatTime(in_at) })
-      : fillIn(pick('hazri.inOut'), { a: formatTime(in_at), b: formatTime(out_at) }) +
+      ? fillIn(pick('hazri.inAt'), { t: clockTime(in_at) })
+      : fillIn(pick('hazri.inOut'), { a: clockTime(in_at), b: clockTime(out_at) }) +
         (hours == null ? '' : ` · ${fillIn(pick('hazri.hours'), { h: hours })}`)
   return (
     <div className="space-y-2">

@@ -15,7 +15,7 @@ import type { DashboardFigures } from '../../../contract/reports/dashboard.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../connection/session.ts'
-import { ForwardChevron, HelpButton, tints } from '../kit/index.ts'
+import { DirChevron, HelpButton, tints } from '../kit/index.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { HomeSectionHeading } from './HomeSectionHeading.tsx'
 import { TapCard, wholeCardLinkClass } from './TapCard.tsx'
@@ -82,7 +82,7 @@ export function AttentionRow({ to, icon: Icon, n, text, help }: RowProps) {
       </Link>
       <HelpButton term={help} size="sm" />
       <CircleAlert size={16} className="ms-auto shrink-0" />
-      <ForwardChevron />
+      <DirChevron />
     </TapCard>
   )
 }

@@ -1,5 +1,5 @@
 import { Link } from 'react-router'
-import { ForwardChevron, HelpButton, Text, tints } from '../kit/index.ts'
+import { DirChevron, HelpButton, Text, tints } from '../kit/index.ts'
 import type { AppearanceSettings } from '../look/appearance.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { type GlanceItem, glanceFigure } from './glance.ts'
@@ -107,7 +107,7 @@ const GlanceRow = ({ item }: Props) => (
     >
       {glanceFigure(item)}
     </span>
-    <ForwardChevron className="text-muted" />
+    <DirChevron className="text-muted" />
   </TapCard>
 )
 
@@ -137,7 +137,7 @@ function Hero({ items: [first, ...others] }: { items: GlanceItem[] }) {
         className={`flex min-h-11 items-center justify-center gap-1 rounded-control font-semibold hover:shade ${cls('sm')}`}
       >
         {pick('home.seeAll')}
-        <ForwardChevron />
+        <DirChevron />
       </Link>
     </div>
   )

@@ -5,7 +5,7 @@ import { useIsOwnerOrManager, useTradeLines } from '../connection/session.ts'
 import { weekdayName } from '../format/dates.ts'
 import { Card } from '../kit/index.ts'
 import type { DateRange } from '../periods.tsx'
-import { stockLink } from '../shell/mainScreens.ts'
+import { stockLink } from '../shell/jobs.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { dayLink, stockWorth } from './glance.ts'
 

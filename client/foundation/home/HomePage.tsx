@@ -18,12 +18,12 @@ import { useShopQuery } from '../connection/queries.ts'
 import { useAiStatusQuery, useDashboardQuery, useTallyAccessQuery } from '../connection/reads.ts'
 import { useActiveShop, useIsOwnerOrManager, useSession, useTradeLines } from '../connection/session.ts'
 import { partOfDay } from '../format/dates.ts'
-import { ForwardChevron, HelpButton, LoadState, SquareButton, Text, type Tone, tints } from '../kit/index.ts'
+import { DirChevron, HelpButton, LoadState, SquareButton, Text, type Tone, tints } from '../kit/index.ts'
 import { useAppearance } from '../look/appearance.ts'
 import { usePageTitle } from '../pageTitle.ts'
 import { PeriodPicker, rangeOfPreset, useCurrentPeriodState } from '../periods.tsx'
 import { createStillHereCheck, lookupBarcode, ScanButton } from '../scan/index.ts'
-import { useMainScreens } from '../shell/mainScreens.ts'
+import { useMainScreens } from '../shell/jobs.ts'
 import { fillIn, type TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { AttendanceCard } from './AttendanceCard.tsx'
@@ -220,7 +220,7 @@ function OwnerAsks() {
         >
           <Icon size={20} className="shrink-0" />
           <span className="flex-1">{fillIn(pick(text), { n })}</span>
-          <ForwardChevron />
+          <DirChevron />
         </Link>
       ),
   )
@@ -256,6 +256,6 @@ const Door = ({ to, icon: Icon, title, hint, help, tone = 'ok', half = false, te
       </div>
       <Text text={hint} size="sm" tone="muted" />
     </div>
-    <ForwardChevron className={`text-muted ${half ? 'hidden wide:block' : ''}`} />
+    <DirChevron className={`text-muted ${half ? 'hidden wide:block' : ''}`} />
   </TapCard>
 )

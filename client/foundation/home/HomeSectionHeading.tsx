@@ -1,6 +1,6 @@
 import { Link } from 'react-router'
 import type { HelpTerm } from '../../help/terms.ts'
-import { ForwardChevron, HelpButton, Text } from '../kit/index.ts'
+import { DirChevron, HelpButton, Text } from '../kit/index.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 
@@ -18,7 +18,7 @@ export function HomeSectionHeading({ text, help, to }: { text: TextValue; help: 
           className={`ms-auto flex min-h-11 items-center font-semibold text-emerald hover:underline ${cls('sm')}`}
         >
           {pick('home.seeAll')}
-          <ForwardChevron />
+          <DirChevron />
         </Link>
       )}
     </div>

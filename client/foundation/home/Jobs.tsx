@@ -1,7 +1,7 @@
 import { Link } from 'react-router'
-import { ForwardChevron, HelpButton } from '../kit/index.ts'
+import { DirChevron, HelpButton } from '../kit/index.ts'
 import type { AppearanceSettings } from '../look/appearance.ts'
-import { type MainScreen, type ScreenColours, screenColours } from '../shell/mainScreens.ts'
+import { type ScreenColours, type ShopJob, screenColours } from '../shell/jobs.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { TapCard, wholeCardLinkClass } from './TapCard.tsx'
 
@@ -12,7 +12,7 @@ export function MainJobs({
   jobs,
   layout,
 }: {
-  jobs: MainScreen[]
+  jobs: ShopJob[]
   layout: AppearanceSettings['dashboardLayout']
 }) {
   const { pick, cls } = useUiLanguage()
@@ -27,7 +27,7 @@ export function MainJobs({
           <span className="flex items-center gap-1">
             <Icon size={30} className="me-auto" />
             {(id === 'sell' || id === 'addStock') && <HelpButton term={`counter.job.${id}`} size="sm" />}
-            <ForwardChevron className="opacity-60" />
+            <DirChevron className="opacity-60" />
           </span>
           <Link to={to} className={wholeCardLinkClass}>
             <span className={`block font-bold ${cls('xl')}`}>{pick(label)}</span>
@@ -44,7 +44,7 @@ export function FastActions({
   jobs,
   layout,
 }: {
-  jobs: MainScreen[]
+  jobs: ShopJob[]
   layout: AppearanceSettings['dashboardLayout']
 }) {
   const { pick, cls, ur } = useUiLanguage()

@@ -17,11 +17,11 @@ import type { TextKey } from '../../texts/index.ts'
 import { useShopQuery } from '../connection/queries.ts'
 import { useDashboardQuery, useDayReportQuery, useStockStatusQuery } from '../connection/reads.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../connection/session.ts'
-import { formatReportNumber, formatUnsigned } from '../format/index.ts'
+import { formatReportNumber, formatWhole } from '../format/index.ts'
 import type { Tone } from '../kit/index.ts'
 import { withPeriod } from '../periodFromUrl.ts'
 import { type DateRange, presetOfRange, rangeQuery } from '../periods.tsx'
-import { stockLink } from '../shell/mainScreens.ts'
+import { stockLink } from '../shell/jobs.ts'
 import { fillIn } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 
@@ -42,7 +42,7 @@ export interface GlanceItem {
 
 /** Formats a figure. Shows "—" while it is loading, so that nobody reads it as zero. */
 export const glanceFigure = ({ figure, negative, plain }: GlanceItem) =>
-  figure == null ? '—' : withSign(Boolean(negative), plain ? `${figure}` : formatUnsigned(figure))
+  figure == null ? '—' : withSign(Boolean(negative), plain ? `${figure}` : formatWhole(figure))
 
 export const dayLink = (range: DateRange) => withPeriod('/hisaab', range)
 

@@ -276,7 +276,7 @@ export function IconCaption({ k }: { k: TextValue }) {
 }
 
 /** An arrow in the reading direction, which shows that a tap opens something. */
-export function ForwardChevron({ className = '' }: { className?: string }) {
+export function DirChevron({ className = '' }: { className?: string }) {
   const { ur } = useUiLanguage()
   const Chevron = ur ? ChevronLeft : ChevronRight
   return <Chevron size={18} strokeWidth={2.4} className={`shrink-0 ${className}`} />

@@ -2,7 +2,7 @@ import { ChevronDown } from 'lucide-react'
 import { Children, Fragment, isValidElement, type PropsWithChildren, type ReactNode, useId } from 'react'
 import type { TextKey } from '../../texts/index.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { ForwardChevron } from './Button.tsx'
+import { DirChevron } from './Button.tsx'
 import { Facts } from './Facts.tsx'
 import { LabelledByContext } from './labelledBy.ts'
 import { Text } from './Text.tsx'
@@ -113,7 +113,7 @@ export function ListRow({
         )}
         {pressed === undefined && isOpen === undefined && (
           // Reserve the arrow's space in rows that open nothing, so that all amounts are aligned.
-          <ForwardChevron
+          <DirChevron
             className={`text-muted @max-[19rem]/list:hidden ${onClick ? '' : 'invisible hidden group-has-data-opens/list:block'}`}
           />
         )}

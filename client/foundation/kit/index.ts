@@ -7,7 +7,7 @@ export {
   Button,
   ButtonLink,
   ChipButton,
-  ForwardChevron,
+  DirChevron,
   IconButton,
   IconCaption,
   SquareButton,

@@ -9,7 +9,7 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 import { beep } from './beep.ts'
 import { canAddCode, codeNotFoundText } from './codeNotFoundText.ts'
 import { lookupBarcode } from './lookupBarcode.ts'
-import { installScanListener, onUnhandledScan } from './scanner.ts'
+import { installScanListener, subscribeScans } from './scanner.ts'
 
 let newest = 0
 
@@ -55,7 +55,7 @@ export function GlobalScanHandler() {
   const open = useEffectEvent((code: string) => openScanned(code))
   useEffect(() => {
     installScanListener()
-    return onUnhandledScan((code) => open(code))
+    return subscribeScans((code) => open(code))
   }, [])
 
   if (missed === undefined) return null

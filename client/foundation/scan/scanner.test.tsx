@@ -11,7 +11,7 @@ import { AmountField, BottomSheet, ImeiField, SearchBox, TextArea } from '../kit
 import { switchLanguage } from '../text/translator.ts'
 import { GlobalScanHandler } from './GlobalScanHandler.tsx'
 import { ScanBuffer } from './scanBuffer.ts'
-import { holdScansForNextScreen, installScanListener, onUnhandledScan, useBarcodeScan } from './scanner.ts'
+import { holdScansForNextScreen, installScanListener, subscribeScans, useBarcodeScan } from './scanner.ts'
 
 let now = 10_000
 /** Presses a key so many milliseconds after the last one. False: something held back what the key does. */
@@ -144,7 +144,7 @@ test('codes that nobody took wait for the next sign-in', () => {
   scan('AAAA')
   scan('BBBB')
   const take = vi.fn()
-  const leave = onUnhandledScan(take)
+  const leave = subscribeScans(take)
   expect(take.mock.calls.flat()).toEqual(['AAAA', 'BBBB'])
   leave()
 })
@@ -167,7 +167,7 @@ test.each([
   scan('8234')
   unmount()
   const take = vi.fn()
-  onUnhandledScan(take)()
+  subscribeScans(take)()
   expect(goesOn, 'Enter sends the form').toBe(true)
   window.removeEventListener('scan', onScan)
   expect([...take.mock.calls, ...onScan.mock.calls]).toEqual([])

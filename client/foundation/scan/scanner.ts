@@ -44,7 +44,7 @@ export function useBarcodeScan(handler?: Take, { untyped = false, underSheet = f
 }
 
 /** Calls `take` for each scanned code that no component handles. Codes that are already waiting are passed on immediately. */
-export function onUnhandledScan(take: Take): () => void {
+export function subscribeScans(take: Take): () => void {
   subscribers.add(take)
   for (const code of pendingScans.splice(0)) take(code)
   return () => void subscribers.delete(take)

@@ -3,7 +3,7 @@ import { NavLink } from 'react-router'
 import type { TradeLines } from '../connection/session.ts'
 import { useTradeLines } from '../connection/session.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { stockLink } from './mainScreens.ts'
+import { stockLink } from './jobs.ts'
 
 const bottomNavItems = (lines: TradeLines) =>
   [

@@ -1,10 +1,10 @@
 import { LayoutDashboard, LayoutGrid } from 'lucide-react'
 import { NavLink } from 'react-router'
-import { ForwardChevron } from '../kit/index.ts'
+import { DirChevron } from '../kit/index.ts'
 import { useAppearance } from '../look/appearance.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { useVisibilityFilter } from '../visibility.ts'
-import { screenColours, shopSection, useMainScreens } from './mainScreens.ts'
+import { screenColours, shopSection, useMainScreens } from './jobs.ts'
 import { panelDesign } from './panelDesigns.ts'
 
 /** The navigation on wide screens: the home screen, the main screens with their keys, and the books. */
@@ -29,7 +29,7 @@ export function SidePanel() {
             <LayoutDashboard size={19} />
           </span>
           {pick('nav.dashboard')}
-          <ForwardChevron className={design.homeChevron} />
+          <DirChevron className={design.homeChevron} />
         </NavLink>
 
         <div className={design.jobs}>
@@ -57,7 +57,7 @@ export function SidePanel() {
           <NavLink to="/more" end className={design.allOptions}>
             <LayoutGrid size={18} className="shrink-0" />
             <span className={design.pageLabel}>{pick('nav.allOptions')}</span>
-            <ForwardChevron className={design.allChevron} />
+            <DirChevron className={design.allChevron} />
           </NavLink>
         </div>
       </div>

@@ -1,5 +1,5 @@
 import type { AppearanceSettings } from '../look/appearance.ts'
-import type { ScreenColours } from './mainScreens.ts'
+import type { ScreenColours } from './jobs.ts'
 
 /** The CSS classes of one design of the side panel. */
 interface PanelDesign {

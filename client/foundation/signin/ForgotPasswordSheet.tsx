@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { minPasswordLength } from '../../../contract/users/secrets.ts'
 import { apiPost } from '../connection/requests.ts'
 import { useSession } from '../connection/session.ts'
-import { isValidPhone, normalizePhone } from '../format/phones.ts'
+import { isValidPhone, phoneForApi } from '../format/phones.ts'
 import { Alert, BottomSheet, Button, Form, PhoneField, Text, TextField } from '../kit/index.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { isCodeExpired, useAttempt } from './attempt.ts'
@@ -38,7 +38,7 @@ function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & 
   const [answer, setAnswer] = useState<{ of: string; to: ForgotAnswer }>()
   const { busy, message, attempt } = useAttempt('auth.requestFailed')
 
-  const number = { phone: normalizePhone(phone) }
+  const number = { phone: phoneForApi(phone) }
   const asked = answer?.of === number.phone ? answer.to : undefined
   const setAsked = (to: ForgotAnswer) => setAnswer({ of: number.phone, to })
   const asNobody = { auth: false }
@@ -112,7 +112,7 @@ function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & 
     return (
       <Form onSubmit={confirmCode}>
         <p className={cls('md')}>
-          {pick('otp.sentTo')} <span className="number font-bold">{normalizePhone(phone)}</span>
+          {pick('otp.sentTo')} <span className="number font-bold">{phoneForApi(phone)}</span>
         </p>
         <CodeField value={code} onChange={setCode} autoFocus />
         {problem}

@@ -3,13 +3,13 @@ import { useState } from 'react'
 import { Link } from 'react-router'
 import { minPinLength } from '../../../contract/users/secrets.ts'
 import { ApiError, apiPost } from '../connection/requests.ts'
-import { isValidPhone, normalizePhone } from '../format/phones.ts'
+import { isValidPhone, phoneForApi } from '../format/phones.ts'
 import { Alert, Button, Form, PhoneField, SegmentedChoice, Text, TextField } from '../kit/index.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { AuthLayout } from './AuthLayout.tsx'
 import { completeSignIn, useAttempt } from './attempt.ts'
 import { ForgotPasswordSheet } from './ForgotPasswordSheet.tsx'
-import { fingerprintLogin, isFingerprintOn } from './fingerprint.ts'
+import { fingerprintLogin, fingerprintOn } from './fingerprint.ts'
 import { clearLastLogin, readLastLogin } from './lastLogin.ts'
 import { PinPad } from './PinPad.tsx'
 import { TextButton } from './TextButton.tsx'
@@ -33,7 +33,7 @@ export function LoginPage() {
   async function submit() {
     if (!isValidPhone(phone)) return setMessage('auth.badPhone')
     const path = mode === 'pin' ? 'pin-login' : 'login'
-    const proof = { phone: normalizePhone(phone), ...(mode === 'pin' ? { pin } : { password }) }
+    const proof = { phone: phoneForApi(phone), ...(mode === 'pin' ? { pin } : { password }) }
     const signedIn = await attempt(async () =>
       completeSignIn(await apiPost(`/api/v1/auth/${path}`, proof, { auth: false }).catch(askForPassword)),
     )
@@ -55,7 +55,7 @@ export function LoginPage() {
     <PhoneField label="auth.phone" value={phone} onChange={setPhone} required autoComplete="username" />
   )
   const problem = message && <Alert text={message} />
-  const touchButton = isFingerprintOn() && (
+  const touchButton = fingerprintOn() && (
     <Button
       variant="secondary"
       full
@@ -112,7 +112,7 @@ export function LoginPage() {
                 <span className="grid size-11 shrink-0 place-items-center rounded-full bg-emerald-tint text-emerald-deep">
                   <LockKeyhole size={20} />
                 </span>
-                {lastLogin && normalizePhone(phone) === normalizePhone(lastLogin.phone) ? (
+                {lastLogin && phoneForApi(phone) === phoneForApi(lastLogin.phone) ? (
                   <div className="min-w-0">
                     <p className={`one-line font-bold ${cls('lg')}`}>
                       <bdi>{lastLogin.name}</bdi>

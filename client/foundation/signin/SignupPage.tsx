@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { Link } from 'react-router'
 import { minPasswordLength } from '../../../contract/users/secrets.ts'
 import { ApiError, apiPost } from '../connection/requests.ts'
-import { isValidPhone, normalizePhone } from '../format/phones.ts'
+import { isValidPhone, phoneForApi } from '../format/phones.ts'
 import { Alert, Button, Form, PhoneField, Text, TextField } from '../kit/index.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { AuthLayout } from './AuthLayout.tsx'
@@ -20,7 +20,7 @@ export function SignupPage() {
   const [code, setCode] = useState('')
   const { busy, message, setMessage, attempt } = useAttempt('auth.noServer')
 
-  const phone = normalizePhone(form.phone)
+  const phone = phoneForApi(form.phone)
   const confirming = sent?.to === phone ? sent : undefined
   const proof = confirming?.proof
   const locale = ur ? 'ur' : 'en'

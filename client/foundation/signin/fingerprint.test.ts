@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { dropConnection, mockServer, refusal, signIn } from '../../testing/server.ts'
-import { disableFingerprint, enrolFingerprint, fingerprintLogin, isFingerprintOn } from './fingerprint.ts'
+import { disableFingerprint, enrolFingerprint, fingerprintLogin, fingerprintOn } from './fingerprint.ts'
 
 /** The Android app's own store and prompt, as its plugin offers them. */
 const phone = { key: undefined as unknown, accepts: true, failedSaves: 0 }
@@ -40,13 +40,13 @@ test('turned on it signs in by touch, turned off it is gone from the phone and f
   const requests = issueKeys()
   phone.failedSaves = 1
   await enrolFingerprint()
-  expect(isFingerprintOn()).toBe(true)
+  expect(fingerprintOn()).toBe(true)
   await fingerprintLogin()
   expect(requests.at(-1)).toMatchObject({ body: { key_id: 'key1', secret: 's' } })
   expect(requests.at(-1)?.headers).not.toHaveProperty('Authorization')
 
   await disableFingerprint()
-  expect(isFingerprintOn()).toBe(false)
+  expect(fingerprintOn()).toBe(false)
   expect(phone.key).toBeUndefined()
   expect(asked(requests)).toEqual([
     'POST fingerprint/device',
@@ -63,7 +63,7 @@ test.each([
   await enrolFingerprint()
   mockServer({ 'POST /auth/fingerprint/device-login': answer })
   await expect(fingerprintLogin()).rejects.toMatchObject({ status: 403 })
-  expect(isFingerprintOn()).toBe(staysOn)
+  expect(fingerprintOn()).toBe(staysOn)
 })
 
 test('turned off without a connection, the server forgets the key when it is turned on again', async () => {
@@ -71,7 +71,7 @@ test('turned off without a connection, the server forgets the key when it is tur
   await enrolFingerprint()
   mockServer({}, dropConnection)
   await disableFingerprint()
-  expect(isFingerprintOn()).toBe(false)
+  expect(fingerprintOn()).toBe(false)
 
   const requests = issueKeys()
   await enrolFingerprint()
@@ -85,7 +85,7 @@ test.each([
   issueKeys()
   Object.assign(phone, trouble)
   await expect(enrolFingerprint()).rejects.toThrow(says)
-  expect(isFingerprintOn()).toBe(false)
+  expect(fingerprintOn()).toBe(false)
   expect(phone.key).toBeUndefined()
 })
 
@@ -100,5 +100,5 @@ test.each([
   mockServer({ 'POST /auth/passkey/register-options': { options, token: 't' } })
   register.mockRejectedValue(new DOMException('', answer))
   await enrolFingerprint().catch(() => {})
-  expect(isFingerprintOn()).toBe(on)
+  expect(fingerprintOn()).toBe(on)
 })

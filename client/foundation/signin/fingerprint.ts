@@ -14,7 +14,7 @@ import { isNativeApp, phoneBiometrics } from '../native.ts'
  */
 
 /** Whether this device supports signing in by fingerprint. */
-export async function isFingerprintAvailable(): Promise<boolean> {
+export async function fingerprintAvailable(): Promise<boolean> {
   try {
     if (isNativeApp()) return await phoneBiometrics.isAvailable()
     return await (await passkeys()).platformAuthenticatorIsAvailable()
@@ -25,7 +25,7 @@ export async function isFingerprintAvailable(): Promise<boolean> {
 
 export async function enrolFingerprint(): Promise<void> {
   // An old key may still be on the server. Remove it first, because a browser refuses to create a second one.
-  if (!isFingerprintOn()) await removeServerKey()
+  if (!fingerprintOn()) await removeServerKey()
   const key = await (isNativeApp() ? enrolPhone() : enrolBrowser())
   setFingerprintOn(true)
   writeToLocalStorage(keyPlace, key)
@@ -57,7 +57,7 @@ export async function disableFingerprint(): Promise<void> {
 const flagPlace = 'veltora.fingerprint'
 const keyPlace = 'veltora.fingerprintKey'
 
-export const isFingerprintOn = () => readFromLocalStorage(flagPlace) === 1
+export const fingerprintOn = () => readFromLocalStorage(flagPlace) === 1
 export const setFingerprintOn = (on: boolean) =>
   on ? writeToLocalStorage(flagPlace, 1) : removeFromLocalStorage(flagPlace)
 

@@ -1,7 +1,7 @@
 import { act, render } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import { applyCpidLabel } from './cpid.ts'
-import { ExplanationLine, GlossText, glossTerms, splitGloss } from './gloss.tsx'
+import { GlossText, glossTerms, SayLine, splitGloss } from './gloss.tsx'
 import { switchLanguage, translator } from './translator.ts'
 
 test.each([
@@ -20,7 +20,7 @@ test.each([
 })
 
 test('the plain way of saying it stands under English labels alone, if so wanted', () => {
-  const { container } = render(<ExplanationLine k="say.gotShort" englishOnly />)
+  const { container } = render(<SayLine k="say.gotShort" englishOnly />)
   const read = (language: 'en' | 'roman') => {
     act(() => switchLanguage(language))
     return container.textContent

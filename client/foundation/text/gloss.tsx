@@ -59,7 +59,7 @@ interface SayLineProps {
 }
 
 /** Explains a label in a shopkeeper's own words, on a line below it. */
-export function ExplanationLine({ k, englishOnly = false, className = '' }: SayLineProps) {
+export function SayLine({ k, englishOnly = false, className = '' }: SayLineProps) {
   const { ur, roman, pick, cls, dir } = useUiLanguage()
   if (englishOnly && (ur || roman)) return null
   return (

@@ -1,6 +1,6 @@
 import { adaptToGoods, type NonPhoneGoods } from '../../../contract/words/other-goods.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { currentTradeLines } from '../connection/session.ts'
+import { tradeLines } from '../connection/session.ts'
 import { dictionary, shopWords, type Texts } from './dictionary.ts'
 
 /* Decides which texts are adapted to a shop that sells no phones. `contract/words/other-goods.ts` does the replacing. */
@@ -110,7 +110,7 @@ export const nonPhoneText = (key: TextKey): Texts => named(key, 'items')!
 /** Returns the text for a key in the shop's own words, or adapted to the goods that the shop sells. */
 export function textOfShop(key: string): Texts | undefined {
   if (shopWords.has(key)) return shopWords.get(key)
-  const { mobiles, devices } = currentTradeLines()
+  const { mobiles, devices } = tradeLines()
   if (mobiles) return dictionary.get(key)
   const own = (!devices && withoutDevices[key as TextKey]) || withoutMobiles[key as TextKey]
   if (own || (!devices && ofFormerPhones.test(key))) return dictionary.get(own ?? key)

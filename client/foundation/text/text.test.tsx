@@ -1,7 +1,7 @@
 import { act, fireEvent, render } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import { handleCopy } from './invisibleMarks.ts'
-import { createPlainTranslator, fillIn, switchLanguage } from './translator.ts'
+import { currentTranslator, fillIn, switchLanguage } from './translator.ts'
 import { useUiLanguage } from './uiLanguage.ts'
 
 function Sample() {
@@ -31,10 +31,10 @@ test('a screen shows the chosen language, and the other one where a text is miss
 
 test('direction marks stay on the screen: neither a text for elsewhere nor a copied one has them', () => {
   act(() => switchLanguage('ur'))
-  const plain = createPlainTranslator()('remind.sentN', { n: 7 })
+  const plain = currentTranslator()('remind.sentN', { n: 7 })
   expect(plain).toMatch(/^[^\u2068\u2069{]*7[^\u2068\u2069{]*$/)
 
-  const { container } = render(<p>{fillIn(createPlainTranslator()('remind.sentN'), { n: 7 })}</p>)
+  const { container } = render(<p>{fillIn(currentTranslator()('remind.sentN'), { n: 7 })}</p>)
   expect(container.textContent).not.toBe(plain)
   document.getSelection()!.selectAllChildren(container)
   container.addEventListener('copy', handleCopy)

@@ -86,7 +86,7 @@ export function useLanguage(): Language {
  * Returns a function that looks up a text for use outside the screen: in a message, a link or a file name. The text contains no
  * invisible direction marks.
  */
-export const createPlainTranslator =
+export const currentTranslator =
   () =>
   (key: string, values: Record<string, string | number> = {}) =>
     stripInvisibleMarks(fillIn(translator.lookup(key), values))

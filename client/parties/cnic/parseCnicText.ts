@@ -1,5 +1,5 @@
 import { localDate } from '../../foundation/format/index.ts'
-import { createPlainTranslator } from '../../foundation/text/translator.ts'
+import { currentTranslator } from '../../foundation/text/translator.ts'
 
 /** The details read from an identity card. Dates have the form DD.MM.YYYY. */
 export interface CnicReading {
@@ -126,7 +126,7 @@ export const isPast = (date: string, now = new Date()) =>
 
 /** Summarizes a card for the party's notes. */
 export function cnicNoteLine({ fatherName, dob, expiry, expired }: CnicReading): string {
-  const text = createPlainTranslator()
+  const text = currentTranslator()
   return [
     fatherName && `${text('cnicScan.father')} ${fatherName}`,
     dob && `${text('cnicScan.born')} ${dob}`,

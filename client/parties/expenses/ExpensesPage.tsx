@@ -6,7 +6,7 @@ import type { DayClose, DayClosePreview, Expense } from '../../../contract/ledge
 import { usePaginatedList } from '../../foundation/connection/paginatedLists.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
-import { DocumentActions } from '../../foundation/corrections/index.ts'
+import { BillActions } from '../../foundation/corrections/index.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { formatDate, formatMoney, formatPeriod } from '../../foundation/format/index.ts'
 import {
@@ -187,7 +187,7 @@ const ExpenseRow = memo(({ expense, onOpen, onEdit }: { expense: Expense } & Exp
       onClick={isVoid ? undefined : () => onOpen(expense)}
       actions={
         mayCorrect &&
-        !isVoid && <DocumentActions kind="expense" id={id} no={no} canDelete onEdit={() => onEdit(expense)} />
+        !isVoid && <BillActions kind="expense" id={id} no={no} canDelete onEdit={() => onEdit(expense)} />
       }
     />
   )

@@ -16,7 +16,7 @@ import {
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { CoveredAmountNotice } from '../payments/CoveredAmountNotice.tsx'
 import { PaymentMethodPicker } from '../payments/PaymentMethodPicker.tsx'
-import { isPaymentDraftComplete, newPaymentDraft, paymentDetailsFromDraft } from '../payments/paymentDraft.ts'
+import { newPaymentDraft, paymentDetailsOf, paymentDraftComplete } from '../payments/paymentDraft.ts'
 
 interface Props {
   plan: InstallmentPlan
@@ -39,7 +39,7 @@ export function CollectSheet({ plan, onDone, onClose }: Props) {
   const fits = amount >= Math.min(1, plan.remaining) && amount <= most
   const save = () =>
     collect.mutate(
-      { amount, payment: paymentDetailsFromDraft(draft) },
+      { amount, payment: paymentDetailsOf(draft) },
       {
         onSuccess({ payment_no }) {
           onDone(payment_no)
@@ -77,7 +77,7 @@ export function CollectSheet({ plan, onDone, onClose }: Props) {
           <SaveButton
             write={collect}
             text="inst.collectNow"
-            disabled={!fits || !isPaymentDraftComplete(draft)}
+            disabled={!fits || !paymentDraftComplete(draft)}
           />
         </Form>
       </IgnoreEarlyTaps>

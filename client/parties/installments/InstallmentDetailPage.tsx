@@ -9,7 +9,7 @@ import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { RowActions } from '../../foundation/corrections/index.ts'
-import { formatUnsigned } from '../../foundation/format/index.ts'
+import { formatWhole } from '../../foundation/format/index.ts'
 import {
   Alert,
   Button,
@@ -98,9 +98,9 @@ export function InstallmentDetailPage() {
 function PlanCard({ plan }: { plan: InstallmentPlan }) {
   const { cls } = useUiLanguage()
   const terms = {
-    adv: formatUnsigned(plan.advance),
+    adv: formatWhole(plan.advance),
     m: plan.months,
-    x: formatUnsigned(plan.monthly),
+    x: formatWhole(plan.monthly),
     d: plan.due_day,
   }
   return (
@@ -121,9 +121,9 @@ function PlanCard({ plan }: { plan: InstallmentPlan }) {
         <PlanStatus status={plan.status} />
       </div>
       <div className="grid grid-cols-2 gap-2">
-        <Figure label="inst.total" help="inst.total" value={formatUnsigned(plan.total)} />
-        <Figure label="inst.paidSoFar" help="inst.paid" value={formatUnsigned(plan.paid)} />
-        <Figure main label="inst.remaining" help="inst.remaining" value={formatUnsigned(plan.remaining)} />
+        <Figure label="inst.total" help="inst.total" value={formatWhole(plan.total)} />
+        <Figure label="inst.paidSoFar" help="inst.paid" value={formatWhole(plan.paid)} />
+        <Figure main label="inst.remaining" help="inst.remaining" value={formatWhole(plan.remaining)} />
       </div>
       <CoveredAmountNotice
         direction="in"

@@ -5,7 +5,7 @@ import type { InstallmentRow } from '../../../contract/trade/installments.ts'
 import { installmentViews } from '../../../contract/trade/values.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useDebouncedText } from '../../foundation/debouncedText.ts'
-import { formatDate, formatUnsigned } from '../../foundation/format/index.ts'
+import { formatDate, formatWhole } from '../../foundation/format/index.ts'
 import { useHistoryState } from '../../foundation/historyState.ts'
 import {
   Badge,
@@ -17,7 +17,7 @@ import {
   tints,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import { emptyListAction } from '../../foundation/shell/mainScreens.ts'
+import { emptyListAction } from '../../foundation/shell/jobs.ts'
 import { buildTextKey, fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
@@ -84,7 +84,7 @@ const PlanRow = memo(({ plan }: { plan: InstallmentRow }) => {
               {plan.paid_count}/{plan.months}
             </span>
             <span className="whitespace-nowrap">
-              {pick('inst.remaining')} <span className="number">{formatUnsigned(plan.remaining)}</span>
+              {pick('inst.remaining')} <span className="number">{formatWhole(plan.remaining)}</span>
             </span>
           </Facts>
           <span className="block">
@@ -102,7 +102,7 @@ const PlanRow = memo(({ plan }: { plan: InstallmentRow }) => {
       }
       right={
         <span className="flex flex-col items-end">
-          <span className="number font-semibold">{formatUnsigned(plan.next_amount ?? plan.monthly)}</span>
+          <span className="number font-semibold">{formatWhole(plan.next_amount ?? plan.monthly)}</span>
           {late > 1 && (
             <b className={`text-payable ${cls('sm')}`}>{fillIn(pick('inst.overdueN'), { n: late })}</b>
           )}

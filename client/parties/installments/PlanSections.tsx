@@ -1,7 +1,7 @@
 import { Check, MessageCircle, Phone } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { InstallmentPlan } from '../../../contract/trade/installments.ts'
-import { formatDate, formatUnsigned, whatsappLink } from '../../foundation/format/index.ts'
+import { formatDate, formatWhole, whatsappLink } from '../../foundation/format/index.ts'
 import { Badge, Button, CardList, Facts, ListRow, Section, tints } from '../../foundation/kit/index.ts'
 import { buildTextKey, fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -19,10 +19,10 @@ export function Schedule({ dues }: { dues: InstallmentPlan['schedule'] }) {
             icon={status === 'paid' ? <Check size={20} /> : <b className="number">{seq}</b>}
             iconTone={tints[status === 'paid' ? 'ok' : status === 'late' ? 'payable' : 'plain']}
             title={<span className="number">{formatDate(due_date)}</span>}
-            sub={status === 'partial' && fillIn(pick('inst.partial'), { n: formatUnsigned(paid) })}
+            sub={status === 'partial' && fillIn(pick('inst.partial'), { n: formatWhole(paid) })}
             right={
               <>
-                <span className="number font-semibold">{formatUnsigned(amount)}</span>
+                <span className="number font-semibold">{formatWhole(amount)}</span>
                 <span className="min-w-14 text-end">
                   <Badge text={buildTextKey('inst.st.', status)} tone={dueTones[status]} />
                 </span>

@@ -1,6 +1,6 @@
 import type { PartyJourney } from '../../../contract/reports/parties.ts'
 import { useShowsPhones } from '../../foundation/connection/session.ts'
-import { formatMoney, formatUnsigned } from '../../foundation/format/index.ts'
+import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
 import { Facts, Figure, Figures } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
@@ -11,14 +11,14 @@ export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isP
   const { sold, bought, money, returns, balance_as_of: balance } = journey
   const bills = (count: number, value?: number) => (
     <Facts>
-      {`${formatUnsigned(count)} ${pick('audit.bills', count)}`}
+      {`${formatWhole(count)} ${pick('audit.bills', count)}`}
       {value !== undefined && <span className="number whitespace-nowrap">{formatMoney(value)}</span>}
     </Facts>
   )
   const when = (atCounter: number, later: number) => (
     <Facts>
-      {`${pick('audit.journey.atCounter')} ${formatUnsigned(atCounter)}`}
-      {`${pick('audit.journey.later')} ${formatUnsigned(later)}`}
+      {`${pick('audit.journey.atCounter')} ${formatWhole(atCounter)}`}
+      {`${pick('audit.journey.later')} ${formatWhole(later)}`}
     </Facts>
   )
   const showsPhones = useShowsPhones()(sold.phones, bought.phones)
@@ -30,13 +30,13 @@ export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isP
           <Figure
             label="audit.journey.soldTo"
             help="party.j.soldTo"
-            value={formatUnsigned(sold.phones)}
+            value={formatWhole(sold.phones)}
             note={bills(sold.bills, sold.value)}
           />
           <Figure
             label="audit.journey.boughtFrom"
             help="party.j.boughtFrom"
-            value={formatUnsigned(bought.phones)}
+            value={formatWhole(bought.phones)}
             note={bills(bought.bills, bought.value)}
           />
         </>
@@ -72,17 +72,17 @@ export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isP
           label="audit.journey.profitOnSourced"
           help="party.j.profitOnSourced"
           value={amountText(bought.sourced_profit)}
-          note={`${formatUnsigned(bought.sourced_sold)} ${pick('audit.journey.sourcedSold')}`}
+          note={`${formatWhole(bought.sourced_sold)} ${pick('audit.journey.sourcedSold')}`}
         />
       )}
       <Figure
         label="audit.journey.returns"
         help="party.j.returns"
-        value={formatUnsigned(returns.sale.count + returns.purchase.count)}
+        value={formatWhole(returns.sale.count + returns.purchase.count)}
         note={
           <Facts>
             <span className="number">{formatMoney(returns.sale.amount + returns.purchase.amount)}</span>
-            {`${pick('audit.journey.refunded')} ${formatUnsigned(money.refunded_to_them)}`}
+            {`${pick('audit.journey.refunded')} ${formatWhole(money.refunded_to_them)}`}
           </Facts>
         }
       />

@@ -6,7 +6,7 @@ import type { JourneyEvent } from '../../../contract/reports/parties.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
-import { formatDate, formatUnsigned } from '../../foundation/format/index.ts'
+import { formatDate, formatWhole } from '../../foundation/format/index.ts'
 import {
   Card,
   DateField,
@@ -136,7 +136,7 @@ function Timeline({ events }: { events: JourneyEvent[] }) {
                   {event.devices.map(({ label }) => label).join(', ')}
                 </Facts>
               }
-              right={<span className="number font-bold">{formatUnsigned(event.amount)}</span>}
+              right={<span className="number font-bold">{formatWhole(event.amount)}</span>}
               onClick={() => navigate(pageOf(event))}
             />
           )}

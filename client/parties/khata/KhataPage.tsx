@@ -24,7 +24,7 @@ import {
   VirtualRows,
 } from '../../foundation/kit/index.ts'
 import { useOnlyMatch } from '../../foundation/onlyMatch.ts'
-import { ExplanationLine } from '../../foundation/text/gloss.tsx'
+import { SayLine } from '../../foundation/text/gloss.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { newPartyFromSearch } from '../newParty.ts'
 import { PartyForm } from '../PartyForm.tsx'
@@ -198,7 +198,7 @@ function MoneyButtons({ onChoose }: { onChoose: (direction: Direction) => void }
           <Wallet size={22} className="shrink-0" />
           <Text text="counter.gotMoney" tone="inherit" bold />
         </span>
-        <ExplanationLine k="say.gotShort" />
+        <SayLine k="say.gotShort" />
       </button>
       <button
         type="button"
@@ -209,7 +209,7 @@ function MoneyButtons({ onChoose }: { onChoose: (direction: Direction) => void }
           <HandCoins size={22} className="shrink-0 text-payable" />
           <Text text="counter.gaveMoney" tone="inherit" bold />
         </span>
-        <ExplanationLine k="say.gaveShort" className="text-muted" />
+        <SayLine k="say.gaveShort" className="text-muted" />
       </button>
     </BottomBar>
   )

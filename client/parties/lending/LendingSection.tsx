@@ -24,7 +24,7 @@ import {
   Notice,
   Text,
 } from '../../foundation/kit/index.ts'
-import { ExplanationLine } from '../../foundation/text/gloss.tsx'
+import { SayLine } from '../../foundation/text/gloss.tsx'
 import { fillIn, type TextValue, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
@@ -105,7 +105,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
       {lending > 0 && party.phone && <LendingReminder party={party} work={work} />}
       <div className="space-y-1">
         <Text text="lending.hint" size="sm" tone="muted" />
-        <ExplanationLine k="say.lending" englishOnly className="text-muted" />
+        <SayLine k="say.lending" englishOnly className="text-muted" />
       </div>
       {(entries.length > 0 || bills !== 0) && <Totals lent={lent} borrowed={borrowed} bills={bills} />}
       <div className="grid gap-2.5">
@@ -233,7 +233,7 @@ function Adjustment({ settle, busy, onAdjust }: AdjustmentProps) {
   const { pick } = useUiLanguage()
   return (
     <Notice tone="khata" title="lending.settleTitle" help="lending.settle">
-      <ExplanationLine k="say.settle" englishOnly className="text-muted" />
+      <SayLine k="say.settle" englishOnly className="text-muted" />
       {(['in', 'out'] as const).map(
         (side) =>
           settle[side].amount > 0 && (

@@ -17,7 +17,7 @@ import {
   Text,
   TextField,
 } from '../../foundation/kit/index.ts'
-import { ExplanationLine } from '../../foundation/text/gloss.tsx'
+import { SayLine } from '../../foundation/text/gloss.tsx'
 import { nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
@@ -146,7 +146,7 @@ interface Choice {
   value: boolean
   text: TextValue
   about: TextKey
-  say?: ComponentProps<typeof ExplanationLine>['k']
+  say?: ComponentProps<typeof SayLine>['k']
 }
 const sides: Choice[] = [
   { value: true, text: 'party.partyOwes', about: 'old.theyOweD', say: 'say.oldTheyOwe' },
@@ -171,7 +171,7 @@ const Choices = ({ question, options, value, onChoose }: ChoicesProps) => (
       options={options.map(({ about, say, ...option }) => ({
         ...option,
         hint: about,
-        more: say && <ExplanationLine k={say} englishOnly className="text-muted" />,
+        more: say && <SayLine k={say} englishOnly className="text-muted" />,
       }))}
       value={value}
       onChange={onChoose}

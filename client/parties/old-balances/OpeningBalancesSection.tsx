@@ -19,7 +19,7 @@ import {
   MoneyAmount,
   Text,
 } from '../../foundation/kit/index.ts'
-import { ExplanationLine } from '../../foundation/text/gloss.tsx'
+import { SayLine } from '../../foundation/text/gloss.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { OpeningBalanceWizard } from './OpeningBalanceWizard.tsx'
 
@@ -40,7 +40,7 @@ function OldBalances({ party }: { party: Party }) {
     <Card title="old.title" help="old.page" icon={<History size={24} />} tone="khata">
       <div className="space-y-1">
         <Text text="old.hint" size="sm" tone="muted" />
-        <ExplanationLine k="say.old" englishOnly className="text-muted" />
+        <SayLine k="say.old" englishOnly className="text-muted" />
       </div>
       {saved && <Alert kind="success" text="old.saved" />}
       {balances.error && !balances.data && <LoadState error={balances.error} retry={balances.refetch} />}

@@ -23,7 +23,7 @@ import {
   Text,
   TextField,
 } from '../../foundation/kit/index.ts'
-import { ExplanationLine } from '../../foundation/text/gloss.tsx'
+import { SayLine } from '../../foundation/text/gloss.tsx'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PartyNameWithDetails, partyFacts } from '../partyFacts.tsx'
@@ -33,10 +33,10 @@ import { CoveredAmountNotice } from './CoveredAmountNotice.tsx'
 import { PaymentMethodPicker } from './PaymentMethodPicker.tsx'
 import { PaymentSaved } from './PaymentSaved.tsx'
 import {
-  isPaymentDraftComplete,
   newPaymentDraft,
   type PaymentDraft,
-  paymentDetailsFromDraft,
+  paymentDetailsOf,
+  paymentDraftComplete,
   remittanceRupees,
 } from './paymentDraft.ts'
 
@@ -126,7 +126,7 @@ export function PaymentForm({
       setAmount(String(remittanceRupees(changed)))
   }
   const save = () => {
-    const details = paymentDetailsFromDraft(draft)
+    const details = paymentDetailsOf(draft)
     const saving = payment.mutateAsync({
       party_id: party.id,
       direction,
@@ -146,7 +146,7 @@ export function PaymentForm({
     : remainingRupees(Number(amount), Math.max(0, isIn ? party.balance : -party.balance))
   const form = (
     <Form onSubmit={save}>
-      <ExplanationLine k={texts.say} className="text-muted" />
+      <SayLine k={texts.say} className="text-muted" />
       {!partyShown && <PartyCard party={party} />}
       {bills.length > 0 && <BillBand bills={bills} owed={owed} direction={direction} />}
       <CoveredAmountNotice direction={direction} due={owed} held={held} />
@@ -194,7 +194,7 @@ export function PaymentForm({
           text={texts.save}
           loading={payment.isPending}
           missing={
-            !(Number(amount) > 0) ? 'common.amount' : isPaymentDraftComplete(draft) ? undefined : 'pay.method'
+            !(Number(amount) > 0) ? 'common.amount' : paymentDraftComplete(draft) ? undefined : 'pay.method'
           }
         />
       </BottomBar>

@@ -4,7 +4,7 @@ import type { Payment } from '../../../contract/ledger/payments.ts'
 import { usePaginatedList } from '../../foundation/connection/paginatedLists.ts'
 import { queryString } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
-import { DocumentActions, PaymentEditSheet } from '../../foundation/corrections/index.ts'
+import { BillActions, PaymentEditSheet } from '../../foundation/corrections/index.ts'
 import { formatDate, formatPeriod } from '../../foundation/format/index.ts'
 import {
   Badge,
@@ -78,7 +78,7 @@ const PaymentRow = memo(({ payment, onEdit }: { payment: Payment; onEdit: (payme
       onClick={() => navigate(partyPage)}
       actions={
         status !== 'voided' && (
-          <DocumentActions
+          <BillActions
             kind={purpose === 'lending' ? 'lending' : 'payment'}
             id={id}
             no={no}

@@ -63,7 +63,7 @@ export function paymentDraftFromDetails(saved: PaymentDetails | null): PaymentDr
 export const remittanceRupees = ({ foreign, rate }: PaymentDraft) =>
   toRupees(toPaisa(Number(foreign) * Number(rate)))
 
-export function isPaymentDraftComplete(draft: PaymentDraft): boolean {
+export function paymentDraftComplete(draft: PaymentDraft): boolean {
   const { method, bank, reference, foreign, rate, sender } = draft
   switch (method) {
     case 'cash':
@@ -79,7 +79,7 @@ export function isPaymentDraftComplete(draft: PaymentDraft): boolean {
 }
 
 /** Converts a draft into the payment details of a request. Returns `undefined` for cash and udhaar, which have none. */
-export function paymentDetailsFromDraft(draft: PaymentDraft): PaymentDetails | undefined {
+export function paymentDetailsOf(draft: PaymentDraft): PaymentDetails | undefined {
   const { method, bank, currency, service, status } = draft
   const chequeDate = resolveDay(draft.chequeDate)
   const typed = draft.reference.trim()
@@ -116,9 +116,9 @@ export function paymentDetailsFromDraft(draft: PaymentDraft): PaymentDetails | u
  * paid part.
  */
 export const billPaymentDetails = (draft: PaymentDraft, part: PaymentDraft, paidNow: number) =>
-  isPartlyPaid(draft, paidNow) ? paymentDetailsFromDraft(part) : paymentDetailsFromDraft(draft)
+  isPartlyPaid(draft, paidNow) ? paymentDetailsOf(part) : paymentDetailsOf(draft)
 
-export const isBillPaymentComplete = (draft: PaymentDraft, part: PaymentDraft, paidNow: number) =>
-  isPaymentDraftComplete(draft) && (!isPartlyPaid(draft, paidNow) || isPaymentDraftComplete(part))
+export const billPaymentComplete = (draft: PaymentDraft, part: PaymentDraft, paidNow: number) =>
+  paymentDraftComplete(draft) && (!isPartlyPaid(draft, paidNow) || paymentDraftComplete(part))
 
 const isPartlyPaid = ({ method }: PaymentDraft, paidNow: number) => method === 'udhaar' && paidNow > 0

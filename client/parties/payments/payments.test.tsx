@@ -17,12 +17,12 @@ import type { BillTarget } from './billTargets.ts'
 import { PartPaymentPicker } from './PartPaymentPicker.tsx'
 import { PaymentForm } from './PaymentForm.tsx'
 import {
+  billPaymentComplete,
   billPaymentDetails,
-  isBillPaymentComplete,
-  isPaymentDraftComplete,
   newPaymentDraft,
   type PaymentDraft,
-  paymentDetailsFromDraft,
+  paymentDetailsOf,
+  paymentDraftComplete,
   remittanceRupees,
 } from './paymentDraft.ts'
 
@@ -38,7 +38,7 @@ describe('how money moved', () => {
     const cheque = { ...newPaymentDraft('cheque'), bank: 'HBL', reference: '0042' }
     vi.useFakeTimers({ now: new Date('2027-01-02T10:00:00+05:00') })
     onTestFinished(() => void vi.useRealTimers())
-    expect(paymentDetailsFromDraft(cheque)).toMatchObject({ cheque_date: '2027-01-02' })
+    expect(paymentDetailsOf(cheque)).toMatchObject({ cheque_date: '2027-01-02' })
   })
 
   test.each([
@@ -66,8 +66,8 @@ describe('how money moved', () => {
       },
     ],
   ])('is sent as %s', (_, value, details) => {
-    expect(isPaymentDraftComplete(value)).toBe(true)
-    expect(paymentDetailsFromDraft(value)).toEqual(details)
+    expect(paymentDraftComplete(value)).toBe(true)
+    expect(paymentDetailsOf(value)).toEqual(details)
   })
 
   test.each([
@@ -75,18 +75,18 @@ describe('how money moved', () => {
     ['a cheque without its number', draft({ method: 'cheque', bank: 'HBL', reference: ' ' })],
     ['money from abroad from nobody', { ...abroad, sender: '  ' }],
     ['money from abroad without a rate', { ...abroad, rate: '' }],
-  ])('is not complete: %s', (_, value) => expect(isPaymentDraftComplete(value)).toBe(false))
+  ])('is not complete: %s', (_, value) => expect(paymentDraftComplete(value)).toBe(false))
 
   test('money from abroad is worth whole paisa', () => expect(remittanceRupees(abroad)).toBe(9479.6))
 
   test('a bill on udhaar tells how its first part was paid, once there is one', () => {
     const udhaar = draft({ method: 'udhaar' })
     const part = draft({ method: 'online' })
-    expect([isBillPaymentComplete(udhaar, part, 0), billPaymentDetails(udhaar, part, 0)]).toEqual([
+    expect([billPaymentComplete(udhaar, part, 0), billPaymentDetails(udhaar, part, 0)]).toEqual([
       true,
       undefined,
     ])
-    expect(isBillPaymentComplete(udhaar, part, 500)).toBe(false)
+    expect(billPaymentComplete(udhaar, part, 500)).toBe(false)
     expect(billPaymentDetails(udhaar, { ...part, bank: 'UBL' }, 500)).toEqual({
       method: 'online',
       bank: 'UBL',

@@ -4,7 +4,7 @@ import type { PartyUnitChoice, PartyUnitRow } from '../../../contract/reports/pa
 import { usePaginatedList } from '../../foundation/connection/paginatedLists.ts'
 import { queryString } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
-import { formatDate, formatUnsigned } from '../../foundation/format/index.ts'
+import { formatDate, formatWhole } from '../../foundation/format/index.ts'
 import { Badge, DeviceIcon, SquareButton, Text, VirtualRows } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { openAmount, roles } from './phones.ts'
@@ -86,7 +86,7 @@ const Cell = ({ label, amount, colour = '' }: { label: TextValue; amount?: numbe
   <div className="flex flex-col items-start justify-between">
     <Text text={label} size="sm" tone="muted" />
     <span className={`number text-sm font-bold ${colour}`}>
-      {amount === undefined ? '—' : formatUnsigned(amount)}
+      {amount === undefined ? '—' : formatWhole(amount)}
     </span>
   </div>
 )

@@ -10,7 +10,7 @@ import { queryString } from '../../foundation/connection/queries.ts'
 import { useFreshParty } from '../../foundation/connection/reads.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager, useShowsPhones } from '../../foundation/connection/session.ts'
-import { formatMoney, formatUnsigned } from '../../foundation/format/index.ts'
+import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
 import {
   BottomSheet,
   Figure,
@@ -41,7 +41,7 @@ export function PartyPhonesSection({ party }: { party: Party }) {
   const count = totals.bought_from.count + totals.sold_to.count
   if (!showsPhones(count)) return null
   return (
-    <Section title={{ en: `${pick('unit.phones')} (${formatUnsigned(count)})` }} help="party.units">
+    <Section title={{ en: `${pick('unit.phones')} (${formatWhole(count)})` }} help="party.units">
       {count === 0 ? (
         <Text text="unit.noPhones" size="sm" tone="muted" className="card p-4" />
       ) : (
@@ -101,9 +101,9 @@ function Totals({ bought_from: bought, sold_to: sold }: ReturnType<typeof phoneT
   const { pick } = useUiLanguage()
   const seesBuying = useIsOwnerOrManager()
   const counted = (count: number, agreed: number | false) =>
-    count && agreed !== false ? `${formatUnsigned(count)} · ${formatUnsigned(agreed)}` : formatUnsigned(count)
+    count && agreed !== false ? `${formatWhole(count)} · ${formatWhole(agreed)}` : formatWhole(count)
   const cameBack = (returned: number) =>
-    returned > 0 && `${pick('counter.returned')} ${formatUnsigned(returned)}`
+    returned > 0 && `${pick('counter.returned')} ${formatWhole(returned)}`
   return (
     <Figures columns={4}>
       <Figure

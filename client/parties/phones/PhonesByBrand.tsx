@@ -3,7 +3,7 @@ import { type ReactNode, useState } from 'react'
 import { sumOf } from '../../../contract/money.ts'
 import type { PartyModel } from '../../../contract/reports/parties.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
-import { formatUnsigned } from '../../foundation/format/index.ts'
+import { formatWhole } from '../../foundation/format/index.ts'
 import { ChipButton, Facts } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PhoneRows, type PhonesProps } from './PartyPhoneRow.tsx'
@@ -29,7 +29,7 @@ export function PhonesByBrand({ party, models, onPay }: PhonesProps & { models: 
       {byModel(brand.models).map((model) => (
         <Group
           key={model.key}
-          title={`${model.name} × ${formatUnsigned(sumOf(model.models, ({ count }) => count))}`}
+          title={`${model.name} × ${formatWhole(sumOf(model.models, ({ count }) => count))}`}
           models={model.models}
           onPay={(role) => onPay({ role, model_id: model.key })}
           isOpen={isOneModel || model.key === openModel}
@@ -105,13 +105,13 @@ function CountsLine({ models }: Pick<GroupProps, 'models'>) {
   return (
     <span className={`block text-muted ${cls('sm')}`}>
       <Facts>
-        {bought.count > 0 && `${formatUnsigned(bought.count)} ${pick('unit.boughtWord')}`}
-        {sold.count > 0 && `${formatUnsigned(sold.count)} ${pick('unit.soldWord')}`}
+        {bought.count > 0 && `${formatWhole(bought.count)} ${pick('unit.boughtWord')}`}
+        {sold.count > 0 && `${formatWhole(sold.count)} ${pick('unit.soldWord')}`}
         {showsGive && (
-          <span className="text-payable">{`${pick('unit.toGiveShort')} ${formatUnsigned(give)}`}</span>
+          <span className="text-payable">{`${pick('unit.toGiveShort')} ${formatWhole(give)}`}</span>
         )}
         {get > 0 && (
-          <span className="text-receivable">{`${pick('unit.toGetShort')} ${formatUnsigned(get)}`}</span>
+          <span className="text-receivable">{`${pick('unit.toGetShort')} ${formatWhole(get)}`}</span>
         )}
         {isSettled && <span className="text-emerald-deep">{pick('unit.settled')}</span>}
       </Facts>
@@ -125,7 +125,7 @@ function PayButton({ side, models, onPay }: Pick<GroupProps, 'models' | 'onPay'>
   if (!open) return null
   return (
     <ChipButton
-      text={{ en: `${pick(roles[side].action)} ${formatUnsigned(open)}` }}
+      text={{ en: `${pick(roles[side].action)} ${formatWhole(open)}` }}
       tone={
         side === 'sold_to'
           ? 'border-transparent bg-emerald text-white'

@@ -1,5 +1,5 @@
 import { remainingRupees, sumOf } from '../../../contract/money.ts'
-import type { Repair } from '../../../contract/repairs/jobs.ts'
+import type { RepairJob } from '../../../contract/repairs/jobs.ts'
 import { repairAmount, stageOf } from '../../../contract/repairs/values.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { KeyValueRow, Section, Text } from '../../foundation/kit/index.ts'
@@ -8,10 +8,10 @@ import type { TextKey } from '../../texts/index.ts'
 import { WholeNumber } from '../record.tsx'
 
 /** Returns what the customer still has to pay, after subtracting his advance and other free money. */
-export const unpaidAmount = ({ advance, khata }: Repair, amount: number) =>
+export const unpaidAmount = ({ advance, khata }: RepairJob, amount: number) =>
   remainingRupees(amount, advance + Math.max(0, khata))
 
-export function BillCard({ repair }: { repair: Repair }) {
+export function BillCard({ repair }: { repair: RepairJob }) {
   const amount = repairAmount(repair)
   return (
     <Section title="repair.bill" help="repair.bill">
@@ -60,7 +60,7 @@ export function BillCard({ repair }: { repair: Repair }) {
 }
 
 interface TotalProps {
-  repair: Repair
+  repair: RepairJob
   total: number
   label?: TextKey
 }
@@ -84,7 +84,7 @@ export const TotalAndAdvance = ({
 )
 
 interface CostNoteProps {
-  repair: Pick<Repair, 'party_id' | 'parts' | 'labour'>
+  repair: Pick<RepairJob, 'party_id' | 'parts' | 'labour'>
 }
 
 /**

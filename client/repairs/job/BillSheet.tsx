@@ -2,7 +2,7 @@ import { Check, Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { ItemRow } from '../../../contract/accessories/items.ts'
 import { remainingRupees, sumOf } from '../../../contract/money.ts'
-import type { Repair, RepairPart } from '../../../contract/repairs/jobs.ts'
+import type { RepairJob, RepairPart } from '../../../contract/repairs/jobs.ts'
 import { stageOf } from '../../../contract/repairs/values.ts'
 import { availableQty, matchesCode, searchItems } from '../../accessories/record.ts'
 import { useIsMounted } from '../../foundation/connection/entries.ts'
@@ -41,7 +41,7 @@ import {
 } from './billLines.ts'
 
 interface Props {
-  repair: Repair
+  repair: RepairJob
   onClose: () => void
   onSaved: () => void
 }
@@ -180,7 +180,7 @@ export function BillSheet({ repair, onClose, onSaved }: Props) {
 const sumOfParts = (parts: RepairPart[]) => sumOf(parts, (part) => part.qty * part.unit_price)
 
 /** Returns the work charge. For the first bill, this is the estimate minus the parts, so that the total equals the estimate. */
-function initialLabour({ total, estimate, party_id, labour }: Repair, parts: RepairPart[]) {
+function initialLabour({ total, estimate, party_id, labour }: RepairJob, parts: RepairPart[]) {
   const amount = total === 0 && party_id ? remainingRupees(estimate, sumOfParts(parts)) : labour
   return amount ? String(amount) : ''
 }

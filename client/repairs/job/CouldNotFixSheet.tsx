@@ -1,11 +1,11 @@
 import { remainingRupees } from '../../../contract/money.ts'
-import type { Repair } from '../../../contract/repairs/jobs.ts'
+import type { RepairJob } from '../../../contract/repairs/jobs.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { BottomSheet, Button, ErrorNote, Notice, Text } from '../../foundation/kit/index.ts'
 import { owedToCustomerText } from './BillCard.tsx'
 
 /** Ends a repair that failed. If the customer collects his phone later, the repair stays open until then. */
-export function CouldNotFixSheet({ repair, onClose }: { repair: Repair; onClose: () => void }) {
+export function CouldNotFixSheet({ repair, onClose }: { repair: RepairJob; onClose: () => void }) {
   const statusChange = useShopMutation('POST', () => `/api/v1/repairs/${repair.id}/status`)
   const endRepair = (still_here: boolean) =>
     statusChange.mutate({ status: 'returned_unrepaired', still_here }, { onSuccess: onClose })

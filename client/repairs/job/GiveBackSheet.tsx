@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { remainingRupees, roundUpRupees } from '../../../contract/money.ts'
-import type { Repair } from '../../../contract/repairs/jobs.ts'
+import type { RepairJob } from '../../../contract/repairs/jobs.ts'
 import { refreshShopData } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { isPreviewStale } from '../../foundation/corrections/index.ts'
@@ -18,11 +18,11 @@ import {
 import { CostNote, LeftToTake, owedToCustomerText, TotalAndAdvance, unpaidAmount } from './BillCard.tsx'
 
 /** The shop's own phone isn't given to a customer, but returns to stock. */
-export const handOverText = ({ party_id }: Repair) =>
+export const handOverText = ({ party_id }: RepairJob) =>
   party_id === null ? 'stock.repairReturned' : 'counter.giveBackCustomer'
 
 /** Gives the phone back to its owner. An unpaid rest or an overpayment is booked on his khata. */
-export function GiveBackSheet({ repair, onClose }: { repair: Repair; onClose: () => void }) {
+export function GiveBackSheet({ repair, onClose }: { repair: RepairJob; onClose: () => void }) {
   const isOwnPhone = repair.party_id === null
   const unpaid = unpaidAmount(repair, repair.total)
   // The amount that the user has typed. Until then, the field shows the rest of the bill or, for a reopened repair, what the

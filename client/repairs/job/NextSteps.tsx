@@ -1,7 +1,7 @@
 import { Check, HandHelping, Undo2, Wallet } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { useNavigate } from 'react-router'
-import type { Repair } from '../../../contract/repairs/jobs.ts'
+import type { RepairJob } from '../../../contract/repairs/jobs.ts'
 import { stageOf } from '../../../contract/repairs/values.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -22,7 +22,7 @@ const statusChanges = [
 type Sheet = 'bill' | 'bill first' | 'give back' | 'could not fix' | 'undo'
 
 /** Shows what can be done with a repair at its present stage. `children` are the buttons for labs, shown below. */
-export function NextSteps({ repair, children }: { repair: Repair; children: ReactNode }) {
+export function NextSteps({ repair, children }: { repair: RepairJob; children: ReactNode }) {
   const isTechnician = useSession(({ me }) => me?.user.role === 'technician')
   const mayManage = useIsOwnerOrManager()
   const [sheet, setSheet] = useState<Sheet | null>(null)
@@ -97,7 +97,7 @@ export function NextSteps({ repair, children }: { repair: Repair; children: Reac
 }
 
 /** After the phone was given back: shows what the customer or the shop still owes, with a link to the khata, where it is paid. */
-function OwedOnKhata({ repair: { party_id, due, credit } }: { repair: Repair }) {
+function OwedOnKhata({ repair: { party_id, due, credit } }: { repair: RepairJob }) {
   const navigate = useNavigate()
   return (
     <>
@@ -120,7 +120,7 @@ function OwedOnKhata({ repair: { party_id, due, credit } }: { repair: Repair }) 
   )
 }
 
-function ProgressButtons({ repair, onOpen }: { repair: Repair; onOpen: (sheet: Sheet) => void }) {
+function ProgressButtons({ repair, onOpen }: { repair: RepairJob; onOpen: (sheet: Sheet) => void }) {
   const statusChange = useShopMutation('POST', () => `/api/v1/repairs/${repair.id}/status`)
   // The shop's own phone returns to stock immediately, because no customer has to collect it.
   const markUnfixed = () =>
@@ -183,7 +183,7 @@ function ProgressButtons({ repair, onOpen }: { repair: Repair; onOpen: (sheet: S
   )
 }
 
-function ReopenSheet({ repair, onClose }: { repair: Repair; onClose: () => void }) {
+function ReopenSheet({ repair, onClose }: { repair: RepairJob; onClose: () => void }) {
   const reopen = useShopMutation('POST', () => `/api/v1/repairs/${repair.id}/reopen`)
   return (
     <ConfirmDelete

@@ -1,12 +1,12 @@
 import { Printer, Tag } from 'lucide-react'
 import { useState } from 'react'
 import { useParams } from 'react-router'
-import type { Repair } from '../../../contract/repairs/jobs.ts'
+import type { RepairJob } from '../../../contract/repairs/jobs.ts'
 import { repairStages, stageOf } from '../../../contract/repairs/values.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { DocumentActions } from '../../foundation/corrections/index.ts'
+import { BillActions } from '../../foundation/corrections/index.ts'
 import { DocLanguageToggle, SharePdfPanel, usePrinting } from '../../foundation/documents/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import {
@@ -60,7 +60,7 @@ export function RepairDetailPage() {
           <div className="flex items-center gap-1">
             <RepairStatusChip {...repair} />
             {mayManage && isChangeable(repair) && (
-              <DocumentActions kind="repair" id={repair.id} no={repair.no} editTo={null} canDelete />
+              <BillActions kind="repair" id={repair.id} no={repair.no} editTo={null} canDelete />
             )}
           </div>
         }
@@ -84,7 +84,7 @@ export function RepairDetailPage() {
   )
 }
 
-function RepairCard({ repair }: { repair: Repair }) {
+function RepairCard({ repair }: { repair: RepairJob }) {
   const { pick, cls } = useUiLanguage()
   const { data: faultCodes } = useFaultCodesQuery()
   const receivedItems = repair.received_accessories.map((item) => pick(`repair.acc.${item}`))
@@ -119,7 +119,7 @@ function RepairCard({ repair }: { repair: Repair }) {
   )
 }
 
-function StageBar({ repair }: { repair: Repair }) {
+function StageBar({ repair }: { repair: RepairJob }) {
   const current = repairStages.indexOf(stageOf(repair.status))
   return (
     <WithHelp help="repair.stages">
@@ -142,7 +142,7 @@ function StageBar({ repair }: { repair: Repair }) {
 }
 
 /** Chooses which technician of the shop does the repair. */
-function TechnicianChoice({ repair }: { repair: Repair }) {
+function TechnicianChoice({ repair }: { repair: RepairJob }) {
   const stage = stageOf(repair.status)
   const canBeAssigned = (stage === 'take' || stage === 'fix') && !repair.at_lab
   const { data: technicians } = useShopQuery(canBeAssigned ? '/api/v1/repairs/technicians' : null)
@@ -164,7 +164,7 @@ function TechnicianChoice({ repair }: { repair: Repair }) {
   )
 }
 
-function Papers({ repair }: { repair: Repair }) {
+function Papers({ repair }: { repair: RepairJob }) {
   const [isStickerOpen, setStickerOpen] = useState(false)
   const print = usePrinting()
   const slipPath = `/api/v1/repairs/${repair.id}/job-sheet` as const
@@ -197,7 +197,7 @@ function Papers({ repair }: { repair: Repair }) {
   )
 }
 
-function StatusHistory({ log }: { log: Repair['status_log'] }) {
+function StatusHistory({ log }: { log: RepairJob['status_log'] }) {
   const { pick } = useUiLanguage()
   return (
     <Section title="stock.history" help="repair.history">

@@ -2,7 +2,7 @@ import { useNavigate, useParams } from 'react-router'
 import type { RepairLab, TripOfLab } from '../../../contract/repairs/labs.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
-import { formatUnsigned, withCurrency } from '../../foundation/format/index.ts'
+import { formatWhole, withCurrency } from '../../foundation/format/index.ts'
 import {
   Badge,
   Button,
@@ -30,8 +30,8 @@ const labFigures = (lab: RepairLab) =>
     ['rlab.o.not_fixed', 'rlab.notFixed', lab.not_fixed],
     ['rlab.fixRate', 'rlab.fixRate', fixRateText(lab)],
     ['rlab.avgDays', 'rlab.avgDays', lab.avg_days ?? '—'],
-    ['rlab.charges', 'rlab.charges', formatUnsigned(lab.cost)],
-    ['rlab.paidSpot', 'rlab.paidNow', formatUnsigned(lab.paid_now)],
+    ['rlab.charges', 'rlab.charges', formatWhole(lab.cost)],
+    ['rlab.paidSpot', 'rlab.paidNow', formatWhole(lab.paid_now)],
   ] as const
 
 export function LabDetailPage() {
@@ -60,7 +60,7 @@ export function LabDetailPage() {
             tone="repair"
             label="rlab.owe"
             help="rlab.owe"
-            value={withCurrency(formatUnsigned(amountOwedTo(lab)))}
+            value={withCurrency(formatWhole(amountOwedTo(lab)))}
             note={
               <Facts>
                 {lab.phone && <LtrText>{lab.phone}</LtrText>}

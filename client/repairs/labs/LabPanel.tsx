@@ -1,7 +1,7 @@
 import { Check, X } from 'lucide-react'
 import { useState } from 'react'
 import { Link, useNavigate } from 'react-router'
-import type { Repair } from '../../../contract/repairs/jobs.ts'
+import type { RepairJob } from '../../../contract/repairs/jobs.ts'
 import type { LabTrip } from '../../../contract/repairs/labs.ts'
 import { stageOf } from '../../../contract/repairs/values.ts'
 import { formatDate, formatMoney } from '../../foundation/format/index.ts'
@@ -22,7 +22,7 @@ import { BackFromLabSheet, CancelTripSheet, SendToLab } from './TripSheets.tsx'
 import { TripDates, tripStatusText } from './trips.tsx'
 
 /** Shows at which lab the phone is now, and the labs where it was before. */
-export function LabPanel({ repair }: { repair: Repair }) {
+export function LabPanel({ repair }: { repair: RepairJob }) {
   const pastTrips = repair.trips.filter(({ status }) => status !== 'at_lab')
   return (
     <>

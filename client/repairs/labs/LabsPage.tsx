@@ -4,7 +4,7 @@ import { Link } from 'react-router'
 import type { RepairLab } from '../../../contract/repairs/labs.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
-import { formatUnsigned } from '../../foundation/format/index.ts'
+import { formatWhole } from '../../foundation/format/index.ts'
 import {
   Badge,
   BottomSheet,
@@ -66,7 +66,7 @@ function LabCard({ lab }: { lab: RepairLab }) {
     ['rlab.sent', String(lab.sent)],
     ['rlab.atLabShort', String(lab.at_lab)],
     ['rlab.fixRate', fixRateText(lab)],
-    ['rlab.owe', formatUnsigned(amountOwed)],
+    ['rlab.owe', formatWhole(amountOwed)],
   ] as const
   return (
     <Link

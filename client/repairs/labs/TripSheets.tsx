@@ -4,7 +4,7 @@ import type { Party } from '../../../contract/parties.ts'
 import type { LabTrip } from '../../../contract/repairs/labs.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { DeleteWarning } from '../../foundation/corrections/index.ts'
-import { formatUnsigned } from '../../foundation/format/index.ts'
+import { formatWhole } from '../../foundation/format/index.ts'
 import { tooLargeMessage } from '../../foundation/kit/fieldMessages.ts'
 import {
   AmountField,
@@ -133,14 +133,14 @@ export function BackFromLabSheet({ repairId, trip, onClose }: TripSheetProps) {
               compact
               label="rlab.paidNow"
               help="rlab.paidNow"
-              error={unpaid < 0 ? tooLargeMessage(formatUnsigned(amounts.final_cost)) : undefined}
+              error={unpaid < 0 ? tooLargeMessage(formatWhole(amounts.final_cost)) : undefined}
               value={paid}
               onChange={setPaid}
             />
           </div>
           {unpaid > 0 && (
             <Text
-              text={withValues('rlab.toKhata', { n: formatUnsigned(unpaid) })}
+              text={withValues('rlab.toKhata', { n: formatWhole(unpaid) })}
               size="sm"
               tone="receivable"
               bold

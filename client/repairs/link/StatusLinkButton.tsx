@@ -1,13 +1,13 @@
 import { Check, Copy, MessageCircle, Share2 } from 'lucide-react'
 import { useState } from 'react'
-import type { Repair } from '../../../contract/repairs/jobs.ts'
+import type { RepairJob } from '../../../contract/repairs/jobs.ts'
 import { copyText } from '../../foundation/clipboard.ts'
 import { apiBase } from '../../foundation/connection/apiBase.ts'
 import { whatsappLink } from '../../foundation/format/index.ts'
 import { Alert, BottomSheet, Button, ButtonLink, Text, WithHelp } from '../../foundation/kit/index.ts'
-import { createPlainTranslator } from '../../foundation/text/translator.ts'
+import { currentTranslator } from '../../foundation/text/translator.ts'
 
-export function StatusLinkButton({ repair }: { repair: Repair }) {
+export function StatusLinkButton({ repair }: { repair: RepairJob }) {
   const [isOpen, setOpen] = useState(false)
   if (!repair.status_token) return null
   return (
@@ -28,12 +28,12 @@ export function StatusLinkButton({ repair }: { repair: Repair }) {
   )
 }
 
-function StatusLinkSheet({ repair, onClose }: { repair: Repair; onClose: () => void }) {
+function StatusLinkSheet({ repair, onClose }: { repair: RepairJob; onClose: () => void }) {
   const [isCopied, setCopied] = useState<boolean>()
   // Prefer the server's public URL, because a customer's phone can't open an address in the shop's own network.
   const link = `${repair.public_url || apiBase || location.origin}/r/${repair.status_token}`
   const values = { name: repair.party_name ?? '', device: repair.device_desc, no: repair.no, link }
-  const message = createPlainTranslator()('rstatus.message', values).trim()
+  const message = currentTranslator()('rstatus.message', values).trim()
   return (
     <BottomSheet open onClose={onClose} title="rstatus.send">
       <div className="flex flex-col gap-4">

@@ -9,8 +9,8 @@ import {
   CardList,
   Column,
   Columns,
+  DirChevron,
   FieldLabel,
-  ForwardChevron,
   LoadState,
   Notice,
   numberAlignClass,
@@ -100,7 +100,7 @@ function Side({ title, lines, total }: SideProps) {
                 <Text text={accountLabel(line)} />
                 <Text text={withValues('books.people', { n: line.count ?? 0 })} size="sm" tone="muted" />
               </span>
-              <ForwardChevron className="me-auto text-muted" />
+              <DirChevron className="me-auto text-muted" />
               <Digits className="font-semibold">{formatReportNumber(line.amount)}</Digits>
             </Link>
           ) : (

@@ -9,7 +9,7 @@ import {
   formatDate,
   formatReportMoney,
   formatReportNumber,
-  formatUnsigned,
+  formatWhole,
 } from '../../foundation/format/index.ts'
 import {
   Badge,
@@ -164,8 +164,8 @@ function Ledger({ account, range, onRange, onLeave }: LedgerProps) {
           <div className="flex items-center justify-between gap-3">
             <Text
               text={withValues('gl.rows', {
-                n: formatUnsigned(page.rows.length),
-                t: formatUnsigned(page.count),
+                n: formatWhole(page.rows.length),
+                t: formatWhole(page.count),
               })}
               tone="muted"
             />

@@ -7,7 +7,7 @@ import { ExportButtons } from '../../foundation/documents/index.ts'
 import {
   formatReportMoney,
   formatReportNumber,
-  formatUnsigned,
+  formatWhole,
   withCurrency,
 } from '../../foundation/format/index.ts'
 import {
@@ -24,7 +24,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { usePeriodFromUrl } from '../../foundation/periodFromUrl.ts'
 import { PeriodPicker, rangeOfPreset, rangeQuery } from '../../foundation/periods.tsx'
-import { emptyListAction } from '../../foundation/shell/mainScreens.ts'
+import { emptyListAction } from '../../foundation/shell/jobs.ts'
 import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useToday } from '../../foundation/today.ts'
@@ -103,7 +103,7 @@ function Sold({ day }: { day: DayReport }) {
         )}
       </div>
       <ShrinkToFitNumber className="grow basis-36 text-end text-3xl">
-        {withCurrency(formatUnsigned(day.sales_total))}
+        {withCurrency(formatWhole(day.sales_total))}
       </ShrinkToFitNumber>
       {cameBack !== 0 && (
         <p className={`w-full ${cls('sm')}`}>
@@ -159,14 +159,14 @@ function Tiles({ day }: { day: DayReport }) {
       <DayTile
         label="counter.cashIn"
         help="counter.day.cashIn"
-        figure={formatUnsigned(cash)}
+        figure={formatWhole(cash)}
         note={pick('counter.withBills')}
         tone="text-emerald"
       />
       <DayTile
         label={{ en: ways.map(pick).join(' + ') }}
         help="counter.day.digital"
-        figure={formatUnsigned(easypaisa + jazzcash + bank)}
+        figure={formatWhole(easypaisa + jazzcash + bank)}
         note={pick('counter.withBills')}
       />
       {onItsWay.map(
@@ -176,7 +176,7 @@ function Tiles({ day }: { day: DayReport }) {
               key={way}
               label={label}
               help={way}
-              figure={formatUnsigned(day.received[way])}
+              figure={formatWhole(day.received[way])}
               note={pick('counter.withBills')}
             />
           ),
@@ -184,13 +184,13 @@ function Tiles({ day }: { day: DayReport }) {
       <DayTile
         label="counter.udhaarGiven"
         help="counter.day.udhaarGiven"
-        figure={formatUnsigned(day.udhaar_given)}
+        figure={formatWhole(day.udhaar_given)}
         fill={tints.khata}
       />
       <DayTile
         label="counter.udhaarBack"
         help="counter.day.udhaarBack"
-        figure={formatUnsigned(day.udhaar_received)}
+        figure={formatWhole(day.udhaar_received)}
         note={corrected(day.udhaar_received, day.came_in.udhaar_back)}
         tone="text-emerald"
       />
@@ -212,13 +212,13 @@ function Tiles({ day }: { day: DayReport }) {
           <DayTile
             label="counter.returnsRefunded"
             help="counter.day.refunded"
-            figure={formatUnsigned(day.returns_refunded)}
+            figure={formatWhole(day.returns_refunded)}
             fill={tints.return}
           />
           <DayTile
             label="counter.returnsKept"
             help="cut"
-            figure={formatUnsigned(day.returns_kept)}
+            figure={formatWhole(day.returns_kept)}
             fill={tints.return}
           />
         </>
@@ -264,7 +264,7 @@ function SoldLine({ item }: { item: DayItem }) {
       right={
         <span className="flex flex-col items-end gap-0.5">
           <span className={`number font-bold ${returned ? 'text-muted' : ''}`}>
-            {formatUnsigned(item.amount)}
+            {formatWhole(item.amount)}
           </span>
           <span
             className={`rounded-full px-2 text-[0.6875rem] font-bold ${ur ? 'urdu leading-[2]' : 'py-0.5'} ${returned ? tints.return : (howTones[how] ?? tints.plain)}`}

@@ -1,4 +1,4 @@
-import { formatUnsigned } from '../../foundation/format/index.ts'
+import { formatWhole } from '../../foundation/format/index.ts'
 import { HelpButton, ShrinkToFitNumber, Text } from '../../foundation/kit/index.ts'
 import { buildTextKey, fillIn, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -92,11 +92,11 @@ export function MoneyFlowBox({ side, total, reasons }: FlowProps) {
     <div data-testid={`day-${side}`} className="space-y-2 rounded-control bg-white/10 p-3">
       <div className="flex flex-wrap items-center justify-between gap-x-3">
         <Heading text={label} help={help} />
-        <span className={`number text-xl font-extrabold ${tone}`}>{formatUnsigned(total)}</span>
+        <span className={`number text-xl font-extrabold ${tone}`}>{formatWhole(total)}</span>
       </div>
       {!!reasons.transfer && (
         <p className={cls('sm')}>
-          {fillIn(pick('counter.withoutOwnMoves'), { n: formatUnsigned(total - reasons.transfer) })}
+          {fillIn(pick('counter.withoutOwnMoves'), { n: formatWhole(total - reasons.transfer) })}
         </p>
       )}
       {moved.length > 0 && (
@@ -107,7 +107,7 @@ export function MoneyFlowBox({ side, total, reasons }: FlowProps) {
               className="flex min-h-8 max-w-full items-center gap-1.5 rounded-full bg-black/25 ps-3 pe-1"
             >
               <Text text={buildTextKey(prefix, reason)} size="sm" tone="inherit" />
-              <span className="number text-sm font-bold last:me-2">{formatUnsigned(amount)}</span>
+              <span className="number text-sm font-bold last:me-2">{formatWhole(amount)}</span>
               {terms[reason] && <HelpButton term={`counter.why.${terms[reason]}`} size="sm" />}
             </li>
           ))}

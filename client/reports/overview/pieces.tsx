@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { Link, useNavigate } from 'react-router'
 import type { OverviewPerson } from '../../../contract/reports/overview.ts'
 import { formatReportMoney } from '../../foundation/format/index.ts'
-import { Card, Figure, ForwardChevron, ListRow, Text, type Tone } from '../../foundation/kit/index.ts'
+import { Card, DirChevron, Figure, ListRow, Text, type Tone } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
@@ -26,7 +26,7 @@ export function OverviewCard({ id, title, help, to, children }: CardProps) {
       className={`no-print flex min-h-11 shrink-0 items-center font-semibold text-emerald-deep hover:underline ${cls('sm')}`}
     >
       {pick('ov.details')}
-      <ForwardChevron />
+      <DirChevron />
     </Link>
   )
   return (

@@ -1,4 +1,4 @@
-import { ForwardChevron, HelpButton, Text } from '../../foundation/kit/index.ts'
+import { DirChevron, HelpButton, Text } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { type MoreTile, tileTones } from './moreMenu.ts'
 
@@ -25,7 +25,7 @@ export function MenuTile({ label, hint, icon: Icon, tone = 'plain', help, testid
           <Text text={label} bold />
           {hint && <Text text={hint} size="sm" tone="muted" />}
         </span>
-        <ForwardChevron className="text-muted @max-[15rem]:me-6" />
+        <DirChevron className="text-muted @max-[15rem]:me-6" />
       </button>
       {/* The help button is placed over the tile, because a button can't contain another button. */}
       <span className="absolute end-2 top-4.5 flex @min-[15rem]:top-1/2 @min-[15rem]:-translate-y-1/2">

@@ -6,9 +6,9 @@ import { version } from '../../../package.json'
 import { useSession } from '../../foundation/connection/session.ts'
 import {
   Button,
+  DirChevron,
   Facts,
   FieldLabel,
-  ForwardChevron,
   Section,
   SegmentedChoice,
   Text,
@@ -86,7 +86,7 @@ const ProviderCard = () => (
       <Text text="admin.title" size="xl" tone="inherit" bold />
       <Text text="admin.newShop" tone="inherit" />
     </span>
-    <ForwardChevron />
+    <DirChevron />
   </Link>
 )
 

@@ -45,7 +45,7 @@ import {
 import { managerRoles } from '../../../contract/users/roles.ts'
 import type { Me, Role } from '../../../contract/users/users.ts'
 import { DeviceIcon } from '../../foundation/kit/DeviceIcon.tsx'
-import { screenColours } from '../../foundation/shell/mainScreens.ts'
+import { screenColours } from '../../foundation/shell/jobs.ts'
 import { createVisibilityFilter, type Visibility } from '../../foundation/visibility.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'

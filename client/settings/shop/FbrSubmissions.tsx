@@ -4,7 +4,7 @@ import { translateAuthorityReason } from '../../../contract/trade/authority-reas
 import type { FbrSubmission } from '../../../contract/trade/tax-authority.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { formatDate, formatUnsigned } from '../../foundation/format/index.ts'
+import { formatDate, formatWhole } from '../../foundation/format/index.ts'
 import { Alert, Button, ErrorNote, Facts, HelpButton, LoadState } from '../../foundation/kit/index.ts'
 import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -99,8 +99,8 @@ function ToCorrect({ rows }: { rows: FbrSubmission[] }) {
   const { pick } = useUiLanguage()
   const bills = rows.flatMap((row) => (row.to_correct ? [{ ...row, ...row.to_correct }] : []))
   const taxes = (of: { filed_tax: number; tax: number }[]) => ({
-    filed: formatUnsigned(sumOf(of, (one) => one.filed_tax)),
-    tax: formatUnsigned(sumOf(of, (one) => one.tax)),
+    filed: formatWhole(sumOf(of, (one) => one.filed_tax)),
+    tax: formatWhole(sumOf(of, (one) => one.tax)),
   })
   return (
     <div data-testid="fbr-to-correct" className="space-y-2 border-t border-line pt-3">

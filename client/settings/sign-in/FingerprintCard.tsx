@@ -19,9 +19,9 @@ import {
 import {
   disableFingerprint,
   enrolFingerprint,
+  fingerprintAvailable,
   fingerprintKeyId,
-  isFingerprintAvailable,
-  isFingerprintOn,
+  fingerprintOn,
   setFingerprintOn,
 } from '../../foundation/signin/fingerprint.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -63,7 +63,7 @@ export function FingerprintCard() {
 function ThisDevice({ allowed, keys, isFresh }: FingerprintStatus & { isFresh: boolean }) {
   // Until the device has answered, assume that it has a fingerprint sensor.
   const [isAvailable, setAvailable] = useState(true)
-  useEffect(() => void isFingerprintAvailable().then(setAvailable), [])
+  useEffect(() => void fingerprintAvailable().then(setAvailable), [])
   const turn = useMutation({
     mutationFn: (on: boolean) => (on ? enrolFingerprint() : disableFingerprint()),
     onSuccess: waitForRefresh,
@@ -74,8 +74,8 @@ function ThisDevice({ allowed, keys, isFresh }: FingerprintStatus & { isFresh: b
 
   const keyId = fingerprintKeyId()
   // True if this device's key was removed on the server. An outdated list doesn't prove that: the key may be new.
-  const isGone = isFingerprintOn() && isFresh && keyId !== null && !keys.some(({ id }) => id === keyId)
-  const isOn = isFingerprintOn() && !isGone
+  const isGone = fingerprintOn() && isFresh && keyId !== null && !keys.some(({ id }) => id === keyId)
+  const isOn = fingerprintOn() && !isGone
   return (
     <>
       {isGone && <Notice title="fp.keyGone" />}

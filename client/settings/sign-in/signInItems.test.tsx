@@ -2,7 +2,7 @@ import { screen, waitFor } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { CredentialEvent, FingerprintKey } from '../../../contract/users/users.ts'
 import { useSession } from '../../foundation/connection/session.ts'
-import { isFingerprintOn } from '../../foundation/signin/fingerprint.ts'
+import { fingerprintOn } from '../../foundation/signin/fingerprint.ts'
 import { readLastLogin } from '../../foundation/signin/lastLogin.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { openScreen, tap, typeText } from '../../testing/screen.tsx'
@@ -100,7 +100,7 @@ test.each(['Turn off on this phone', 'Remove: Android phone'])(
     await press('Turn on for this phone')
     await press(name)
     await screen.findByRole('button', { name: 'Turn on for this phone' })
-    expect([isFingerprintOn(), keys, screen.queryByRole('alert')]).toEqual([false, [], null])
+    expect([fingerprintOn(), keys, screen.queryByRole('alert')]).toEqual([false, [], null])
   },
 )
 

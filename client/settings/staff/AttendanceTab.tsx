@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { AttendanceDay, AttendanceSummaryRow } from '../../../contract/users/attendance.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { formatDate, formatTime } from '../../foundation/format/index.ts'
+import { clockTime, formatDate } from '../../foundation/format/index.ts'
 import {
   Badge,
   BottomSheet,
@@ -144,7 +144,7 @@ function DayList({ user, range }: { user: string; range: DateRange }) {
             in_at ? (
               <>
                 <span className="number">
-                  {out_at ? `${formatTime(in_at)} – ${formatTime(out_at)}` : formatTime(in_at)}
+                  {out_at ? `${clockTime(in_at)} – ${clockTime(out_at)}` : clockTime(in_at)}
                 </span>
                 {hours !== null && (
                   <>

@@ -4,7 +4,7 @@ import { translateLoggedName } from '../../../contract/ledger/account-names.ts'
 import type { StaffActivityRow } from '../../../contract/reports/staff-activity.ts'
 import { usePaginatedList } from '../../foundation/connection/paginatedLists.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
-import { formatDateTime, formatUnsigned } from '../../foundation/format/index.ts'
+import { formatDateTime, formatWhole } from '../../foundation/format/index.ts'
 import {
   BottomSheet,
   CardList,
@@ -50,10 +50,10 @@ export function StaffActivityTab() {
             }
             badge={row.today && <AttendanceBadge status={row.today} />}
             figures={[
-              ['activity.sales', `${row.sales_count} · ${formatUnsigned(row.sales_total)}`],
-              ['activity.receivedSales', formatUnsigned(row.received)],
-              ['activity.purchases', `${row.purchases_count} · ${formatUnsigned(row.purchases_total)}`],
-              ['activity.expenses', formatUnsigned(row.expenses_total)],
+              ['activity.sales', `${row.sales_count} · ${formatWhole(row.sales_total)}`],
+              ['activity.receivedSales', formatWhole(row.received)],
+              ['activity.purchases', `${row.purchases_count} · ${formatWhole(row.purchases_total)}`],
+              ['activity.expenses', formatWhole(row.expenses_total)],
               ['activity.repairs', row.repairs_count],
               ['activity.actions', row.actions],
             ]}
@@ -97,7 +97,7 @@ function Log({ user: { user_id }, period }: { user: StaffActivityRow; period: st
             </>
           }
           sub={<span className="number">{formatDateTime(at)}</span>}
-          right={amount !== null && <span className="number font-bold">{formatUnsigned(amount)}</span>}
+          right={amount !== null && <span className="number font-bold">{formatWhole(amount)}</span>}
         />
       ))}
       {more && <LoadMoreOnScroll more={more} />}

@@ -5,7 +5,7 @@ import type { StaffChange, StaffRequest, StaffUser } from '../../../contract/use
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { digitsOnly, normalizePhone } from '../../foundation/format/index.ts'
+import { digitsOnly, phoneForApi } from '../../foundation/format/index.ts'
 import {
   Alert,
   Badge,
@@ -105,7 +105,7 @@ function NewUserSheet({ onClose, onKept }: { onClose: () => void; onKept: (user:
   const add = useShopMutation('POST', () => '/api/v1/staff')
   const save = () =>
     add.mutate(
-      { name, phone: normalizePhone(phone), password, role, ...(pin && { pin }) },
+      { name, phone: phoneForApi(phone), password, role, ...(pin && { pin }) },
       { onSuccess: (user) => (user.kept_login ? onKept(user) : onClose()) },
     )
   return (

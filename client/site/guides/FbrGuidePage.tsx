@@ -1,7 +1,7 @@
 import texts from 'virtual:texts/fguide'
 import { Handshake, Headset, Landmark, Store, TriangleAlert } from 'lucide-react'
 import { addTexts } from '../../foundation/text/dictionary.ts'
-import { numbersUpTo, useTextByKey } from '../words.ts'
+import { countList, useTextByKey } from '../words.ts'
 import {
   GuideExample,
   GuideFrame,
@@ -35,7 +35,7 @@ export function FbrGuidePage() {
       <GuideSection no={3}>
         <p className="text-muted">{say('fguide.s3.intro')}</p>
         <ol className="space-y-2.5">
-          {numbersUpTo(6).map((no) => (
+          {countList(6).map((no) => (
             <NumberedCard
               key={no}
               no={no}
@@ -54,7 +54,7 @@ export function FbrGuidePage() {
       <GuideSection no={5}>
         <p className="text-muted">{say('fguide.s5.intro')}</p>
         <ol className="space-y-2.5">
-          {numbersUpTo(8).map((no) => (
+          {countList(8).map((no) => (
             <NumberedCard
               key={no}
               no={no}
@@ -118,7 +118,7 @@ function NeverAsked() {
         {say('fguide.s3.never.t')}
       </p>
       <ul className={`list-disc space-y-1.5 ps-7 ${smallText}`}>
-        {numbersUpTo(2).map((no) => (
+        {countList(2).map((no) => (
           <li key={no}>{say(`fguide.s3.never.p.${no}`)}</li>
         ))}
       </ul>

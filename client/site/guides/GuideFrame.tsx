@@ -6,7 +6,7 @@ import { usePageTitle } from '../../foundation/pageTitle.ts'
 import { LanguageSwitch } from '../../foundation/shell/LanguageSwitch.tsx'
 import { languageNames } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { numbersUpTo, useReadingFontClass, useTextByKey } from '../words.ts'
+import { countList, useReadingFontClass, useTextByKey } from '../words.ts'
 
 interface Guide {
   id: string
@@ -108,7 +108,7 @@ export function GuideTickList({ group, count }: Numbered) {
   const say = useTextByKey()
   return (
     <ul className="space-y-2.5">
-      {numbersUpTo(count).map((no) => (
+      {countList(count).map((no) => (
         <li key={no} className="flex gap-3">
           <Check size={20} strokeWidth={2.6} className="h-lh shrink-0 text-emerald-deep" />
           {say(`${group}.${no}`)}
@@ -139,7 +139,7 @@ export function GuideSteps({ group, count }: Numbered) {
   const say = useTextByKey()
   return (
     <ol className="space-y-3">
-      {numbersUpTo(count).map((no) => (
+      {countList(count).map((no) => (
         <li key={no} className="flex gap-3">
           <NumberCircle no={no} />
           {say(`${group}.${no}`)}
@@ -153,7 +153,7 @@ export function GuideRows({ group, count }: Numbered) {
   const say = useTextByKey()
   return (
     <dl className="divide-y divide-line rounded-xl border border-line">
-      {numbersUpTo(count).map((no) => (
+      {countList(count).map((no) => (
         <div key={no} className="p-4">
           <dt className="font-bold">{say(`${group}.${no}.1`)}</dt>
           <dd className={`text-muted ${smallText}`}>{say(`${group}.${no}.2`)}</dd>

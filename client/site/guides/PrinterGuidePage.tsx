@@ -1,7 +1,7 @@
 import texts from 'virtual:texts/pguide'
 import { Bluetooth, Printer, Usb, Wifi } from 'lucide-react'
 import { addTexts } from '../../foundation/text/dictionary.ts'
-import { numbersUpTo, useTextByKey } from '../words.ts'
+import { countList, useTextByKey } from '../words.ts'
 import {
   GuideExample,
   GuideFrame,
@@ -74,7 +74,7 @@ function StickerTable() {
       <table className={`w-full min-w-[440px] ${smallText} [&_:is(td,th)]:px-3.5 [&_:is(td,th)]:py-2.5`}>
         <thead className="bg-ground text-muted">
           <tr>
-            {numbersUpTo(3).map((cell) => (
+            {countList(3).map((cell) => (
               <th key={cell} className="text-start font-semibold">
                 {say(`pguide.s3.h.${cell}`)}
               </th>
@@ -82,7 +82,7 @@ function StickerTable() {
           </tr>
         </thead>
         <tbody>
-          {numbersUpTo(5).map((row) => (
+          {countList(5).map((row) => (
             <tr key={row} className={`border-t border-line ${row === 1 ? 'bg-emerald-tint font-bold' : ''}`}>
               <td>
                 <span dir="ltr" className="number whitespace-nowrap">

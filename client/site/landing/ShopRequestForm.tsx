@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { ShopRequestForm as ShopRequest } from '../../../contract/site/site.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
-import { isValidPhone, normalizePhone } from '../../foundation/format/phones.ts'
+import { isValidPhone, phoneForApi } from '../../foundation/format/phones.ts'
 import { tooShortMessage } from '../../foundation/kit/fieldMessages.ts'
 import { Alert, Form, PhoneField, SaveButton, TextField } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
@@ -31,7 +31,7 @@ export function ShopRequestForm() {
       name,
       shop_name: shopName,
       city: city || null,
-      phone: normalizePhone(phone),
+      phone: phoneForApi(phone),
       note: note || null,
     }
     try {

@@ -5,7 +5,7 @@ import { landingTopics, topicPaths } from '../../../contract/site/pages.ts'
 import { providerContact } from '../../foundation/format/provider.ts'
 import { LanguageSwitch } from '../../foundation/shell/LanguageSwitch.tsx'
 import { Lattice } from '../../foundation/signin/AuthLayout.tsx'
-import { numbersUpTo, useTextByKey } from '../words.ts'
+import { countList, useTextByKey } from '../words.ts'
 import { icons } from './icons.ts'
 import { PhoneFrame, useShotLanguage } from './pictures.tsx'
 import { buttons, CallToAction, containerClass } from './pieces.tsx'
@@ -79,7 +79,7 @@ export function Hero({ words }: { words: string }) {
             {say('landing.haveShop')}
           </Link>
           <ul className="mt-5 grid w-fit gap-x-8 gap-y-1.5 text-[0.9375rem] font-medium min-[640px]:mt-8 min-[640px]:grid-cols-2">
-            {numbersUpTo(4).map((no) => (
+            {countList(4).map((no) => (
               <li key={no}>
                 <span className="text-[#f0c869]">✓ </span>
                 {say(`landing.point${no}`)}

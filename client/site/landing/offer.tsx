@@ -3,7 +3,7 @@ import { Link } from 'react-router'
 import { type LandingTopic, topicPaths } from '../../../contract/site/pages.ts'
 import { tints } from '../../foundation/kit/index.ts'
 import { fillIn } from '../../foundation/text/translator.ts'
-import { numbersUpTo, useTextByKey } from '../words.ts'
+import { countList, useTextByKey } from '../words.ts'
 import {
   audiences,
   basics,
@@ -56,7 +56,7 @@ export function TopicBlock({ topic }: { topic: LandingTopic }) {
           </div>
         </div>
         <ul className="grid grid-cols-1 gap-3">
-          {numbersUpTo(4).map((no) => (
+          {countList(4).map((no) => (
             <Point key={no} className="card p-5">
               {say(`${words}.p${no}`)}
             </Point>
@@ -95,7 +95,7 @@ export function Differences() {
                 </p>
                 <p className="mt-3 text-[0.9375rem] text-[#c3cec7]">{say(`landing.unique.${key}.d`)}</p>
                 <ul className="mt-4 space-y-1.5">
-                  {numbersUpTo(2).map((no) => (
+                  {countList(2).map((no) => (
                     <Point key={no} tick="text-[#f0c869]">
                       {say(`landing.unique.${key}.p${no}`)}
                     </Point>

@@ -1,7 +1,7 @@
 import { Check, ChevronDown, Cog } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
 import { tints } from '../../foundation/kit/index.ts'
-import { numbersUpTo, useTextByKey } from '../words.ts'
+import { countList, useTextByKey } from '../words.ts'
 import { type IconRole, icons } from './icons.ts'
 import type { Feature } from './lists.ts'
 import { ZoomableShot } from './pictures.tsx'
@@ -159,7 +159,7 @@ export function FeatureCard({ icon, title, text, tone, shot }: CardProps) {
 export function GuideCard({ name, icon, shot }: Omit<Feature, 'key'> & { name: string }) {
   const say = useTextByKey()
   const text = (field: string) => say(`landing.guide.${name}.${field}`)
-  const points = numbersUpTo(3)
+  const points = countList(3)
     .map((no) => text(`x${no}`))
     .filter((point) => point && !point.startsWith('landing.'))
   const boxHead = 'mb-2 flex items-center gap-2 text-[0.875rem] font-bold'

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { useNavigate } from 'react-router'
 import type { StockCountResult } from '../../../contract/stock/shelf.ts'
 import { useIsOwnerOrManager, useShowsPhones } from '../../foundation/connection/session.ts'
-import { formatNumber, formatUnsigned } from '../../foundation/format/index.ts'
+import { formatNumber, formatWhole } from '../../foundation/format/index.ts'
 import {
   Badge,
   Facts,
@@ -64,7 +64,7 @@ export function CountResult({ result }: { result: StockCountResult }) {
       </div>
       {hasUnits && (
         <WithHelp help="stock.countInStock">
-          <Text text={withValues('count.inStock', { n: formatUnsigned(in_stock) })} />
+          <Text text={withValues('count.inStock', { n: formatWhole(in_stock) })} />
         </WithHelp>
       )}
       <CountList title="count.missing" rows={missing} row={unitRow()}>
@@ -91,7 +91,7 @@ export function CountResult({ result }: { result: StockCountResult }) {
             title={item.name}
             sub={[
               item.sku,
-              fillIn(pick('count.scannedN'), { s: formatUnsigned(item.scanned), q: formatNumber(item.qty) }),
+              fillIn(pick('count.scannedN'), { s: formatWhole(item.scanned), q: formatNumber(item.qty) }),
               item.fitted > 0 && pick(fittedPiecesText(item.fitted)),
             ]}
             right={
@@ -111,7 +111,7 @@ export function CountResult({ result }: { result: StockCountResult }) {
 }
 
 const CountFigure = ({ n, ...figure }: { n: number; label: TextKey; tone: Tone; help: HelpTerm }) => (
-  <Figure value={formatUnsigned(n)} testid={figure.label} {...figure} />
+  <Figure value={formatWhole(n)} testid={figure.label} {...figure} />
 )
 
 interface ListProps<Row> {

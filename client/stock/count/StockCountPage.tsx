@@ -6,7 +6,7 @@ import { useStockStatusQuery } from '../../foundation/connection/reads.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
-import { formatDate, formatTime, formatUnsigned, localDate } from '../../foundation/format/index.ts'
+import { clockTime, formatDate, formatWhole, localDate } from '../../foundation/format/index.ts'
 import {
   Button,
   CardList,
@@ -99,7 +99,7 @@ function StockCount({ place }: { place: string }) {
         <Column>
           <div className="card flex items-center gap-2 p-4">
             <span role="status" data-testid="count-scanned" className="number text-4xl font-extrabold">
-              {formatUnsigned(scans.length)}
+              {formatWhole(scans.length)}
             </span>
             <Text text="count.scanned" tone="muted" />
             <HelpButton term="stock.countScanned" size="sm" />
@@ -149,7 +149,7 @@ function StockCount({ place }: { place: string }) {
 
 function Scanned({ n }: { n: number }) {
   const { pick } = useUiLanguage()
-  return `${formatUnsigned(n)} ${pick('count.scanned')}`
+  return `${formatWhole(n)} ${pick('count.scanned')}`
 }
 
 /** Warns if the count was begun on an earlier day, because the stock has changed since. */
@@ -176,7 +176,7 @@ const LastScans = ({ scans, onRemove }: { scans: Scan[]; onRemove: (scan: Scan) 
             <ListRow
               key={scans.length - place}
               title={<span className="number">{scan.code}</span>}
-              right={<span className="number text-sm text-muted">{formatTime(timeOf(scan.at))}</span>}
+              right={<span className="number text-sm text-muted">{clockTime(timeOf(scan.at))}</span>}
               actions={
                 <IconButton
                   icon={<X size={18} />}

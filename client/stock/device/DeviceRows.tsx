@@ -25,7 +25,7 @@ import {
   Truck,
   User,
 } from 'lucide-react'
-import type { BoxItem, Device } from '../../../contract/stock/devices.ts'
+import type { Device, DeviceAccessory } from '../../../contract/stock/devices.ts'
 import { daysInStock } from '../../../contract/stock/lists.ts'
 import { isImei, takesImei } from '../../../contract/stock/values.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
@@ -342,7 +342,11 @@ export function PeopleRows({ d, acts }: Props) {
   )
 }
 
-function stateOf({ given_at_sale, pending_from, came_with }: BoxItem): [text: TextKey, colour: string] {
+function stateOf({
+  given_at_sale,
+  pending_from,
+  came_with,
+}: DeviceAccessory): [text: TextKey, colour: string] {
   if (given_at_sale) return ['stock.accGiven', '']
   if (pending_from === 'vendor') return ['stock.accPendingVendor', 'text-gold']
   if (pending_from === 'shop') return ['stock.accPendingShop', 'text-payable']

@@ -10,9 +10,9 @@ import { createStillHereCheck } from '../../foundation/scan/index.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { useAddDeviceEvent } from '../reads.ts'
 import { StickerDialog } from '../stickers/StickerDialog.tsx'
-import { ChangeCategorySheet } from '../units/ChangeCategorySheet.tsx'
 import { FaultSheet } from '../units/Faults.tsx'
 import { PtaCheckSheet } from '../units/PtaCheck.tsx'
+import { RetypeSheet } from '../units/RetypeSheet.tsx'
 import type { DeviceSheetName, DeviceSheetProps } from './actions.ts'
 import { AskingPriceSheet } from './corrections/AskingPriceSheet.tsx'
 import { EditSheet } from './corrections/EditSheet.tsx'
@@ -104,15 +104,7 @@ function LoanSheet({ d, onClose }: DeviceSheetProps) {
 function OwnRetypeSheet({ d, onClose }: DeviceSheetProps) {
   const [targets] = useState(() => reclassifyTargets.filter((category) => category !== d.category))
   const [target, setTarget] = useState(targets[0]!)
-  return (
-    <ChangeCategorySheet
-      ids={[d.id]}
-      targets={targets}
-      target={target}
-      onTarget={setTarget}
-      onClose={onClose}
-    />
-  )
+  return <RetypeSheet ids={[d.id]} targets={targets} target={target} onTarget={setTarget} onClose={onClose} />
 }
 
 function RemoveOldStock({ d, onClose }: DeviceSheetProps) {

@@ -10,7 +10,7 @@ import { isDisabled, openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { type MockAnswers, mockServer } from '../../testing/server.ts'
 import { DeviceForm } from './DeviceForm.tsx'
 import { LockedPhoneForm } from './LockedPhoneForm.tsx'
-import { type DeviceFormLine, newDeviceLine } from './line.ts'
+import { blankDeviceLine, type DeviceFormLine } from './line.ts'
 
 const [imei, second] = ['356938035643809', '490154203237518']
 const named = (name: string) => ({ id: name, name, is_global: true })
@@ -24,7 +24,7 @@ const catalogue: MockAnswers = {
   'GET /catalogue/colours': [{ ...named('Black'), name_ur: null }],
 }
 const aLine = (more: Partial<DeviceFormLine> = {}): DeviceFormLine => ({
-  ...newDeviceLine(imei, 'walk_in'),
+  ...blankDeviceLine(imei, 'walk_in'),
   brand_id: 'Samsung',
   model_id: 'A15',
   model_name: 'A15',
@@ -243,7 +243,7 @@ test('the day promised for a charger outlasts a slipped tap', async () => {
 test('a locked phone needs no number, and has no warranty or PTA status', async () => {
   mockServer(catalogue)
   const onSave = vi.fn()
-  await openScreen(<LockedPhoneForm initial={newDeviceLine()} onSave={onSave} />)
+  await openScreen(<LockedPhoneForm initial={blankDeviceLine()} onSave={onSave} />)
   expect(screen.getAllByText(/^(Apple|Samsung)$/).map((chip) => chip.textContent)).toEqual([
     'Apple',
     'Samsung',

@@ -2,10 +2,10 @@ import { expect, test } from 'vitest'
 import { Device } from '../../../contract/stock/devices.ts'
 import { aRecord } from '../../testing/blank.ts'
 import {
+  blankDeviceLine,
   type DeviceFormLine,
   deviceLineFromUnit,
   deviceLinePayload,
-  newDeviceLine,
   splitManyPieces,
   upsertDeviceLine,
 } from './line.ts'
@@ -13,7 +13,7 @@ import { listInvalidFields, listInvalidLockedFields } from './rules.ts'
 
 const [imei, second, third] = ['356938035643809', '490154203237518', '356938035643817']
 const aLine = (more: Partial<DeviceFormLine> = {}): DeviceFormLine => ({
-  ...newDeviceLine(imei, 'walk_in'),
+  ...blankDeviceLine(imei, 'walk_in'),
   brand_id: 'samsung',
   model_id: 'a15',
   cost: '40000',

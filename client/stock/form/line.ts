@@ -78,7 +78,7 @@ export interface LineProps {
  * Creates an empty line. Its defaults depend on the source: suppliers bring new phones with a year of warranty, everybody else
  * brings used ones.
  */
-export const newDeviceLine = (imei = '', source = 'supplier'): DeviceFormLine => ({
+export const blankDeviceLine = (imei = '', source = 'supplier'): DeviceFormLine => ({
   key: newUuid(),
   category: 'phone',
   cellular: false,
@@ -173,7 +173,7 @@ export function deviceLineFromUnit(unit: Device, cost = unit.cost_price): Device
 
 /** Creates the line for a unit of which only a scanned code is known: its IMEI, or the manufacturer's code on its box. */
 export const deviceLineFromCode = (code: string, source: string) =>
-  isImei(code) ? newDeviceLine(code, source) : { ...newDeviceLine('', source), manufacturer_code: code }
+  isImei(code) ? blankDeviceLine(code, source) : { ...blankDeviceLine('', source), manufacturer_code: code }
 
 const only = <Value>(map: Record<string, Value>, keys: readonly string[]) =>
   Object.fromEntries(Object.entries(map).filter(([key]) => keys.includes(key)))

@@ -3,7 +3,7 @@ import type { Device } from '../../../contract/stock/devices.ts'
 import { useDevicesQuery } from '../../foundation/connection/reads.ts'
 import { CardList, EmptyNote, LoadState, SearchBox } from '../../foundation/kit/index.ts'
 import { useBarcodeScan } from '../../foundation/scan/index.ts'
-import { emptyListAction } from '../../foundation/shell/mainScreens.ts'
+import { emptyListAction } from '../../foundation/shell/jobs.ts'
 import { DeviceRow } from './DeviceRow.tsx'
 
 interface Props {

@@ -4,7 +4,7 @@ import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { BottomBar, Button } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import { StickerDialog } from '../stickers/StickerDialog.tsx'
-import { ChangeCategorySheet } from '../units/ChangeCategorySheet.tsx'
+import { RetypeSheet } from '../units/RetypeSheet.tsx'
 
 interface Props {
   /** `undefined`: the user isn't selecting units. */
@@ -40,7 +40,7 @@ export function SelectionBar({ picked, onSelectAll, onRetyped }: Props) {
       )}
       <StickerDialog kind="devices" ids={picked} open={sheet === 'stickers'} onClose={close} />
       {sheet === 'retype' && (
-        <ChangeCategorySheet
+        <RetypeSheet
           named
           ids={picked}
           targets={reclassifyTargets}

@@ -1,7 +1,7 @@
 import type { CatalogueBrand } from '../../../contract/catalogue.ts'
 import { defaultGrades, deviceConditions, ptaAnswers } from '../../../contract/stock/values.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
-import { formatUnsigned } from '../../foundation/format/index.ts'
+import { formatWhole } from '../../foundation/format/index.ts'
 import {
   AmountField,
   BottomBar,
@@ -107,7 +107,7 @@ export function StockFilterSheet({ open, onClose, sel, onSel, brands, shown, ...
           />
           <Button
             full
-            text={{ en: fillIn(pick('sfx.showN'), { n: shown === undefined ? '…' : formatUnsigned(shown) }) }}
+            text={{ en: fillIn(pick('sfx.showN'), { n: shown === undefined ? '…' : formatWhole(shown) }) }}
           />
         </BottomBar>
       </Form>

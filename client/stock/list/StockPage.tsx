@@ -6,7 +6,7 @@ import { shopKey } from '../../foundation/connection/queries.ts'
 import { useDevicesQuery, useStockStatusQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager, useSession, useTradeLines } from '../../foundation/connection/session.ts'
 import { useDebouncedText } from '../../foundation/debouncedText.ts'
-import { formatMoney, formatUnsigned } from '../../foundation/format/index.ts'
+import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
 import { useHistoryState } from '../../foundation/historyState.ts'
 import {
   BottomSheet,
@@ -24,7 +24,7 @@ import {
 import { useIsWideScreen } from '../../foundation/look/wideScreen.ts'
 import { useOnlyMatch } from '../../foundation/onlyMatch.ts'
 import { useBarcodeScan, useOpenScannedCode } from '../../foundation/scan/index.ts'
-import { emptyListAction } from '../../foundation/shell/mainScreens.ts'
+import { emptyListAction } from '../../foundation/shell/jobs.ts'
 import { fillIn, useLanguage } from '../../foundation/text/translator.ts'
 import { pickFrom, useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type ColumnSort, inColumnOrder, totalOf } from './columns.ts'
@@ -255,9 +255,7 @@ function Summary({ rows, kind, canCost }: { rows: Device[]; kind: DeviceKind; ca
       data-testid="stock-summary"
       className={`flex flex-1 items-center gap-x-3 whitespace-nowrap text-muted wide:flex-wrap wide:justify-end ${cls('sm')}`}
     >
-      <b className="text-ink">
-        {fillIn(pick(`stock.countBy.${counted}`), { n: formatUnsigned(rows.length) })}
-      </b>
+      <b className="text-ink">{fillIn(pick(`stock.countBy.${counted}`), { n: formatWhole(rows.length) })}</b>
       <span className="wide:order-last">
         <HelpButton term="stock.card" size="sm" />
       </span>

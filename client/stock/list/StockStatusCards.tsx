@@ -2,7 +2,7 @@ import { Headphones } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import { useHasGoods, useStockStatusQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
-import { formatNumber, formatUnsigned } from '../../foundation/format/index.ts'
+import { formatNumber, formatWhole } from '../../foundation/format/index.ts'
 import { CardList, Figure, HelpButton, ListRow, Text, tints } from '../../foundation/kit/index.ts'
 import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -30,21 +30,21 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
     <Figure
       flat
       label={label}
-      value={formatUnsigned(count)}
+      value={formatWhole(count)}
       note={note}
       testid={`card-${opens}`}
       pressed={mode === opens}
       onClick={() => onMode(mode === opens ? '' : opens)}
     />
   )
-  const onAmanat = `${pick('stock.status.on_loan')} ${formatUnsigned(units.on_loan)}`
+  const onAmanat = `${pick('stock.status.on_loan')} ${formatWhole(units.on_loan)}`
   return (
     <div data-testid="status-cards" className="sideways flex gap-2 wide:flex-wrap">
       {card(
         'sellable',
         'stock.card.available',
         units.available,
-        `${pick('stock.card.onHand')} ${formatUnsigned(units.on_hand)}`,
+        `${pick('stock.card.onHand')} ${formatWhole(units.on_hand)}`,
       )}
       {card(
         'reserved',
@@ -52,7 +52,7 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
         units.reserved,
         !kind &&
           items.reserved > 0 &&
-          fillIn(pick('stock.card.itemsHeld'), { n: formatUnsigned(items.reserved) }),
+          fillIn(pick('stock.card.itemsHeld'), { n: formatWhole(items.reserved) }),
       )}
       {card(
         'with_customer_for_approval',
@@ -68,7 +68,7 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
         <Figure
           flat
           label="stock.card.low"
-          value={formatUnsigned(items.low)}
+          value={formatWhole(items.low)}
           onClick={() => navigate('/accessories?tab=low')}
         />
       )}
@@ -76,7 +76,7 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
         <Figure
           flat
           label="stock.card.out"
-          value={formatUnsigned(items.out)}
+          value={formatWhole(items.out)}
           onClick={() => navigate('/accessories?out=1')}
         />
       )}
@@ -85,7 +85,7 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
           flat
           label="stock.card.value"
           tone="stock"
-          value={formatUnsigned(kind ? status.units_value_cost : status.value_cost)}
+          value={formatWhole(kind ? status.units_value_cost : status.value_cost)}
           // Phones on amanat are part of the total value, but not of the value of a single category.
           note={
             !kind && hasItems

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { Loan } from '../../../contract/stock/loans.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { formatUnsigned, toNumber } from '../../foundation/format/index.ts'
+import { formatWhole, toNumber } from '../../foundation/format/index.ts'
 import {
   AmountField,
   BottomSheet,
@@ -78,7 +78,7 @@ export function LoanSaleSheet({ loan, onClose, onDone }: Props) {
           label="loan.onTheirKhata"
           help="loan.onKhata"
           tone="receivable"
-          value={formatUnsigned(Math.max(0, sale.price - sale.paid))}
+          value={formatWhole(Math.max(0, sale.price - sale.paid))}
         />
         <IdCheckNotice unit={unit} reason={reason} onReason={setReason} />
         <SaveButton

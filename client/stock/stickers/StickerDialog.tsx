@@ -6,7 +6,7 @@ import { maxStickers, stickerSizes } from '../../../contract/stock/lists.ts'
 import { apiPatch } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
 import { SharePdfPanel, usePrinting } from '../../foundation/documents/index.ts'
-import { formatUnsigned } from '../../foundation/format/index.ts'
+import { formatWhole } from '../../foundation/format/index.ts'
 import {
   BottomSheet,
   Button,
@@ -73,7 +73,7 @@ function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
   return (
     <Form focus={false} onSubmit={() => isReady && print.start(path, remember)}>
       <div className="flex items-center gap-1">
-        <Text text={withValues('label.count', { n: formatUnsigned(ids.length) })} bold />
+        <Text text={withValues('label.count', { n: formatWhole(ids.length) })} bold />
         <HelpButton term="label.sheet" size="sm" />
       </div>
       {isTooMany && <Notice title={withValues('label.tooMany', { n: maxStickers })} />}

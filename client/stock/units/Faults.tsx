@@ -18,7 +18,7 @@ import {
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useAddDeviceEvent, useDeviceOptionsQuery } from '../reads.ts'
 import { FormBlock } from './FormBlock.tsx'
-import { faultLabel, formatFaults } from './labels.ts'
+import { faultLabel, faultList } from './labels.ts'
 
 /** Shows the faults of a unit in a list. */
 export function FaultChip({ faults }: { faults?: readonly string[] | null }) {
@@ -30,7 +30,7 @@ export function FaultChip({ faults }: { faults?: readonly string[] | null }) {
       dir={dir}
       className={`inline-block rounded-xl bg-payable-tint px-2.5 text-[0.6875rem] font-bold text-payable ${ur ? 'urdu leading-[2]' : 'py-0.5 leading-4'}`}
     >
-      {pick('faulty.chip')}: {formatFaults(faults)}
+      {pick('faulty.chip')}: {faultList(faults)}
     </span>
   )
 }

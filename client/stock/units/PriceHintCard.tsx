@@ -1,6 +1,6 @@
 import type { DeviceCondition } from '../../../contract/stock/values.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
-import { formatDate, formatUnsigned } from '../../foundation/format/index.ts'
+import { formatDate, formatWhole } from '../../foundation/format/index.ts'
 import { ChipButton, Facts, Notice } from '../../foundation/kit/index.ts'
 import { fillIn, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -37,15 +37,15 @@ export function PriceHintCard({ modelId, storageId, condition, excludeDeviceId, 
   const { last } = hint
   const range = (n: number, low: number, high: number) => ({
     n,
-    a: formatUnsigned(low),
-    b: formatUnsigned(high),
+    a: formatWhole(low),
+    b: formatWhole(high),
   })
   const soldIn =
     last?.days_to_sell == null ? '' : ` · ${fillIn(pick('hint.soldIn'), { n: last.days_to_sell })}`
   const lines = [
-    last && fillIn(pick('hint.last'), { p: formatUnsigned(last.price), d: formatDate(last.date) }) + soldIn,
+    last && fillIn(pick('hint.last'), { p: formatWhole(last.price), d: formatDate(last.date) }) + soldIn,
     hint.samples > 1 && fillIn(pick('hint.range'), range(hint.samples, hint.low, hint.high)),
-    hint.cost_median && fillIn(pick('hint.cost'), { p: formatUnsigned(hint.cost_median) }),
+    hint.cost_median && fillIn(pick('hint.cost'), { p: formatWhole(hint.cost_median) }),
     // The units in stock may have no asking price.
     hint.stock_asking_high &&
       fillIn(pick('hint.inStock'), range(hint.in_stock_same, hint.stock_asking_low, hint.stock_asking_high)),
@@ -63,7 +63,7 @@ export function PriceHintCard({ modelId, storageId, condition, excludeDeviceId, 
       </ul>
       {onUse && hint.suggested > 0 && (
         <ChipButton
-          text={withValues('hint.use', { p: formatUnsigned(hint.suggested) })}
+          text={withValues('hint.use', { p: formatWhole(hint.suggested) })}
           onClick={() => onUse(hint.suggested)}
         />
       )}

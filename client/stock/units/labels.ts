@@ -18,7 +18,7 @@ export const faultLabel = labelAmong(defaultFaults, 'fault.')
 export const gradeLabel = labelAmong(defaultGrades, 'devx.grades.')
 export const simTypeLabel = labelAmong(appleSimTypes, 'devx.simType.')
 
-export const formatFaults = (faults: readonly string[]) => faults.map(faultLabel).join(', ')
+export const faultList = (faults: readonly string[]) => faults.map(faultLabel).join(', ')
 
 /** Returns the SIM lock, such as "SIM locked · Verizon". Empty: it is unknown. */
 export const simLockLabel = (unit: { sim_lock: string | null; sim_lock_carrier: string | null }) =>

@@ -6,22 +6,22 @@ import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useStockStatusQuery, useTallyAccessQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
-import { formatLakhs, formatUnsigned, withCurrency } from '../../foundation/format/index.ts'
+import { formatWhole, lakhs, withCurrency } from '../../foundation/format/index.ts'
 import {
   Card,
   CardList,
   Column,
   Columns,
+  DirChevron,
   EmptyNote,
   Facts,
   Figure,
-  ForwardChevron,
   LoadState,
   PageHeader,
   Section,
   SquareButton,
 } from '../../foundation/kit/index.ts'
-import { emptyListAction } from '../../foundation/shell/mainScreens.ts'
+import { emptyListAction } from '../../foundation/shell/jobs.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { BrandMark } from '../list/DeviceRow.tsx'
 import { ItemsStockCard } from '../list/StockStatusCards.tsx'
@@ -92,11 +92,11 @@ function Worth({ worth: { basis, value, count, brands } }: { worth: StockWorth }
           en: `${pick('counter.stockWorth')} (${pick(basis === 'cost' ? 'counter.worthCost' : 'counter.worthAsking')})`,
         }}
         help="counter.stockValue"
-        value={withCurrency(formatUnsigned(value))}
+        value={withCurrency(formatWhole(value))}
         note={
           <Facts>
-            {`${formatUnsigned(count)} ${pick('counter.phones', count)}`}
-            {value >= 100_000 && `${formatLakhs(value)} ${pick('counter.lakh')}`}
+            {`${formatWhole(count)} ${pick('counter.phones', count)}`}
+            {value >= 100_000 && `${lakhs(value)} ${pick('counter.lakh')}`}
             {pick('counter.phonesAlone')}
           </Facts>
         }
@@ -152,7 +152,7 @@ function Brand({
             className={`${row} min-h-14 border-t border-line bg-ground ps-16 text-sm @max-[19rem]/list:ps-8`}
           >
             <Share {...model} />
-            <ForwardChevron className="text-muted" />
+            <DirChevron className="text-muted" />
           </Link>
         ))}
     </div>
@@ -166,10 +166,10 @@ function Share({ name, count, value }: { name: string; count: number; value: num
       <span className="min-w-0 flex-1">
         <bdi>{name}</bdi>
         <span className={`block font-normal text-muted ${cls('sm')}`}>
-          {formatUnsigned(count)} {pick('counter.phones', count)}
+          {formatWhole(count)} {pick('counter.phones', count)}
         </span>
       </span>
-      <span className="number">{formatUnsigned(value)}</span>
+      <span className="number">{formatWhole(value)}</span>
     </>
   )
 }

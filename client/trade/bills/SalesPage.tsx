@@ -4,7 +4,7 @@ import { useNavigate } from 'react-router'
 import type { SaleRow } from '../../../contract/trade/sales.ts'
 import { usePaginatedList } from '../../foundation/connection/paginatedLists.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
-import { DocumentActions } from '../../foundation/corrections/index.ts'
+import { BillActions } from '../../foundation/corrections/index.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import { useHistoryState } from '../../foundation/historyState.ts'
@@ -18,7 +18,7 @@ import {
   Tabs,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import { emptyListAction } from '../../foundation/shell/mainScreens.ts'
+import { emptyListAction } from '../../foundation/shell/jobs.ts'
 import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { SaleStatusBadge } from './SaleStatusBadge.tsx'
@@ -97,7 +97,7 @@ const SaleListRow = memo(({ sale }: { sale: SaleRow }) => {
         </span>
       }
       onClick={() => navigate(`/sales/${id}`)}
-      actions={status !== 'void' && <DocumentActions kind="sale" id={id} no={no} canDelete={mayDelete} />}
+      actions={status !== 'void' && <BillActions kind="sale" id={id} no={no} canDelete={mayDelete} />}
     />
   )
 })

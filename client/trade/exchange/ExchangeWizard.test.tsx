@@ -3,8 +3,8 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import { refreshShopData } from '../../foundation/connection/queries.ts'
-import { prefillForm } from '../../foundation/drafts.ts'
-import { newDeviceLine } from '../../stock/form/line.ts'
+import { presetDrafts } from '../../foundation/drafts.ts'
+import { blankDeviceLine } from '../../stock/form/line.ts'
 import { clearOutbox, queuePayment } from '../../testing/outbox.ts'
 import { aParty } from '../../testing/records.ts'
 import { isDisabled, openScreen, tap } from '../../testing/screen.tsx'
@@ -23,8 +23,8 @@ test.each<{ phone: Device; price: string; role?: Role; note: RegExp | undefined 
   'an exchange by $role says beside the new phone what the end would refuse: $note',
   async ({ phone, price, role = 'owner', note }) => {
     mockServer({ 'GET /devices/:id': phone })
-    const old = { ...newDeviceLine('', 'trade_in'), cost: '20000' }
-    prefillForm('exchange.', { step: 2, party: aParty(), old, phone, price })
+    const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
+    presetDrafts('exchange.', { step: 2, party: aParty(), old, phone, price })
     await openScreen(<ExchangeWizard />, role, '/exchange/new?step=3')
     expect(isDisabled(screen.getByRole('button', { name: 'Next' }))).toBe(note !== undefined)
     if (note) screen.getByText(note)
@@ -36,8 +36,8 @@ test('a salesman goes on with his exchange once the owner has lowered the asking
   onTestFinished(() => void vi.useRealTimers())
   const answers: MockAnswers = { 'GET /devices/:id': aUnit() }
   mockServer(answers)
-  const old = { ...newDeviceLine('', 'trade_in'), cost: '20000' }
-  prefillForm('exchange.', { step: 2, party: aParty(), old, phone: aUnit(), price: '44000' })
+  const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
+  presetDrafts('exchange.', { step: 2, party: aParty(), old, phone: aUnit(), price: '44000' })
   await openScreen(<ExchangeWizard />, 'salesman', '/exchange/new?step=3')
   const next = () => screen.getByRole('button', { name: 'Next' })
   expect(isDisabled(next())).toBe(true)
@@ -57,9 +57,9 @@ test.each([
       'GET /devices/:id': aUnit(),
       'GET /parties/:id': aParty({ balance }),
     })
-    const old = { ...newDeviceLine('', 'trade_in'), cost: '20000' }
+    const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
     // His balance was another one when he was chosen.
-    prefillForm('exchange.', {
+    presetDrafts('exchange.', {
       step: 3,
       party: aParty({ balance: -700 }),
       old,
@@ -88,8 +88,8 @@ test.each([
 test('until a price is typed the new phone goes at its asking price of now, whatever the list said', async () => {
   const answers: MockAnswers = { 'GET /devices/:id': aUnit() }
   mockServer(answers)
-  const old = { ...newDeviceLine('', 'trade_in'), cost: '20000' }
-  prefillForm('exchange.', { step: 2, party: aParty(), old, phone: aUnit() })
+  const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
+  presetDrafts('exchange.', { step: 2, party: aParty(), old, phone: aUnit() })
   await openScreen(<ExchangeWizard />, 'owner', '/exchange/new?step=3')
   let arrive = () => {}
   const now = new Promise<Device>((given) => (arrive = () => given(aUnit({ asking_price: 43_000 }))))
@@ -110,8 +110,8 @@ test('money that a waiting payment gives back to the customer doesn’t pay his 
   onTestFinished(clearOutbox)
   queuePayment('ali', 'out')
   mockServer({ 'GET /devices/:id': aUnit(), 'GET /parties': [aParty({ balance: -3_000 })] })
-  const old = { ...newDeviceLine('', 'trade_in'), cost: '20000' }
-  prefillForm('exchange.', { old, phone: aUnit(), price: '45000' })
+  const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
+  presetDrafts('exchange.', { old, phone: aUnit(), price: '45000' })
   await openScreen(<ExchangeWizard />, 'owner', '/exchange/new')
   await tap(screen.getByRole('button', { name: /^Ali/ }))
   for (const _ of ['old phone', 'new phone', 'money']) await tap(screen.getByRole('button', { name: 'Next' }))

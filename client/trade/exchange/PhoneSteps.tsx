@@ -19,7 +19,7 @@ import {
   WithHelp,
 } from '../../foundation/kit/index.ts'
 import { DeviceForm } from '../../stock/form/DeviceForm.tsx'
-import { type DeviceFormLine, newDeviceLine } from '../../stock/form/line.ts'
+import { blankDeviceLine, type DeviceFormLine } from '../../stock/form/line.ts'
 import { DeviceRow } from '../../stock/list/DeviceRow.tsx'
 import { InStockSearch } from '../../stock/list/InStockSearch.tsx'
 import { isUnavailableTo, UnavailableNotice } from '../../stock/reservations/UnavailableNotice.tsx'
@@ -50,7 +50,7 @@ export function OldPhoneStep({
         {...(line
           ? { variant: 'secondary', size: 'md', text: 'exchange.changeOld' }
           : { icon: <Plus size={20} />, text: 'exchange.addOld' })}
-        onClick={() => setEditing(line ?? newDeviceLine('', 'trade_in'))}
+        onClick={() => setEditing(line ?? blankDeviceLine('', 'trade_in'))}
       />
       {editing && (
         <BottomSheet open onClose={() => setEditing(undefined)} title="exchange.oldDevice">

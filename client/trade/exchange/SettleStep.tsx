@@ -25,9 +25,9 @@ import { PartyNameWithDetails } from '../../parties/partyFacts.tsx'
 import { CoveredAmountNotice } from '../../parties/payments/CoveredAmountNotice.tsx'
 import { PaymentMethodPicker } from '../../parties/payments/PaymentMethodPicker.tsx'
 import {
-  isPaymentDraftComplete,
   newPaymentDraft,
-  paymentDetailsFromDraft,
+  paymentDetailsOf,
+  paymentDraftComplete,
 } from '../../parties/payments/paymentDraft.ts'
 import { type DeviceFormLine, deviceLinePayload } from '../../stock/form/line.ts'
 import { DeviceRow } from '../../stock/list/DeviceRow.tsx'
@@ -88,7 +88,7 @@ export function SettleStep({ party, old, phone, price, money, onMoney, entry, on
   )
   const moves = paid + refund > 0
   const isTooMuch = paid > Math.max(0, difference)
-  const isUnclear = moves && !isPaymentDraftComplete(money.payment)
+  const isUnclear = moves && !paymentDraftComplete(money.payment)
   const save = () =>
     write.mutate(
       {
@@ -97,7 +97,7 @@ export function SettleStep({ party, old, phone, price, money, onMoney, entry, on
         devices: [{ device_id: phone.id, price }],
         paid,
         refund,
-        ...(moves && { payment: paymentDetailsFromDraft(money.payment) }),
+        ...(moves && { payment: paymentDetailsOf(money.payment) }),
       },
       { onSuccess: onSaved },
     )

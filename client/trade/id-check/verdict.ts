@@ -1,5 +1,5 @@
 import type { VerificationResult } from '../../../contract/stock/id-check.ts'
-import { buildTextKey, createPlainTranslator } from '../../foundation/text/translator.ts'
+import { buildTextKey, currentTranslator } from '../../foundation/text/translator.ts'
 
 const papers: Record<string, string> = {
   cnic_no: 'cnic',
@@ -10,7 +10,7 @@ const papers: Record<string, string> = {
 
 /** Lists the missing parts of a check in words. */
 export const missingText = ({ missing }: VerificationResult) =>
-  missing.map((code) => createPlainTranslator()(buildTextKey('verify.', papers[code] ?? code))).join(', ')
+  missing.map((code) => currentTranslator()(buildTextKey('verify.', papers[code] ?? code))).join(', ')
 
 /** A pending phone may be sold if somebody has skipped its check, but a flagged one may not. */
 export const verdictOf = ({ result, override_reason }: VerificationResult) =>

@@ -1,16 +1,16 @@
 import { act, fireEvent, screen } from '@testing-library/react'
 import { Link, Route, Routes } from 'react-router'
 import { expect, test } from 'vitest'
-import { prefillForm } from '../../foundation/drafts.ts'
-import { newDeviceLine } from '../../stock/form/line.ts'
+import { presetDrafts } from '../../foundation/drafts.ts'
+import { blankDeviceLine } from '../../stock/form/line.ts'
 import { openScreen, tap } from '../../testing/screen.tsx'
 import { mockServer, refusal, signIn } from '../../testing/server.ts'
 import { OpeningStockPage } from './OpeningStockPage.tsx'
 
 test('saving stops at a refusal, and goes on from that unit under the same key', async () => {
-  const lines = ['111', '222', '333'].map((imei) => ({ ...newDeviceLine(imei), cost: '500' }))
+  const lines = ['111', '222', '333'].map((imei) => ({ ...blankDeviceLine(imei), cost: '500' }))
   signIn()
-  prefillForm('opening.', { devices: lines })
+  presetDrafts('opening.', { devices: lines })
   let refused = '222'
   const requests = mockServer({
     'POST /devices/opening-stock': ({ body }) =>
@@ -35,9 +35,9 @@ test('saving stops at a refusal, and goes on from that unit under the same key',
 })
 
 test('the menu leads back to what was entered and is not saved yet, also when the page was left while saving', async () => {
-  const lines = ['111', '222'].map((imei) => ({ ...newDeviceLine(imei), cost: '41500' }))
+  const lines = ['111', '222'].map((imei) => ({ ...blankDeviceLine(imei), cost: '41500' }))
   signIn()
-  prefillForm('opening.', { devices: lines })
+  presetDrafts('opening.', { devices: lines })
   let answer = () => {}
   mockServer({
     'POST /devices/opening-stock': ({ body }) =>

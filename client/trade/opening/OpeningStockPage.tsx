@@ -25,9 +25,9 @@ import {
 } from '../../foundation/kit/index.ts'
 import { DeviceForm } from '../../stock/form/DeviceForm.tsx'
 import {
+  blankDeviceLine,
   type DeviceFormLine,
   deviceLinePayload,
-  newDeviceLine,
   upsertDeviceLine,
 } from '../../stock/form/line.ts'
 import { deviceTitle } from '../../stock/units/labels.ts'
@@ -49,7 +49,7 @@ function OpeningStock() {
 
   function addLine() {
     setJustAdded(false)
-    setEditing(newDeviceLine('', 'walk_in'))
+    setEditing(blankDeviceLine('', 'walk_in'))
   }
   function takeLine(line: DeviceFormLine) {
     setLines(upsertDeviceLine(lines, line))

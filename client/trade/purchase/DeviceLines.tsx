@@ -16,7 +16,7 @@ import {
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { DeviceForm } from '../../stock/form/DeviceForm.tsx'
 import { LockedPhoneForm } from '../../stock/form/LockedPhoneForm.tsx'
-import { type DeviceFormLine, newDeviceLine, upsertDeviceLine } from '../../stock/form/line.ts'
+import { blankDeviceLine, type DeviceFormLine, upsertDeviceLine } from '../../stock/form/line.ts'
 import { deviceTitle } from '../../stock/units/labels.ts'
 import { GroupPrices } from '../GroupPrices.tsx'
 import { ScrollableLines } from '../ScrollableLines.tsx'
@@ -30,7 +30,7 @@ export function DeviceLines({ draft, changeDraft }: DraftProps) {
   const addLockedPhone = () =>
     changeDraft({
       editing: {
-        ...newDeviceLine('', kind),
+        ...blankDeviceLine('', kind),
         lock_type: 'icloud',
         condition: 'used',
         pta_status: 'unknown',
@@ -75,7 +75,7 @@ export function DeviceLines({ draft, changeDraft }: DraftProps) {
             variant={devices.length ? 'ghost' : 'primary'}
             icon={<Plus size={20} />}
             text="purchase.addDevice"
-            onClick={() => changeDraft({ editing: newDeviceLine('', kind) })}
+            onClick={() => changeDraft({ editing: blankDeviceLine('', kind) })}
           />
         </WithHelp>
       )}

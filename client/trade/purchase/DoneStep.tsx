@@ -15,7 +15,7 @@ import {
   Notice,
   Text,
 } from '../../foundation/kit/index.ts'
-import { createPlainTranslator } from '../../foundation/text/translator.ts'
+import { currentTranslator } from '../../foundation/text/translator.ts'
 import { StickerDialog } from '../../stock/stickers/StickerDialog.tsx'
 import { usePrintDeclaration } from '../id-check/declaration.ts'
 import type { DraftProps } from './draft.ts'
@@ -128,7 +128,7 @@ function IdCheckActions({ line, draft, changeDraft }: DraftProps & { line: Purch
 export function useSkipChecks(changeDraft: DraftProps['changeDraft']) {
   return useMutation({
     async mutationFn(lines: PurchaseLine[]) {
-      const reason = createPlainTranslator()('purchase.skipReason')
+      const reason = currentTranslator()('purchase.skipReason')
       for (const [index, { device_id }] of lines.entries()) {
         const skipRefresh = index < lines.length - 1
         await apiPost(`/api/v1/devices/${device_id}/verification/override`, { reason }, { skipRefresh })

@@ -29,7 +29,7 @@ import {
   TextField,
 } from '../../foundation/kit/index.ts'
 import { beep, useBarcodeScan } from '../../foundation/scan/index.ts'
-import { createPlainTranslator, withValues } from '../../foundation/text/translator.ts'
+import { currentTranslator, withValues } from '../../foundation/text/translator.ts'
 import { useRestartOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
 import { MissingFieldsNote } from '../../stock/form/Details.tsx'
 import { deviceLineFromCode } from '../../stock/form/line.ts'
@@ -268,7 +268,7 @@ function useSavePurchase(
     hasReceipt: true,
     queue: {
       kind: 'purchase',
-      label: ({ paid }) => `${createPlainTranslator()('counter.addStock')} · ${formatMoney(paid)}`,
+      label: ({ paid }) => `${currentTranslator()('counter.addStock')} · ${formatMoney(paid)}`,
     },
   })
   const replace = useShopMutation('POST', () => `/api/v1/purchases/${draft.replaces!.id}/replace`, {

@@ -26,7 +26,7 @@ import { nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PartyNameWithDetails } from '../../parties/partyFacts.tsx'
 import { type DeviceFormLine, deviceLinePayload } from '../../stock/form/line.ts'
-import { deviceTitle, formatFaults, simLockLabel } from '../../stock/units/labels.ts'
+import { deviceTitle, faultList, simLockLabel } from '../../stock/units/labels.ts'
 import type { DraftProps, PurchaseDraft } from './draft.ts'
 import { billedLines, calculateTotals, linePaisa, packSize, qtyOf } from './request.ts'
 import { sellerLabel } from './SellerStep.tsx'
@@ -198,7 +198,7 @@ function DeviceFacts({ line, showsNumbers }: { line: DeviceFormLine; showsNumber
     ['stock.col.battery', device.battery_health !== null && `${device.battery_health}%`],
     ['stock.col.cycles', device.battery_cycles],
     ['devx.region', device.region_code],
-    ['faulty.chip', formatFaults(device.faults)],
+    ['faulty.chip', faultList(device.faults)],
     ['simlock.label', simLockLabel(device)],
     ['purchase.cost', formatMoney(cost)],
     ['stock.asking', asking_price !== null && formatMoney(asking_price)],

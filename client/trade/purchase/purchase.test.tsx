@@ -10,10 +10,10 @@ import type { Role } from '../../../contract/users/users.ts'
 import { setOnline } from '../../foundation/connection/online.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { useSession } from '../../foundation/connection/session.ts'
-import { prefillForm } from '../../foundation/drafts.ts'
+import { presetDrafts } from '../../foundation/drafts.ts'
 import { installScanListener } from '../../foundation/scan/scanner.ts'
 import { newPaymentDraft } from '../../parties/payments/paymentDraft.ts'
-import { newDeviceLine } from '../../stock/form/line.ts'
+import { blankDeviceLine } from '../../stock/form/line.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { clearOutbox } from '../../testing/outbox.ts'
 import { aParty } from '../../testing/records.ts'
@@ -26,7 +26,7 @@ import { PurchaseWizard } from './PurchaseWizard.tsx'
 import { listInvalidFields, purchaseRequest, replacementRequest } from './request.ts'
 import { loadPurchase } from './savedPurchase.ts'
 
-const phone = { ...newDeviceLine('356938035643809'), cost: '2000' }
+const phone = { ...blankDeviceLine('356938035643809'), cost: '2000' }
 const typed = (description: string, qty: string) => ({ key: description, description, qty, unit_cost: '0.1' })
 const udhaar = newPaymentDraft('udhaar')
 const online = { ...newPaymentDraft('online'), bank: 'JazzCash' }
@@ -120,7 +120,7 @@ function WayBack() {
 describe('the wizard', () => {
   async function save(changes: Partial<PurchaseDraft>) {
     signIn()
-    prefillForm('purchase.', aDraft({ step: 1, chosen: true, ...changes }))
+    presetDrafts('purchase.', aDraft({ step: 1, chosen: true, ...changes }))
     await open('/purchase/new?step=2')
     await tap(button('Put in stock'))
     expect(isDisabled(button('Put in stock'))).toBe(true)
@@ -161,7 +161,7 @@ describe('the wizard', () => {
       'GET /purchases/:id': () => aRecord(Purchase, { ...bought, lines: checked }),
     })
     signIn()
-    prefillForm('purchase.', aDraft({ step: 1, chosen: true, kind: 'walk_in' }))
+    presetDrafts('purchase.', aDraft({ step: 1, chosen: true, kind: 'walk_in' }))
     await openScreen(
       <>
         <Link to="/purchase/new">Menu</Link>
@@ -199,7 +199,7 @@ describe('the wizard', () => {
 
   test('without a connection it says that the check is not skipped yet', async () => {
     mockServer()
-    prefillForm('purchase.', aDraft({ step: 1, kind: 'walk_in', skipCheck: true }))
+    presetDrafts('purchase.', aDraft({ step: 1, kind: 'walk_in', skipCheck: true }))
     await open('/purchase/new?step=2')
     const told = () => screen.queryAllByText(/the check stays open/).length
     expect(told()).toBe(0)
@@ -218,7 +218,7 @@ describe('the wizard', () => {
   test('a second tap, while the home screen is still loading, queues nothing more', async () => {
     clearOutbox()
     mockServer({ 'POST /purchases': dropConnection })
-    prefillForm('purchase.', aDraft({ step: 1 }))
+    presetDrafts('purchase.', aDraft({ step: 1 }))
     const Home = lazy(() => new Promise<never>(() => {}))
     await openScreen(
       <Routes>
@@ -239,10 +239,10 @@ describe('the wizard', () => {
   test('a lot that was typed at a wrong price takes the right one at once', async () => {
     mockServer({})
     const lot = ['356938035643809', '356938035643817', '356938035643825'].map((imei) => ({
-      ...newDeviceLine(imei),
+      ...blankDeviceLine(imei),
       ...{ key: imei, brand_name: 'Samsung', model_name: 'Galaxy A15', cost: '25000' },
     }))
-    prefillForm('purchase.', aDraft({ step: 1, devices: [...lot, phone] }))
+    presetDrafts('purchase.', aDraft({ step: 1, devices: [...lot, phone] }))
     await open('/purchase/new?step=2')
     typeText(screen.getByLabelText('Price each'), '24800')
     await tap(screen.getByRole('button', { name: 'Set for all 3' }))
@@ -252,7 +252,10 @@ describe('the wizard', () => {
 
   test('the review leads back to each line that it shows', async () => {
     signIn()
-    prefillForm('purchase.', aDraft({ step: 1, devices: [], misc: [typed('Bag', '2'), typed('Cable', '3')] }))
+    presetDrafts(
+      'purchase.',
+      aDraft({ step: 1, devices: [], misc: [typed('Bag', '2'), typed('Cable', '3')] }),
+    )
     await open('/purchase/new?step=2')
     await tap(button('Put in stock'))
     await tap(within(screen.getByRole('dialog')).getAllByRole('button', { name: /^Edit/ })[1]!)
@@ -263,10 +266,10 @@ describe('the wizard', () => {
   test('the review tells the details of phones alike once, and offers each of them to be corrected', async () => {
     signIn()
     const lot = ['356938035643817', '356938035643825'].map((imei) => ({
-      ...newDeviceLine(imei),
+      ...blankDeviceLine(imei),
       cost: '2000',
     }))
-    prefillForm(
+    presetDrafts(
       'purchase.',
       aDraft({ step: 1, devices: [...lot, { ...phone, model_name: 'A15', cost: '2100' }] }),
     )
@@ -289,12 +292,12 @@ describe('the wizard', () => {
       'GET /catalogue/storages': ['64GB', '128GB'].map((name) => ({ id: name, name, is_global: true })),
     })
     const devices = ['64GB', '128GB', '64GB'].map((storage_id, at) => ({
-      ...newDeviceLine(`35693803564381${at}`),
+      ...blankDeviceLine(`35693803564381${at}`),
       model_name: 'A15',
       storage_id,
       cost: '2000',
     }))
-    prefillForm('purchase.', aDraft({ step: 1, devices }))
+    presetDrafts('purchase.', aDraft({ step: 1, devices }))
     await open('/purchase/new?step=2')
     screen.getByText('A15 64GB × 2')
     typeText(screen.getByLabelText('Price each'), '3000')
@@ -355,7 +358,7 @@ describe('the wizard', () => {
 
   test('the menu, in the middle of an edit, opens a purchase that replaces nothing', async () => {
     mockServer()
-    prefillForm('purchase.', aDraft({ step: 1, replaces: edited() }))
+    presetDrafts('purchase.', aDraft({ step: 1, replaces: edited() }))
     await openScreen(
       <>
         <Link to="/purchase/new">Menu</Link>
@@ -389,7 +392,7 @@ describe('the wizard', () => {
         aRecord(BarcodeLookup, query.code === item.sku ? { kind: 'item', item } : { kind: 'none' }),
       'GET /accessories/:id': aRecord(AccessoryItem, { id: 'cable', name: 'Cable', avg_cost: 150 }),
     })
-    prefillForm('purchase.', aDraft({ step: 1, devices: [] }))
+    presetDrafts('purchase.', aDraft({ step: 1, devices: [] }))
     await openScreen(<PurchaseWizard />, 'owner', '/purchase/new?step=2')
     if (modules) act(() => useSession.setState(({ me }) => ({ me: { ...me!, plan: { modules } } })))
     for (let times = 2; times--; ) await scan(item.sku)
@@ -425,7 +428,7 @@ describe('the wizard', () => {
 
     test('all that is scanned before the seller is chosen waits for the goods', async () => {
       mockServer(answers)
-      prefillForm('purchase.', aDraft({ step: 0, chosen: true, devices: [] }))
+      presetDrafts('purchase.', aDraft({ step: 0, chosen: true, devices: [] }))
       await open('/purchase/new')
       for (const code of [first, cable.sku, first, second, cable.sku]) await scan(code)
       for (const code of [first, second]) screen.getByText(code)
@@ -440,7 +443,7 @@ describe('the wizard', () => {
 
     test('over the last look it joins the bill, which has to be checked again', async () => {
       mockServer(answers)
-      prefillForm('purchase.', aDraft({ step: 1, chosen: true }))
+      presetDrafts('purchase.', aDraft({ step: 1, chosen: true }))
       await open('/purchase/new?step=2')
       await tap(button('Put in stock'))
       const checked = () => screen.getByRole<HTMLInputElement>('checkbox', { name: /I have checked/ })
@@ -463,7 +466,7 @@ describe('the wizard', () => {
           return aRecord(Purchase, { id: 'bill', lines: [] })
         },
       })
-      prefillForm('purchase.', aDraft({ step: 1, chosen: true }))
+      presetDrafts('purchase.', aDraft({ step: 1, chosen: true }))
       await open('/purchase/new?step=2')
       await tap(button('Put in stock'))
       await tap(screen.getByLabelText('I have checked: every detail is right'))
@@ -476,7 +479,7 @@ describe('the wizard', () => {
 
     test('without internet a known item goes by what the device knows of it', async () => {
       mockServer({ 'GET /accessories': [cable] })
-      prefillForm('purchase.', aDraft({ step: 1, devices: [], chosen: true }))
+      presetDrafts('purchase.', aDraft({ step: 1, devices: [], chosen: true }))
       await open('/purchase/new?step=2')
       await tap(screen.getByText('Add accessory / watch'))
       await tap(button('Close'))

@@ -3,7 +3,7 @@ import { minReasonLength } from '../../../contract/reasons.ts'
 import type { PurchaseReplacement } from '../../../contract/trade/purchase-corrections.ts'
 import { purchaseTotals } from '../../../contract/trade/purchase-totals.ts'
 import type { PurchaseMiscLine, PurchaseRequest } from '../../../contract/trade/purchases.ts'
-import { billPaymentDetails, isBillPaymentComplete } from '../../parties/payments/paymentDraft.ts'
+import { billPaymentComplete, billPaymentDetails } from '../../parties/payments/paymentDraft.ts'
 import { deviceLinePayload } from '../../stock/form/line.ts'
 import type { TextKey } from '../../texts/index.ts'
 import {
@@ -60,7 +60,7 @@ export function listInvalidFields(draft: PurchaseDraft): TextKey[] {
     ['purchase.miscDesc', draft.misc.some((line) => !line.description.trim() && linePaisa(line) > 0)],
     ['purchase.qty', billedLines(draft).some((line) => !(qtyOf(line) >= 1))],
     ['counter.paidNowBuy', isOverpaid(draft, total)],
-    ['counter.paidHowBuy', !isBillPaymentComplete(draft.payment, draft.partPay, paid)],
+    ['counter.paidHowBuy', !billPaymentComplete(draft.payment, draft.partPay, paid)],
     ['common.date', (draft.earlier && !draft.when) || isInFuture(draft)],
     ['common.total', !(total > 0)],
   ]

@@ -7,7 +7,7 @@ import { findDefaultAccount, useCashAccountsQuery } from '../../foundation/conne
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { useUncachedQuery } from '../../foundation/corrections/index.ts'
-import { formatMoney, formatUnsigned } from '../../foundation/format/index.ts'
+import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
 import {
   AmountField,
   BottomBar,
@@ -25,7 +25,7 @@ import {
   toggleValue,
 } from '../../foundation/kit/index.ts'
 import { nonPhoneText } from '../../foundation/text/otherGoods.ts'
-import { createPlainTranslator, fillIn, nameOf } from '../../foundation/text/translator.ts'
+import { currentTranslator, fillIn, nameOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { ScrollableLines } from '../ScrollableLines.tsx'
 import { type SellerReturnMoney, sellerReturnMoney } from './money.ts'
@@ -92,7 +92,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   })
 
   if (checking) {
-    const reason = [createPlainTranslator()(`pret.why.${why}`), note.trim()].filter(Boolean).join(' — ')
+    const reason = [currentTranslator()(`pret.why.${why}`), note.trim()].filter(Boolean).join(' — ')
     const save = (preview_token?: string) =>
       write
         .mutateAsync({ ...checking, reason, reason_code: reasonCodes[why], preview_token })
@@ -201,9 +201,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
       )}
       {money.later > 0 && (
         <Notice tone="receivable">
-          {mayOwe
-            ? fillIn(pick('pret.restToKhata'), { n: formatUnsigned(money.later) })
-            : pick('pret.unpaid')}
+          {mayOwe ? fillIn(pick('pret.restToKhata'), { n: formatWhole(money.later) }) : pick('pret.unpaid')}
         </Notice>
       )}
       {knowsPrices && chosen.length > 0 && money.later === 0 && money.stillOwed === 0 && (

@@ -4,13 +4,13 @@ import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { AccessoryItem, ItemRow, ItemSalePrice } from '../../../contract/accessories/items.ts'
 import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import type { SaleRules } from '../../../contract/settings/settings.ts'
-import { BoxItem, type Device } from '../../../contract/stock/devices.ts'
+import { type Device, DeviceAccessory } from '../../../contract/stock/devices.ts'
 import { HeldSale } from '../../../contract/trade/held-sales.ts'
 import { Sale, SaleLine, type SaleRequest, SavedSale } from '../../../contract/trade/sales.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import { setOnline } from '../../foundation/connection/online.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
-import { prefillForm } from '../../foundation/drafts.ts'
+import { presetDrafts } from '../../foundation/drafts.ts'
 import { installScanListener } from '../../foundation/scan/scanner.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { clearOutbox, queuePayment } from '../../testing/outbox.ts'
@@ -24,7 +24,7 @@ import {
   mockServer,
   refusal,
 } from '../../testing/server.ts'
-import { newCartLine, newSaleDraft, type SaleDraft } from './draft.ts'
+import { newSaleDraft, type SaleDraft, saleLineOf } from './draft.ts'
 import { resumeHeldSale } from './held/resume.ts'
 import { SaleWizard } from './SaleWizard.tsx'
 import { aUnit } from './testing.ts'
@@ -41,7 +41,7 @@ const open = (query = '', role: Role = 'owner') =>
     `/sale/new${query}`,
   )
 function openWith(fields: Partial<SaleDraft>, role?: Role) {
-  prefillForm('sale.', { ...fields, step: 1 })
+  presetDrafts('sale.', { ...fields, step: 1 })
   return open('?step=2', role)
 }
 const button = (name: string | RegExp) => screen.getAllByRole<HTMLButtonElement>('button', { name }).at(-1)!
@@ -65,7 +65,7 @@ const tapNow = (element: HTMLElement) => act(async () => void fireEvent.click(el
 const enterIn = (field: HTMLElement) => act(async () => void fireEvent.keyDown(field, { key: 'Enter' }))
 
 const glass = { key: 'k', description: 'Glass', qty: '1', unit_price: '200' }
-const cheap = { ...newCartLine(aUnit()), price: '44000' }
+const cheap = { ...saleLineOf(aUnit()), price: '44000' }
 const cheapCable = { key: 'c', description: 'Cable', qty: '2', unit_price: '200', min_price: 250 }
 const found = (what: Partial<BarcodeLookup>) => aRecord(BarcodeLookup, what)
 
@@ -134,7 +134,7 @@ test('a scanned item grows up to its stock, and its price follows the customer u
 test('of a lot each phone takes one row, which a tap opens; one without a price stays open', async () => {
   mockServer({})
   const lot = Array.from({ length: 7 }, (_, n) =>
-    newCartLine(aUnit({ id: `a${n}`, imei1: `35693803564380${n}` })),
+    saleLineOf(aUnit({ id: `a${n}`, imei1: `35693803564380${n}` })),
   )
   await openWith({ lines: [{ ...lot[0]!, price: '' }, ...lot.slice(1)] })
   expect(screen.getAllByTestId('cart-line')).toHaveLength(7)
@@ -154,7 +154,7 @@ test('of a lot each phone takes one row, which a tap opens; one without a price 
 
 test('a price for all that was not set yet holds the sale back, and once it is set no longer', async () => {
   mockServer({})
-  await openWith({ lines: ['a', 'b'].map((id) => newCartLine(aUnit({ id }))), walkIn: true })
+  await openWith({ lines: ['a', 'b'].map((id) => saleLineOf(aUnit({ id }))), walkIn: true })
   typeText(screen.getByLabelText('Price each'), '44000')
   await tap(button('Complete sale'))
   expect(screen.queryByRole('dialog')).toBeNull()
@@ -337,7 +337,7 @@ test.each([
   { typed: '15000/', isHeld: true },
   { typed: '45000', isHeld: false },
 ])('cash of $typed for a bill of 45,000 is held back: $isHeld, also from the Enter key', async (cash) => {
-  await openWith({ lines: [newCartLine(aUnit())], party: aParty() })
+  await openWith({ lines: [saleLineOf(aUnit())], party: aParty() })
   const given = screen.getByLabelText(/^Cash given/)
   typeText(given, cash.typed)
   await enterIn(given)
@@ -346,7 +346,7 @@ test.each([
 
 test('cash that doesn’t cover the bill is paid now, and the rest goes on udhaar', async () => {
   const requests = mockServer({ 'POST /sales': aRecord(SavedSale, {}) })
-  await openWith({ lines: [newCartLine(aUnit())], party: aParty() })
+  await openWith({ lines: [saleLineOf(aUnit())], party: aParty() })
   typeText(screen.getByLabelText(/^Cash given/), '20000')
   await tap(button('Put the rest on udhaar'))
   await tap(button('Complete sale'))
@@ -356,13 +356,13 @@ test('cash that doesn’t cover the bill is paid now, and the rest goes on udhaa
 
 test('tax waits for the shop’s own rate, and one that is erased stays so until the field is left', async () => {
   mockServer({ 'GET /shops/current': refusal(500) })
-  await openWith({ lines: [newCartLine(aUnit())], walkIn: true, taxOn: true })
+  await openWith({ lines: [saleLineOf(aUnit())], walkIn: true, taxOn: true })
   expect(isDisabled(button('Complete sale'))).toBe(true)
   typeText(screen.getByLabelText('Tax %'), '5')
   expect(isDisabled(button('Complete sale'))).toBe(false)
 
   mockServer({ 'GET /shops/current': shopSettings({ tax_rate: 5 }) })
-  await openWith({ lines: [newCartLine(aUnit())], walkIn: true, taxOn: true })
+  await openWith({ lines: [saleLineOf(aUnit())], walkIn: true, taxOn: true })
   const rate = screen.getAllByLabelText<HTMLInputElement>('Tax %').at(-1)!
   act(() => rate.focus())
   typeText(rate, '')
@@ -395,7 +395,7 @@ test('several phones are picked at once, and those that are alike get one price'
 test('skipping one phone’s ID check does not pass a flagged phone that comes later', async () => {
   const stolen = aUnit({ id: 'x', model_name: 'Note 9', verification_status: 'flagged' })
   mockServer({ 'GET /devices': [stolen], 'GET /devices/:id': stolen })
-  await openWith({ lines: [newCartLine(aUnit({ verification_status: 'pending' }))], walkIn: true })
+  await openWith({ lines: [saleLineOf(aUnit({ verification_status: 'pending' }))], walkIn: true })
   await tap(button(/^Skip and sell/))
   expect(isDisabled(button('Complete sale'))).toBe(false)
   await tap(button(/Note 9/))
@@ -413,7 +413,7 @@ test.each([
     'POST /sales': refusal(403, 'approval_required'),
   })
   const line = {
-    ...newCartLine(aUnit()),
+    ...saleLineOf(aUnit()),
     price: '42000',
     revise: true,
     new_asking: '43000',
@@ -536,7 +536,7 @@ test.each<{
   },
   { who: 'salesman', rule: 'allow', bill: { lines: [cheap] }, told: [], waits: true },
   { who: 'manager', rule: 'manager', bill: { lines: [cheap] }, told: [], waits: true },
-  { who: 'salesman', rule: 'manager', bill: { lines: [newCartLine(aUnit())] }, told: [], waits: true },
+  { who: 'salesman', rule: 'manager', bill: { lines: [saleLineOf(aUnit())] }, told: [], waits: true },
 ])(
   'without internet a $who with the rule "$rule" is told before the customer leaves: $told',
   async ({ who, rule, bill, told, waits }) => {
@@ -565,9 +565,9 @@ test('a phone that came back damaged is told as faulty, also while nobody has wr
   const [damaged, noSound] = [[], ['speaker']].map((faults, at) =>
     aUnit({ id: `${at}`, status: 'faulty', faults }),
   )
-  await openWith({ lines: [newCartLine(damaged!)] })
+  await openWith({ lines: [saleLineOf(damaged!)] })
   screen.getByText('Faulty')
-  await openWith({ lines: [newCartLine(noSound!)] })
+  await openWith({ lines: [saleLineOf(noSound!)] })
   screen.getByText('Faulty: Speaker')
 })
 
@@ -579,7 +579,7 @@ test('who has money with the shop pays the rest, and the next customer is asked 
     'POST /sales': aRecord(SavedSale, {}),
   })
   // He had paid more in advance when he was chosen, and has got a part of it back since.
-  await openWith({ lines: [newCartLine(aUnit())], party: aParty({ balance: -5_000 }) })
+  await openWith({ lines: [saleLineOf(aUnit())], party: aParty({ balance: -5_000 }) })
   expect(isDisabled(button('Complete sale'))).toBe(true)
   screen.getByText('Rs. 3,000 of his money is with you')
   await tap(button('Take Rs. 42,000'))
@@ -601,7 +601,7 @@ test('money that another sale has used meanwhile is asked about again', async ()
     'POST /sales': refusal(409, 'preview_stale'),
   }
   const requests = mockServer(answers)
-  await openWith({ lines: [newCartLine(aUnit())], party: aParty({ balance: -3_000 }) })
+  await openWith({ lines: [saleLineOf(aUnit())], party: aParty({ balance: -3_000 }) })
   await tap(button('Take Rs. 42,000'))
   answers['GET /parties/:id'] = aParty({ balance: -1_000 })
   await tap(button('Complete sale'))
@@ -637,7 +637,7 @@ test('the change to give back stands on the check sheet and on the receipt', asy
   const money = { total: 45_000, paid: 45_000, cash_tendered: 47_000, khata_adjust: 500 }
   mockServer({ 'POST /sales': aRecord(SavedSale, money) })
   const party = aParty({ balance: 500 })
-  await openWith({ lines: [newCartLine(aUnit())], party, cashGiven: '47000', toKhata: true })
+  await openWith({ lines: [saleLineOf(aUnit())], party, cashGiven: '47000', toKhata: true })
   await tap(button('Complete sale'))
   expect(screen.getByRole('dialog').textContent).toContain('Change to give backRs. 1,500')
   await tap(button('Confirm and make the bill'))
@@ -645,7 +645,7 @@ test('the change to give back stands on the check sheet and on the receipt', asy
 })
 
 test('a held cart leaves the list only once it is in the wizard, and only a real answer drops a phone', async () => {
-  const lines = ['a15', 'sold', 'deleted'].map((id) => ({ ...newCartLine(aUnit({ id })), price: '44000' }))
+  const lines = ['a15', 'sold', 'deleted'].map((id) => ({ ...saleLineOf(aUnit({ id })), price: '44000' }))
   const answers: MockAnswers = {
     'GET /sales/held': [aRecord(HeldSale, { id: 'h', cart: { lines, discount: '500', party: aParty() } })],
     'GET /devices/:id': refusal(502),
@@ -672,7 +672,7 @@ test('resuming a held sale holds the bill in progress first, and brings nothing 
     'POST /sales/held': refusal(500),
   }
   const requests = mockServer(answers)
-  prefillForm('sale.', { lines: [newCartLine(aUnit())], party: aParty(), cashGiven: '50000' })
+  presetDrafts('sale.', { lines: [saleLineOf(aUnit())], party: aParty(), cashGiven: '50000' })
   await open()
   await tap(button(/^Held sales/))
   await tap(button('Resume'))
@@ -720,7 +720,7 @@ test('the items of a held sale go at their prices of now, but for those that wer
 test('a bill stays while it cannot be held, and is held under its customer’s name', async () => {
   const answers: MockAnswers = { 'POST /sales/held': refusal(500) }
   const requests = mockServer(answers)
-  await openWith({ lines: [newCartLine(aUnit())], party: aParty() })
+  await openWith({ lines: [saleLineOf(aUnit())], party: aParty() })
   await tap(button('Hold sale'))
   typeText(screen.getByLabelText(/^Name to find it/), ' ')
   await tap(button('Hold'))
@@ -747,7 +747,7 @@ test('a bill comes back as it was held, with its promise or its plan, but withou
   const { inst } = newSaleDraft()
   const terms = { dueDate: '2027-01-10', inst: { ...inst, on: true, months: '3', gName: 'Rafiq' } }
   await openWith({
-    lines: [newCartLine(aUnit())],
+    lines: [saleLineOf(aUnit())],
     party: aParty(),
     paidNow: '15000',
     cashGiven: '50000',
@@ -803,7 +803,7 @@ const savedSale = aRecord(Sale, {
   ],
 })
 
-const boxed = (['box', 'cable'] as const).map((kind) => aRecord(BoxItem, { kind, came_with: true }))
+const boxed = (['box', 'cable'] as const).map((kind) => aRecord(DeviceAccessory, { kind, came_with: true }))
 
 test('an edit is loaded whole or not at all, replaces its bill once, and the next sale is a new one', async () => {
   const answers: MockAnswers = {
@@ -1082,7 +1082,7 @@ test('without internet a customer’s money with the shop is offered until it is
     'GET /parties/:id': ({ params }) => (params.id === 'ali' ? ali : sana),
     'POST /sales': dropConnection,
   })
-  await openWith({ lines: [newCartLine(aUnit())], party: ali })
+  await openWith({ lines: [saleLineOf(aUnit())], party: ali })
   await tap(button('Take Rs. 42,000'))
   await tap(button('Complete sale'))
   await tap(button('Confirm and make the bill'))
@@ -1145,7 +1145,7 @@ test('a held sale doesn’t offer money that a waiting payment uses, also if its
     'GET /parties/:id': ali,
   })
   queuePayment('ali', 'out')
-  prefillForm('sale.', { party: ali })
+  presetDrafts('sale.', { party: ali })
   await open()
   await tap(button(/^Held sales/))
   await tap(button('Resume'))

@@ -4,13 +4,13 @@ import type { Device } from '../../../contract/stock/devices.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import { newPaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { aParty } from '../../testing/records.ts'
-import { type CartItemLine, newCartLine, newSaleDraft, type SaleDraft, type SaleEdit } from './draft.ts'
+import { type CartItemLine, newSaleDraft, type SaleDraft, type SaleEdit, saleLineOf } from './draft.ts'
 import { calculateSaleFigures } from './figures.ts'
 import { saleRequest } from './request.ts'
 import { findUnfinishedPart } from './rules.ts'
 import { aUnit } from './testing.ts'
 
-const phone = (price = '45000', unit: Partial<Device> = {}) => ({ ...newCartLine(aUnit(unit)), price })
+const phone = (price = '45000', unit: Partial<Device> = {}) => ({ ...saleLineOf(aUnit(unit)), price })
 const cable = (line: Partial<CartItemLine> = {}) => ({
   key: 'k',
   description: 'Cable',

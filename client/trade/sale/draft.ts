@@ -188,7 +188,7 @@ export const hasLines = ({ lines, misc }: SaleDraft) => lines.length + misc.leng
 export const amountText = (amount: number | null | undefined) => (amount ? String(amount) : '')
 
 /** Creates the line for a unit: at its asking price, with all accessories from its box. */
-export const newCartLine = (device: Device): CartLine => ({
+export const saleLineOf = (device: Device): CartLine => ({
   device,
   price: amountText(device.asking_price),
   warranty_days: '0',

@@ -19,9 +19,9 @@ import {
   amountText,
   type CartItemLine,
   type CartLine,
-  newCartLine,
   newSaleDraft,
   type SaleDraft,
+  saleLineOf,
 } from './draft.ts'
 import { freeMoneyBeforeBill } from './figures.ts'
 
@@ -122,7 +122,7 @@ export async function reloadEditedSale(
 
 function unitLineFromSaved(savedLine: SaleLine, unit: Device): CartLine {
   // Select only the accessories that the customer got or was promised, not everything that was in the box.
-  const line = { ...newCartLine(unit), acc: {} as CartLine['acc'] }
+  const line = { ...saleLineOf(unit), acc: {} as CartLine['acc'] }
   for (const kind of savedLine.accessories_given) line.acc[kind] = { state: 'now', date: '' }
   for (const { kind, promised_at } of savedLine.accessories_pending)
     line.acc[kind] = { state: 'later', date: promised_at ?? '' }

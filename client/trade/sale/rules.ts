@@ -1,7 +1,7 @@
 import type { SaleRules } from '../../../contract/settings/settings.ts'
 import { isManagerRole } from '../../../contract/users/roles.ts'
 import type { Role } from '../../../contract/users/users.ts'
-import { isBillPaymentComplete } from '../../parties/payments/paymentDraft.ts'
+import { billPaymentComplete } from '../../parties/payments/paymentDraft.ts'
 import { mayPassIdCheck } from '../../stock/IdCheckNotice.tsx'
 import { isUnavailableTo } from '../../stock/reservations/UnavailableNotice.tsx'
 import { isAboveStock, revisedAskingPrice, type SaleDraft } from './draft.ts'
@@ -48,7 +48,7 @@ export function findUnfinishedPart(
     loss: total <= 0 || !lossFlags.includes(true) || (draft.lossOk && isManagerRole(role)),
     discount: Number(draft.discount) >= 0 && total > 0,
     tax: !draft.taxOn || (figures.isRateKnown && figures.rate >= 0 && figures.rate <= maxTaxRate),
-    payment: paid >= 0 && !isOverpaid && isBillPaymentComplete(draft.payment, draft.partPay, paid),
+    payment: paid >= 0 && !isOverpaid && billPaymentComplete(draft.payment, draft.partPay, paid),
     // An unpaid rest or an advance needs a customer's khata.
     customer: party !== null || (draft.walkIn && !inst.on && unpaid === 0 && advance === 0),
     // The user must choose whether the customer's free money pays a part of the bill. Otherwise the whole bill would be booked as

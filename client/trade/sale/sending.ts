@@ -5,7 +5,7 @@ import type { Entry } from '../../foundation/connection/entries.ts'
 import { ApiError } from '../../foundation/connection/requests.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
-import { createPlainTranslator } from '../../foundation/text/translator.ts'
+import { currentTranslator } from '../../foundation/text/translator.ts'
 import { useSaleRules } from '../saleRules.ts'
 import type { SaleDraft } from './draft.ts'
 import { calculateSaleFigures } from './figures.ts'
@@ -44,7 +44,7 @@ export function useSaleSending(draft: SaleDraft, shop: ShopSettings | undefined,
     hasReceipt: true,
     queue: {
       kind: 'sale',
-      label: ({ paid }) => `${createPlainTranslator()('counter.sell')} · ${formatMoney(paid)}`,
+      label: ({ paid }) => `${currentTranslator()('counter.sell')} · ${formatMoney(paid)}`,
       objection,
     },
   })

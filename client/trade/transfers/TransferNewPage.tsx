@@ -11,7 +11,7 @@ import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useDeviceQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager, useSession, useTradeLines } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { formatUnsigned, withCurrency } from '../../foundation/format/index.ts'
+import { formatWhole, withCurrency } from '../../foundation/format/index.ts'
 import {
   BottomSheet,
   CardList,
@@ -191,7 +191,7 @@ function TransferForm({ branches, firstUnit, firstItem }: Props) {
             tone="stock"
             label="transfer.cost"
             help="transfer.cost"
-            value={withCurrency(formatUnsigned(cost))}
+            value={withCurrency(formatWhole(cost))}
           />
         )}
         <SaveButton

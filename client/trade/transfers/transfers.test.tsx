@@ -6,7 +6,7 @@ import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import { Device } from '../../../contract/stock/devices.ts'
 import { BranchTransfer } from '../../../contract/stock/transfers.ts'
 import { useSession } from '../../foundation/connection/session.ts'
-import { installScanListener, onUnhandledScan } from '../../foundation/scan/scanner.ts'
+import { installScanListener, subscribeScans } from '../../foundation/scan/scanner.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { scan } from '../../testing/scan.ts'
 import { CurrentUrl, isDisabled, openScreen, tap, typeText } from '../../testing/screen.tsx'
@@ -64,7 +64,7 @@ test('a transfer takes no more than there is, and goes once although its answer 
 test('a phone scanned into the search is looked for there, and the app does not leave the transfer for it', async () => {
   onTestFinished(installScanListener())
   const taken: string[] = []
-  onTestFinished(onUnhandledScan((code) => taken.push(code)))
+  onTestFinished(subscribeScans((code) => taken.push(code)))
   mockServer({
     'GET /transfers/branches': [{ id: 'township', name: 'Township', city: null }],
     'GET /devices': ({ query }) =>

@@ -4,7 +4,7 @@ import { useNavigate } from 'react-router'
 import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { usePartyQuery } from '../../foundation/connection/reads.ts'
-import { prefillForm } from '../../foundation/drafts.ts'
+import { presetDrafts } from '../../foundation/drafts.ts'
 import { Alert, BottomSheet, Button, LoadingRows, Notice, Text } from '../../foundation/kit/index.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { PaymentForm } from '../../parties/payments/PaymentForm.tsx'
@@ -61,7 +61,7 @@ function OpenSale({ entry, party, units }: OpenProps & Pick<Props, 'units'>) {
   const inStock = unitsInStock(units)
   const isLooking = units.includes(undefined)
   const open = () => {
-    prefillForm('sale.', saleDrafts(entry, inStock, party))
+    presetDrafts('sale.', saleDrafts(entry, inStock, party))
     navigate('/sale/new?step=2')
   }
   return (
@@ -80,7 +80,7 @@ function OpenPurchase({ entry, party }: OpenProps) {
   const open = (seller: Party) =>
     matching.mutate(entry, {
       onSuccess(known) {
-        prefillForm('purchase.', purchaseDrafts(entry, seller, known))
+        presetDrafts('purchase.', purchaseDrafts(entry, seller, known))
         navigate('/purchase/new?step=2')
       },
     })

@@ -1,11 +1,11 @@
 import { useMutation } from '@tanstack/react-query'
 import { Camera, ClipboardPaste, X } from 'lucide-react'
 import { useRef, useState } from 'react'
-import { isImei, isLuhnValid } from '../../../contract/stock/values.ts'
+import { isImei, luhnValid } from '../../../contract/stock/values.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import { Alert, ChipButton, Column, Columns, Section, Text, TextArea } from '../../foundation/kit/index.ts'
 import { decodeImageFile } from '../../foundation/scan/decode.ts'
-import { createPlainTranslator } from '../../foundation/text/translator.ts'
+import { currentTranslator } from '../../foundation/text/translator.ts'
 import { EnterEntry } from './EnterEntry.tsx'
 import { DirectionChoice, KindChoice } from './KindChoice.tsx'
 import { useNamedUnits } from './lookups.ts'
@@ -60,7 +60,7 @@ export function EntryReader() {
           rows={8}
           dir={text ? 'auto' : 'ltr'}
           className="min-h-52"
-          placeholder={createPlainTranslator()('wa.pastePh')}
+          placeholder={currentTranslator()('wa.pastePh')}
           value={text}
           onChange={changeText}
         />
@@ -120,5 +120,5 @@ export function EntryReader() {
 
 async function readImeis(photo: File) {
   const codes = await decodeImageFile(photo).catch((): string[] => [])
-  return codes.filter((code) => isImei(code) && isLuhnValid(code))
+  return codes.filter((code) => isImei(code) && luhnValid(code))
 }

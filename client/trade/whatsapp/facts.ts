@@ -3,7 +3,7 @@ import { parseAmount } from '../../../contract/typed/amounts.ts'
 import { parseDay } from '../../../contract/typed/days.ts'
 import { findImeis } from '../../../contract/typed/imeis.ts'
 import { isLandline } from '../../../contract/typed/phones.ts'
-import { isValidPhone, localDate, normalizePhone } from '../../foundation/format/index.ts'
+import { isValidPhone, localDate, phoneForApi } from '../../foundation/format/index.ts'
 import { newPartyFromSearch } from '../../parties/newParty.ts'
 import { detectCondition, detectPtaStatus, readRamStorage, saysSeveral } from './device.ts'
 import { type EntryField, fieldInEntry } from './labels.ts'
@@ -35,7 +35,7 @@ export function factsOf({ text, field, value, words }: Line, kind: EntryKind | n
   )
   if (meant && meant in moneyRows) return readRow(moneyRows[meant as keyof typeof moneyRows], said)
   if (meant) return textRows[meant as keyof typeof textRows](value, words)
-  if (isValidPhone(text)) return { phone: normalizePhone(text) }
+  if (isValidPhone(text)) return { phone: phoneForApi(text) }
   return readSentence(said, kind)
 }
 
@@ -179,7 +179,7 @@ const textRows: Record<
     return notWhole || isOfTwo || speaksOfMoney(words.slice(1)) ? undefined : { person: name, phone, cnic }
   },
   phone(value) {
-    const phone = normalizePhone(value)
+    const phone = phoneForApi(value)
     return isValidPhone(phone) || isLandline(phone) ? { phone } : undefined
   },
   cnic: (value) => found({ cnic: foldDigits(value).replace(/[^\d-]/g, '') || undefined }),

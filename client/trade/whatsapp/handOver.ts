@@ -1,9 +1,9 @@
 import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { newPaymentDraft } from '../../parties/payments/paymentDraft.ts'
-import { type DeviceFormLine, newDeviceLine } from '../../stock/form/line.ts'
+import { blankDeviceLine, type DeviceFormLine } from '../../stock/form/line.ts'
 import type { PurchaseDraft } from '../purchase/draft.ts'
-import { newCartLine, type SaleDraft } from '../sale/draft.ts'
+import { type SaleDraft, saleLineOf } from '../sale/draft.ts'
 import { baseOf, restOf } from './message.ts'
 import type { ParsedEntry } from './parse.ts'
 
@@ -35,7 +35,7 @@ export function saleDrafts(
 ): Partial<SaleDraft> & { step: number } {
   const price = units.length === 1 ? entry.price : undefined
   const lines = units.map((unit) => ({
-    ...newCartLine(unit),
+    ...saleLineOf(unit),
     ...(price !== undefined && { price: String(price) }),
   }))
   return { lines, party, walkIn: false, step: 1, ...paymentDrafts(entry, price) }
@@ -47,7 +47,7 @@ export function purchaseDrafts(
   known: Partial<DeviceFormLine>,
 ): Partial<PurchaseDraft> {
   const kind = party.kinds.includes('supplier') ? 'supplier' : 'walk_in'
-  const blank = newDeviceLine(entry.imeis[0], kind)
+  const blank = blankDeviceLine(entry.imeis[0], kind)
   const editing: DeviceFormLine = {
     ...blank,
     ...known,

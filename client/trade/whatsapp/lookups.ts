@@ -5,7 +5,7 @@ import type { Device } from '../../../contract/stock/devices.ts'
 import { queryString, shopKey } from '../../foundation/connection/queries.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { useSession } from '../../foundation/connection/session.ts'
-import { normalizePhone } from '../../foundation/format/index.ts'
+import { phoneForApi } from '../../foundation/format/index.ts'
 import type { ParsedEntry } from './parse.ts'
 
 /*
@@ -41,8 +41,8 @@ export function theOnlyOne(people: Party[], name: string, phone?: string): Party
   const alike = people.filter((party) => soundsLike(party, name))
   const [one, another] = alike.length ? alike : people.filter((party) => matchesName(party, name))
   if (!one || another || !matchesName(one, name)) return null
-  const own = [one.phone, one.whatsapp].flatMap((number) => (number ? normalizePhone(number) : []))
-  return !phone || !own.length || own.includes(normalizePhone(phone)) ? one : null
+  const own = [one.phone, one.whatsapp].flatMap((number) => (number ? phoneForApi(number) : []))
+  return !phone || !own.length || own.includes(phoneForApi(phone)) ? one : null
 }
 
 /** Returns the unit of each IMEI, in the same order. `null`: there is none. `undefined`: the search is still running. */

@@ -1,7 +1,7 @@
 import type { AccessoryItem, NewItemRequest } from '../../../contract/accessories/items.ts'
 import type { CatalogueModel, CatalogueRow } from '../../../contract/catalogue.ts'
 import type { Device, DeviceLine } from '../../../contract/stock/devices.ts'
-import { isLuhnValid } from '../../../contract/stock/values.ts'
+import { luhnValid } from '../../../contract/stock/values.ts'
 import type { SeededRandom } from '../seeded-random.ts'
 import type { Colleague } from '../staff.ts'
 
@@ -65,7 +65,7 @@ export async function enterWares(manager: Colleague, random: SeededRandom) {
 
   const newImei = () => {
     const start = `35${random.round(100_000, 999_999)}${random.round(100_000, 999_999)}`
-    return [...'0123456789'].map((digit) => start + digit).find(isLuhnValid)!
+    return [...'0123456789'].map((digit) => start + digit).find(luhnValid)!
   }
   const newPhone = ({ model, storage_id, cost }: (typeof models)[number], { fromHand = false } = {}) => {
     const isUsed = fromHand || model.name.startsWith('iPhone')

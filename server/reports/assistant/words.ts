@@ -1,6 +1,6 @@
 import type { LookUpName } from '../../../contract/reports/assistant.ts'
 import { joinNumbers } from '../../../contract/search.ts'
-import { normalizePhone } from '../../../contract/typed/phones.ts'
+import { phoneForApi } from '../../../contract/typed/phones.ts'
 
 /** The words that questions consist of, grouped by what they ask for, in English, Roman Urdu and Urdu. */
 const cues = {
@@ -140,7 +140,7 @@ export const normalizeQuestion = (question: string) =>
       // Normalize numbers, phone numbers, and letters that Arabic keyboards write differently from Urdu ones.
       joinNumbers(question.replace(shortened, '').replace(/ (?:n|vs|versus) /gi, ' and '))
         .replace(/\p{Cf}/gu, '')
-        .replace(/(?<![\d+])(?:\+?92[ -]?|0)3\d\d[ -]?\d{3}[ -]?\d{4}(?!\d)/g, normalizePhone)
+        .replace(/(?<![\d+])(?:\+?92[ -]?|0)3\d\d[ -]?\d{3}[ -]?\d{4}(?!\d)/g, phoneForApi)
         .replaceAll('ي', 'ی')
         .replaceAll('ك', 'ک'),
     )

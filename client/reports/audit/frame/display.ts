@@ -1,6 +1,6 @@
 import type { Day } from '../../../../contract/days.ts'
 import type { Granularity } from '../../../../contract/reports/periods.ts'
-import { formatUnsigned, isNegativeAfterRounding } from '../../../foundation/format/index.ts'
+import { formatWhole, isNegativeAfterRounding } from '../../../foundation/format/index.ts'
 
 export { formatReportMoney, formatReportNumber } from '../../../foundation/format/index.ts'
 
@@ -8,11 +8,11 @@ type Maybe = number | null | undefined
 
 /** Formats an amount that is subtracted: − 1,235. A negative amount raises the result, so it gets a plus sign. */
 export const formatDeduction = (value: Maybe) =>
-  value == null ? '—' : `${isNegativeAfterRounding(value) ? '+' : '−'} ${formatUnsigned(value)}`
+  value == null ? '—' : `${isNegativeAfterRounding(value) ? '+' : '−'} ${formatWhole(value)}`
 
 /** Formats an amount that is added: + 1,235. A negative amount, such as a loss, gets a minus sign. */
 export const formatAddition = (value: Maybe) =>
-  value == null ? '—' : `${isNegativeAfterRounding(value) ? '−' : '+'} ${formatUnsigned(value)}`
+  value == null ? '—' : `${isNegativeAfterRounding(value) ? '−' : '+'} ${formatWhole(value)}`
 
 /** Returns a short label: 31-12 for a day, 12-2026 for a month. */
 export function bucketLabel(bucket: Day, granularity: Granularity) {

@@ -3,7 +3,7 @@ import { useNavigate } from 'react-router'
 import type { AuditRepairs } from '../../../../contract/reports/audit-repairs.ts'
 import { BarChart } from '../../../foundation/charts/index.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
-import { formatDate, formatUnsigned } from '../../../foundation/format/index.ts'
+import { formatDate, formatWhole } from '../../../foundation/format/index.ts'
 import {
   CardList,
   Column,
@@ -102,7 +102,7 @@ function Sums({ counts, money }: AuditRepairs) {
               key={field}
               label={`audit.repairs.${name}`}
               help={`audit.repairs.${name}`}
-              value={field === 'profit' ? formatReportNumber(money.profit) : formatUnsigned(money[field])}
+              value={field === 'profit' ? formatReportNumber(money.profit) : formatWhole(money[field])}
               note={field === 'lab_customer' && pick('audit.repairs.onPhonesGivenBack')}
               {...(field === 'profit' && { tone: (money.profit ?? 0) < 0 ? 'payable' : 'repair' })}
             />

@@ -1,7 +1,7 @@
 import { sumOf } from '../../../../contract/money.ts'
 import type { PriceChange } from '../../../../contract/reports/tabs.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
-import { formatDate, formatReportNumber, formatUnsigned } from '../../../foundation/format/index.ts'
+import { formatDate, formatReportNumber, formatWhole } from '../../../foundation/format/index.ts'
 import {
   Badge,
   CardList,
@@ -60,7 +60,7 @@ export function PricesTab({ range }: { range: DateRange }) {
   )
 }
 
-const price = (rupees: number | null) => (rupees === null ? '—' : formatUnsigned(rupees))
+const price = (rupees: number | null) => (rupees === null ? '—' : formatWhole(rupees))
 
 function ChangeRow({ change }: { change: PriceChange }) {
   const { pick, cls } = useUiLanguage()

@@ -1,7 +1,7 @@
 import type { ProfitLoss } from '../../../../contract/reports/tabs.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { ExportButtons } from '../../../foundation/documents/index.ts'
-import { formatReportNumber, formatUnsigned, withCurrency } from '../../../foundation/format/index.ts'
+import { formatReportNumber, formatWhole, withCurrency } from '../../../foundation/format/index.ts'
 import { CardList, Column, Columns, Figure, LoadState, Section, Text } from '../../../foundation/kit/index.ts'
 import { type DateRange, rangeQuery } from '../../../foundation/periods.tsx'
 import { nameOf } from '../../../foundation/text/translator.ts'
@@ -11,8 +11,7 @@ import { downloads, exportButtonProps } from '../downloads.ts'
 const resultOf = (net: number) => (net < 0 ? 'counter.netLoss' : 'counter.netProfit')
 
 /** Formats an amount with a plus or minus sign. */
-const effect = (amount: number) =>
-  amount >= 0.5 ? `+ ${formatUnsigned(amount)}` : formatReportNumber(amount)
+const effect = (amount: number) => (amount >= 0.5 ? `+ ${formatWhole(amount)}` : formatReportNumber(amount))
 
 export function ProfitTab({ range }: { range: DateRange }) {
   const { data, error, refetch } = useShopQuery(`/api/v1/reports/profit-loss?${rangeQuery(range)}`)
@@ -26,7 +25,7 @@ export function ProfitTab({ range }: { range: DateRange }) {
           tone={net < 0 ? 'expense' : 'sell'}
           label={resultOf(net)}
           help="profit"
-          value={withCurrency(formatUnsigned(net))}
+          value={withCurrency(formatWhole(net))}
         />
         <Statement profit={data} />
       </Column>
@@ -35,14 +34,14 @@ export function ProfitTab({ range }: { range: DateRange }) {
           <FigureRow
             label="counter.taxCollected"
             help="report.taxCollected"
-            figure={formatUnsigned(data.tax_collected)}
+            figure={formatWhole(data.tax_collected)}
           />
           {data.tax_returned !== 0 && (
             <FigureRow
               muted
               label="counter.taxReturned"
               help="report.taxReturned"
-              figure={formatUnsigned(data.tax_returned)}
+              figure={formatWhole(data.tax_returned)}
             />
           )}
           {data.tax_paid !== 0 && (
@@ -50,7 +49,7 @@ export function ProfitTab({ range }: { range: DateRange }) {
               muted
               label="counter.taxPaid"
               help="report.taxPaid"
-              figure={formatUnsigned(data.tax_paid)}
+              figure={formatWhole(data.tax_paid)}
             />
           )}
           {data.owner_drawing !== 0 && (
@@ -58,7 +57,7 @@ export function ProfitTab({ range }: { range: DateRange }) {
               muted
               label="counter.ownerTook"
               help="report.ownerTook"
-              figure={formatUnsigned(data.owner_drawing)}
+              figure={formatWhole(data.owner_drawing)}
             />
           )}
         </CardList>
@@ -97,7 +96,7 @@ function Statement({ profit }: { profit: ProfitLoss }) {
           <FigureRow
             label="counter.grossSales"
             help="report.grossSales"
-            figure={formatUnsigned(profit.gross_sales)}
+            figure={formatWhole(profit.gross_sales)}
           />
           {discounts !== 0 && (
             <FigureRow muted label="counter.discounts" help="report.discounts" figure={effect(-discounts)} />
@@ -146,7 +145,7 @@ function Statement({ profit }: { profit: ProfitLoss }) {
         strong
         label={resultOf(net_profit)}
         help="report.netProfit"
-        figure={formatUnsigned(net_profit)}
+        figure={formatWhole(net_profit)}
       />
     </CardList>
   )

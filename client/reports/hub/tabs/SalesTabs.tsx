@@ -2,7 +2,7 @@ import type { Forecast } from '../../../../contract/reports/tabs.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import {
   formatReportNumber,
-  formatUnsigned,
+  formatWhole,
   weekdayName,
   withCurrency,
 } from '../../../foundation/format/index.ts'
@@ -42,14 +42,14 @@ export function TopSellersTab({ range }: { range: DateRange }) {
           title={name}
           sub={
             <>
-              <Digits>{qty}</Digits> {pick('counter.soldQty')} · <Digits>{formatUnsigned(amount)}</Digits>
-              {tax !== 0 && <> · {fillIn(pick('ov.ofItTax'), { n: formatUnsigned(tax) })}</>}
+              <Digits>{qty}</Digits> {pick('counter.soldQty')} · <Digits>{formatWhole(amount)}</Digits>
+              {tax !== 0 && <> · {fillIn(pick('ov.ofItTax'), { n: formatWhole(tax) })}</>}
             </>
           }
           right={
             profit !== null && (
               <RowFigure className={profit < 0 ? 'text-payable' : 'text-emerald-deep'}>
-                {profit < 0 ? formatReportNumber(profit) : `+${formatUnsigned(profit)}`}
+                {profit < 0 ? formatReportNumber(profit) : `+${formatWhole(profit)}`}
               </RowFigure>
             )
           }
@@ -71,11 +71,11 @@ export function EstimateTab() {
           tone="buy"
           label="counter.next7"
           help="report.next7"
-          value={withCurrency(formatUnsigned(data.next_7_total))}
+          value={withCurrency(formatWhole(data.next_7_total))}
           note={
             <>
-              {pick('counter.lastWeek')}: <Digits>{formatUnsigned(data.last_7_days)}</Digits> ·{' '}
-              {pick('counter.prevWeek')}: <Digits>{formatUnsigned(data.previous_7_days)}</Digits>
+              {pick('counter.lastWeek')}: <Digits>{formatWhole(data.last_7_days)}</Digits> ·{' '}
+              {pick('counter.prevWeek')}: <Digits>{formatWhole(data.previous_7_days)}</Digits>
             </>
           }
         />
@@ -84,7 +84,7 @@ export function EstimateTab() {
             <FigureRow
               key={date}
               label={{ en: weekdayName(date, ur, 'long') }}
-              figure={formatUnsigned(expected)}
+              figure={formatWhole(expected)}
             />
           ))}
         </CardList>

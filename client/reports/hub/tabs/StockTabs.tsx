@@ -1,6 +1,6 @@
 import type { AgeBucket, StockByType } from '../../../../contract/reports/tabs.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
-import { formatUnsigned, withCurrency } from '../../../foundation/format/index.ts'
+import { formatWhole, withCurrency } from '../../../foundation/format/index.ts'
 import { Card, Figure, Figures, LoadState, type Tone } from '../../../foundation/kit/index.ts'
 import { fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
@@ -20,8 +20,8 @@ export function OldStockTab() {
           label={{ en: fillIn(`{{bucket}} ${pick('counter.days')}`, { bucket }) }}
           help="report.ageBucket"
           tone={ageTones[bucket]}
-          value={formatUnsigned(count)}
-          note={value !== null && <Digits>{withCurrency(formatUnsigned(value))}</Digits>}
+          value={formatWhole(count)}
+          note={value !== null && <Digits>{withCurrency(formatWhole(value))}</Digits>}
         />
       ))}
     </Figures>
@@ -39,15 +39,15 @@ export function StockTypesTab() {
         <TypeCard key={type.category} type={type} />
       ))}
       <p className={`text-muted ${cls('md')}`}>
-        {pick('devx.types.count')}: <Digits>{formatUnsigned(count)}</Digits>
+        {pick('devx.types.count')}: <Digits>{formatWhole(count)}</Digits>
         {cost !== null && (
           <>
             {' · '}
-            {pick('devx.types.cost')}: <Digits>{formatUnsigned(cost)}</Digits>
+            {pick('devx.types.cost')}: <Digits>{formatWhole(cost)}</Digits>
           </>
         )}
         {' · '}
-        {pick('devx.types.retail')}: <Digits>{formatUnsigned(retail)}</Digits>
+        {pick('devx.types.retail')}: <Digits>{formatWhole(retail)}</Digits>
       </p>
     </>
   )
@@ -61,16 +61,16 @@ function TypeCard({ type }: { type: StockByType['types'][number] }) {
   return (
     <Card
       title={`devcat.${type.category}`}
-      right={<RowFigure className="text-xl">{formatUnsigned(type.count)}</RowFigure>}
+      right={<RowFigure className="text-xl">{formatWhole(type.count)}</RowFigure>}
     >
       <Figures columns={3}>
         {type.cost !== null && (
-          <Figure label="devx.types.cost" help="report.typeCost" value={formatUnsigned(type.cost)} />
+          <Figure label="devx.types.cost" help="report.typeCost" value={formatWhole(type.cost)} />
         )}
-        <Figure label="devx.types.retail" help="report.typeRetail" value={formatUnsigned(type.retail)} />
-        <Figure label="devx.types.used" help="report.typeUsed" value={formatUnsigned(type.used)} />
+        <Figure label="devx.types.retail" help="report.typeRetail" value={formatWhole(type.retail)} />
+        <Figure label="devx.types.used" help="report.typeUsed" value={formatWhole(type.used)} />
         {type.category !== 'laptop' && (
-          <Figure label="devx.types.nonPta" help="report.typeNonPta" value={formatUnsigned(type.non_pta)} />
+          <Figure label="devx.types.nonPta" help="report.typeNonPta" value={formatWhole(type.non_pta)} />
         )}
         <Figure
           label={{ en: `${pick('devx.types.lockUnchecked')} / ${pick('devx.types.lockFailed')}` }}
@@ -78,7 +78,7 @@ function TypeCard({ type }: { type: StockByType['types'][number] }) {
           tone={locks.some(Boolean) ? 'payable' : undefined}
           value={(ur ? [...locks].reverse() : locks).join(' / ')}
         />
-        <Figure label="devx.types.slow" help="report.typeSlow" value={formatUnsigned(type.slow_60d)} />
+        <Figure label="devx.types.slow" help="report.typeSlow" value={formatWhole(type.slow_60d)} />
       </Figures>
     </Card>
   )

@@ -4,7 +4,7 @@ import { Link } from 'react-router'
 import type { UnitDealSide } from '../../../../contract/stock/unit-page.ts'
 import { useFreshParty } from '../../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
-import { formatDate, formatUnsigned } from '../../../foundation/format/index.ts'
+import { formatDate, formatWhole } from '../../../foundation/format/index.ts'
 import {
   Badge,
   BottomSheet,
@@ -99,9 +99,8 @@ export function UnitDealCard({ side, deviceId, onPrint }: Props) {
           {formatDate(side.date)}
           {side.shared_bill &&
             side.doc_total !== null &&
-            fillIn(pick('unit.sharedBill'), { t: formatUnsigned(side.doc_total) })}
-          {side.asking_at_sale !== null &&
-            `${pick('stock.col.asking')} ${formatUnsigned(side.asking_at_sale)}`}
+            fillIn(pick('unit.sharedBill'), { t: formatWhole(side.doc_total) })}
+          {side.asking_at_sale !== null && `${pick('stock.col.asking')} ${formatWhole(side.asking_at_sale)}`}
         </Facts>
       </p>
       {showsFigures ? (
@@ -153,7 +152,7 @@ export function UnitDealCard({ side, deviceId, onPrint }: Props) {
   )
 }
 
-const written = (rupees: number | null) => (rupees === null ? '—' : formatUnsigned(rupees))
+const written = (rupees: number | null) => (rupees === null ? '—' : formatWhole(rupees))
 
 const Sum = ({
   label,

@@ -7,7 +7,7 @@ import { formatDate, formatMoney, formatNumber } from '../../../foundation/forma
 import { Facts, IconButton, LabelledByContext, tints } from '../../../foundation/kit/index.ts'
 import { buildTextKey, fillIn, type TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { formatFaults } from '../../units/labels.ts'
+import { faultList } from '../../units/labels.ts'
 
 const looks = {
   purchase: [PackagePlus, tints.buy],
@@ -173,7 +173,7 @@ function detailsOf(
       fillIn(pick(event === 'transferred_out' ? 'transfer.sentTo' : 'transfer.cameFrom'), { shop }),
     ])
   }
-  if (event === 'marked_faulty') lines.push([formatFaults(list(data.faults))])
+  if (event === 'marked_faulty') lines.push([faultList(list(data.faults))])
   if (event === 'verified')
     lines.push([
       pick(data.override ? 'audit.sec.k.bypass' : buildTextKey('stock.verification.', `${data.result}`)),

@@ -25,9 +25,9 @@ import { fillIn, withValues } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { PaymentMethodPicker } from '../../../parties/payments/PaymentMethodPicker.tsx'
 import {
-  isPaymentDraftComplete,
   newPaymentDraft,
-  paymentDetailsFromDraft,
+  paymentDetailsOf,
+  paymentDraftComplete,
 } from '../../../parties/payments/paymentDraft.ts'
 import type { SheetProps } from './BillSheets.tsx'
 
@@ -62,12 +62,12 @@ function PaidForm({ purchase, figures, onClose }: SheetProps & { figures: Purcha
   const difference =
     amount === undefined || isAboveMax ? 0 : toRupees(toPaisa(amount) - toPaisa(paid_at_purchase))
   const leavesUdhaar = amount !== undefined && amount < maxPaid
-  const isReady = difference !== 0 && !isMissing && (difference < 0 || isPaymentDraftComplete(payment))
+  const isReady = difference !== 0 && !isMissing && (difference < 0 || paymentDraftComplete(payment))
   const save = () =>
     write.mutate(
       {
         paid_now: amount!,
-        ...(difference > 0 && { payment: paymentDetailsFromDraft(payment) }),
+        ...(difference > 0 && { payment: paymentDetailsOf(payment) }),
         ...(leavesUdhaar && dueDate && { due_date: dueDate }),
         reason,
       },

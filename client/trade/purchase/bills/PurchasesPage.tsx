@@ -3,7 +3,7 @@ import { useNavigate } from 'react-router'
 import type { PurchaseRow } from '../../../../contract/trade/purchases.ts'
 import { usePaginatedList } from '../../../foundation/connection/paginatedLists.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
-import { DocumentActions } from '../../../foundation/corrections/index.ts'
+import { BillActions } from '../../../foundation/corrections/index.ts'
 import { ExportButtons } from '../../../foundation/documents/index.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
 import {
@@ -14,7 +14,7 @@ import {
   PageHeader,
   VirtualRows,
 } from '../../../foundation/kit/index.ts'
-import { emptyListAction } from '../../../foundation/shell/mainScreens.ts'
+import { emptyListAction } from '../../../foundation/shell/jobs.ts'
 import { buildTextKey } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { BoughtGoods } from './BoughtGoods.tsx'
@@ -74,7 +74,7 @@ const PurchaseListRow = memo(({ purchase }: { purchase: PurchaseRow }) => {
         </span>
       }
       onClick={() => navigate(`/purchases/${id}`)}
-      actions={!isDeleted && <DocumentActions kind="purchase" id={id} no={no} canDelete={mayCorrect} />}
+      actions={!isDeleted && <BillActions kind="purchase" id={id} no={no} canDelete={mayCorrect} />}
     />
   )
 })

@@ -5,7 +5,7 @@ import { usePaginatedList } from '../../../foundation/connection/paginatedLists.
 import { queryString, useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useTradeLines } from '../../../foundation/connection/session.ts'
 import { useDebouncedText } from '../../../foundation/debouncedText.ts'
-import { formatDate, formatUnsigned } from '../../../foundation/format/index.ts'
+import { formatDate, formatWhole } from '../../../foundation/format/index.ts'
 import {
   CardList,
   Column,
@@ -21,7 +21,7 @@ import {
 } from '../../../foundation/kit/index.ts'
 import { useOnlyMatch } from '../../../foundation/onlyMatch.ts'
 import { beep, codeNotFoundText, lookupBarcode, useBarcodeScan } from '../../../foundation/scan/index.ts'
-import { emptyListAction } from '../../../foundation/shell/mainScreens.ts'
+import { emptyListAction } from '../../../foundation/shell/jobs.ts'
 import { withValues } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 
@@ -138,7 +138,7 @@ export function FindBill({ onUnit, onBill }: Props) {
                     <span className="number">{sale.no}</span>
                   </Facts>
                 }
-                right={<span className="number font-bold">{formatUnsigned(sale.total)}</span>}
+                right={<span className="number font-bold">{formatWhole(sale.total)}</span>}
                 onClick={() => choose(onBill, sale.id)}
               />
             )}
@@ -166,7 +166,7 @@ function SoldRow({ goods, onClick }: { goods: SoldGoods; onClick: () => void }) 
           <span className="number whitespace-nowrap">{no}</span>
         </Facts>
       }
-      right={<span className="number font-bold">{formatUnsigned(total)}</span>}
+      right={<span className="number font-bold">{formatWhole(total)}</span>}
       onClick={onClick}
     />
   )

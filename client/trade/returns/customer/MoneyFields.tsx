@@ -1,7 +1,7 @@
 import type { CashAccount } from '../../../../contract/ledger/accounts.ts'
 import { roundDownRupees } from '../../../../contract/money.ts'
 import { findDefaultAccount } from '../../../foundation/connection/reads.ts'
-import { formatNumber, formatUnsigned } from '../../../foundation/format/index.ts'
+import { formatNumber, formatWhole } from '../../../foundation/format/index.ts'
 import {
   AmountField,
   ChoiceChips,
@@ -90,11 +90,11 @@ export function MoneyFields({ draft, set, back: { money, hasKhata, source }, acc
           <KeyValueRow
             k="counter.cut"
             help="cut"
-            v={<span className="number text-lg">{formatUnsigned(money.kept)}</span>}
+            v={<span className="number text-lg">{formatWhole(money.kept)}</span>}
           />
         </div>
       )}
-      {hasKhata && <BalanceAfter ofBill balance={money.balance} format={formatUnsigned} />}
+      {hasKhata && <BalanceAfter ofBill balance={money.balance} format={formatWhole} />}
     </>
   )
 }

@@ -13,7 +13,7 @@ import {
 } from '../../../foundation/connection/reads.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
 import { isPreviewStale, useUncachedQuery } from '../../../foundation/corrections/index.ts'
-import { formatUnsigned } from '../../../foundation/format/index.ts'
+import { formatWhole } from '../../../foundation/format/index.ts'
 import {
   Badge,
   BottomBar,
@@ -265,7 +265,7 @@ function Lines({ set, back, missed }: LinesProps) {
               }
               right={
                 isOpen(line) ? (
-                  <span className="number font-bold">{formatUnsigned(line.net_total)}</span>
+                  <span className="number font-bold">{formatWhole(line.net_total)}</span>
                 ) : (
                   <Badge text="counter.returned" />
                 )

@@ -3,7 +3,7 @@ import { useNavigate } from 'react-router'
 import type { ReturnKind, ReturnRecord, ReturnsReport } from '../../../../contract/trade/returns.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager, useShowsPhones } from '../../../foundation/connection/session.ts'
-import { DocumentActions } from '../../../foundation/corrections/index.ts'
+import { BillActions } from '../../../foundation/corrections/index.ts'
 import { formatDate, formatReportMoney } from '../../../foundation/format/index.ts'
 import {
   Badge,
@@ -220,7 +220,7 @@ function Row({ row, onOpen, onUndone }: { row: ReturnRecord; onOpen: () => void;
       onClick={onOpen}
       actions={
         mayUndo && (
-          <DocumentActions
+          <BillActions
             kind={`${row.kind}Return`}
             id={row.id}
             no={row.no}

@@ -12,7 +12,7 @@ import {
   LoadState,
   SearchBox,
 } from '../../../foundation/kit/index.ts'
-import { emptyListAction } from '../../../foundation/shell/mainScreens.ts'
+import { emptyListAction } from '../../../foundation/shell/jobs.ts'
 import { DeviceRow } from '../../../stock/list/DeviceRow.tsx'
 import { deviceTitle } from '../../../stock/units/labels.ts'
 import { queuedUnitIds, searchCachedUnits, unitsInStockFilter } from './cachedStock.ts'

@@ -11,10 +11,10 @@ import {
   amountText,
   type CartItemLine,
   type ChangeSaleDraft,
-  newCartLine,
   newTypedLine,
   refreshLineUnit,
   type SaleDraft,
+  saleLineOf,
 } from '../draft.ts'
 import { findCachedItem } from './cachedStock.ts'
 
@@ -62,7 +62,7 @@ export function useCart(
         line.device.id === id
           ? {
               ...refreshLineUnit(line, device),
-              acc: Object.keys(line.acc).length ? line.acc : newCartLine(device).acc,
+              acc: Object.keys(line.acc).length ? line.acc : saleLineOf(device).acc,
             }
           : line,
       ),
@@ -92,7 +92,7 @@ export function useCart(
       changeDraft(({ lines }) => ({
         lines: [
           ...lines,
-          ...units.filter(({ id }) => !lines.some(({ device }) => device.id === id)).map(newCartLine),
+          ...units.filter(({ id }) => !lines.some(({ device }) => device.id === id)).map(saleLineOf),
         ],
       }))
       onAdded()

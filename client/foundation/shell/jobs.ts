@@ -25,7 +25,7 @@ import { type TradeLines, useTradeLines } from '../connection/session.ts'
 import { DeviceIcon } from '../kit/DeviceIcon.tsx'
 import { useVisibilityFilter, type Visibility } from '../visibility.ts'
 
-export interface MainScreen extends Visibility {
+export interface ShopJob extends Visibility {
   id: string
   to: string
   label: TextKey
@@ -56,7 +56,7 @@ export const screenColours = {
 } satisfies Record<string, ScreenColours>
 
 /** The main screens of a shop's daily work. The side panel, the home screen and the function keys all use this table. */
-export const mainScreens: MainScreen[] = [
+export const shopJobs: ShopJob[] = [
   {
     id: 'sell',
     to: '/sale/new',
@@ -101,16 +101,16 @@ export const mainScreens: MainScreen[] = [
 ]
 
 /** The link that an empty list offers to create its first entry. */
-export const emptyListAction = (id: 'sell' | 'addStock') => mainScreens.find((job) => job.id === id)!
+export const emptyListAction = (id: 'sell' | 'addStock') => shopJobs.find((job) => job.id === id)!
 
 /** The page with the shop's stock. A shop that sells no devices has only accessories. */
 export const stockLink = (lines: TradeLines) =>
   lines.devices ? { to: '/stock/summary', icon: DeviceIcon } : { to: '/accessories', icon: Headphones }
 
 /** The main screens that the user may see in the active shop. */
-export function useMainScreens(): MainScreen[] {
+export function useMainScreens(): ShopJob[] {
   const place = stockLink(useTradeLines())
-  return mainScreens
+  return shopJobs
     .filter(useVisibilityFilter())
     .map((job) => (job.id === 'stock' ? { ...job, ...place } : job))
 }

@@ -9,7 +9,7 @@ import { mockPictures } from '../../testing/pictures.ts'
 import { aParty } from '../../testing/records.ts'
 import { openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { dropConnection, type MockAnswers, mockServer, refusal, signIn } from '../../testing/server.ts'
-import { IdCheckPage } from './IdCheckPage.tsx'
+import { VerifyPage } from './VerifyPage.tsx'
 
 const unit = aRecord(Device, {
   id: 'a15',
@@ -27,7 +27,7 @@ async function open(answers: MockAnswers, role: 'owner' | 'salesman' = 'owner') 
   })
   await openScreen(
     <Routes>
-      <Route path="/:id" element={<IdCheckPage />} />
+      <Route path="/:id" element={<VerifyPage />} />
     </Routes>,
     role,
     '/a15',

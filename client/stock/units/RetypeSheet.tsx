@@ -30,15 +30,7 @@ interface Props {
  * Changes the category of units, for example of tablets that were entered as phones. The server first checks whether each unit
  * can be changed.
  */
-export function ChangeCategorySheet({
-  ids,
-  targets,
-  target,
-  onTarget,
-  named = false,
-  onClose,
-  onRetyped,
-}: Props) {
+export function RetypeSheet({ ids, targets, target, onTarget, named = false, onClose, onRetyped }: Props) {
   const request = { device_ids: ids, to_category: target }
   const check = useMutation({ mutationFn: () => apiPost('/api/v1/devices/reclassify/preview', request) })
   const apply = useShopMutation('POST', () => '/api/v1/devices/reclassify/apply')

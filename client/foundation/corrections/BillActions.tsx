@@ -33,7 +33,7 @@ interface Props {
 }
 
 /** The buttons to edit and delete a document. A deleted document stays, marked as voided. */
-export function DocumentActions({ editTo, onEdit, label, canDelete, ...bill }: Props) {
+export function BillActions({ editTo, onEdit, label, canDelete, ...bill }: Props) {
   const navigate = useNavigate()
   const [deleting, setDeleting] = useState(false)
   const editRoute = editTo === undefined ? voidRoutes[bill.kind].edit?.(bill.id) : editTo

@@ -37,7 +37,7 @@ import { forgetSaved, uploadsOf } from './storedPictures.ts'
 import { toneOf } from './verdict.ts'
 
 /** The ID check of a used phone: who sold it to the shop, and whether it was stolen. */
-export function IdCheckPage() {
+export function VerifyPage() {
   const { id = '' } = useParams()
   const at = useSearchParams()[0].get('at')
   const visit = useFormKey(id)
