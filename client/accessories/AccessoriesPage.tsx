@@ -158,7 +158,7 @@ function ItemList({ params, category, onEveryKind }: ListProps) {
               error={items.error}
               retry={items.refetch}
               empty="acc.none"
-              way={!query && emptyListAction('addStock')}
+              emptyAction={!query && emptyListAction('addStock')}
               keyOf={({ id }) => id}
             >
               {(item) => <ItemListRow item={item} onDelete={mayChange ? remove : undefined} />}
@@ -260,7 +260,7 @@ const ItemListRow = memo(
     const { pick } = useUiLanguage()
     return (
       <ListRow
-        whole
+        wrap
         title={
           <>
             <ItemName item={item} /> {item.grade !== 'unspecified' && <Badge text={gradeLabel(item.grade)} />}

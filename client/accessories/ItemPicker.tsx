@@ -33,7 +33,7 @@ interface Props {
   /** `buy`: also searches the built-in list of common items, and can create new items. */
   mode: 'buy' | 'sell'
   /** Allows choosing items that are out of stock, because some shops sell goods before they enter them. */
-  pastZero?: boolean
+  allowOutOfStock?: boolean
   /** A scanned code that no item has yet. The picker then opens with the form for a new item. */
   code?: string | undefined
   /** Called once for each chosen or created item. `bought`: the quantity and cost that the user typed while creating the item. */
@@ -43,7 +43,7 @@ interface Props {
 const rowsAtOnce = 40
 
 /** Chooses an item for a sale, a purchase or a transfer. The caller shows the picker in a sheet, and closes the sheet. */
-export function ItemPicker({ mode, pastZero = false, code, onPick }: Props) {
+export function ItemPicker({ mode, allowOutOfStock = false, code, onPick }: Props) {
   const isBuying = mode === 'buy'
   const [search, setSearch] = useState('')
   const [kind, setKind] = useState('')
@@ -118,14 +118,14 @@ export function ItemPicker({ mode, pastZero = false, code, onPick }: Props) {
       {rows?.length === 0 && !isBuying && (
         <EmptyNote
           text={search || kind ? 'common.nothingFound' : 'items.noneSell'}
-          way={emptyListAction('addStock')}
+          action={emptyListAction('addStock')}
         />
       )}
       {rows?.length === 0 && isBuying && (search ? inLibrary?.length === 0 : kind) && (
         <EmptyNote text="items.noneBuy" />
       )}
       {rows && rows.length > 0 && (
-        <ItemRows rows={rows.slice(0, shown)} mode={mode} pastZero={pastZero} onPick={onPick} />
+        <ItemRows rows={rows.slice(0, shown)} mode={mode} allowOutOfStock={allowOutOfStock} onPick={onPick} />
       )}
       {rows && rows.length > shown && (
         <LoadMoreOnScroll more={{ load: () => setShown(shown + rowsAtOnce), isBusy: false, error: null }} />
@@ -134,12 +134,12 @@ export function ItemPicker({ mode, pastZero = false, code, onPick }: Props) {
   )
 }
 
-interface RowsProps extends Pick<Props, 'mode' | 'pastZero'> {
+interface RowsProps extends Pick<Props, 'mode' | 'allowOutOfStock'> {
   rows: ItemRow[]
   onPick: (item: ItemRow) => void
 }
 
-function ItemRows({ rows, mode, pastZero, onPick }: RowsProps) {
+function ItemRows({ rows, mode, allowOutOfStock, onPick }: RowsProps) {
   const { pick } = useUiLanguage()
   return (
     <CardList>
@@ -150,7 +150,7 @@ function ItemRows({ rows, mode, pastZero, onPick }: RowsProps) {
         return (
           <ListRow
             key={item.id}
-            whole
+            wrap
             icon={item.category === 'watch' && <Watch size={20} />}
             title={<ItemName item={item} />}
             sub={
@@ -160,7 +160,7 @@ function ItemRows({ rows, mode, pastZero, onPick }: RowsProps) {
               </Facts>
             }
             right={<MoneyAmount value={item.price} tone={isOut ? 'muted' : 'ink'} />}
-            {...((!isOut || pastZero) && { onClick: () => onPick(item) })}
+            {...((!isOut || allowOutOfStock) && { onClick: () => onPick(item) })}
           />
         )
       })}
@@ -169,7 +169,7 @@ function ItemRows({ rows, mode, pastZero, onPick }: RowsProps) {
 }
 
 /** Shows accessories that match the search when no phone does. */
-export function MatchingItems({ q, ...rest }: { q: string } & Pick<RowsProps, 'pastZero' | 'onPick'>) {
+export function MatchingItems({ q, ...rest }: { q: string } & Pick<RowsProps, 'allowOutOfStock' | 'onPick'>) {
   const { data: rows, error, refetch, isFetching } = usePickedFrom('sell', useDebouncedText(q), '')
   // While the search is still running, show a loading state instead of "nothing found".
   if (!rows || (!rows.length && isFetching)) return <LoadState error={error} retry={refetch} />

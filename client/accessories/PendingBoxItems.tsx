@@ -31,7 +31,7 @@ function PendingRow({ thing }: { thing: PendingBoxItem }) {
   return (
     <>
       <ListRow
-        whole
+        wrap
         title={
           <Facts>
             {pick(`stock.acc.${thing.kind}`)}

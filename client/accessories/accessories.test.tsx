@@ -45,11 +45,11 @@ test.each<[Partial<ItemFormValues>, object]>([
 })
 
 test.each([
-  { mode: 'sell', pastZero: false, picks: 0 },
-  { mode: 'sell', pastZero: true, picks: 1 },
-  { mode: 'buy', pastZero: false, picks: 1 },
+  { mode: 'sell', allowOutOfStock: false, picks: 0 },
+  { mode: 'sell', allowOutOfStock: true, picks: 1 },
+  { mode: 'buy', allowOutOfStock: false, picks: 1 },
 ] as const)(
-  'a finished item is picked $picks times to $mode (past zero: $pastZero)',
+  'a finished item is picked $picks times to $mode (out of stock allowed: $allowOutOfStock)',
   async ({ picks, ...picker }) => {
     mockServer({ 'GET /accessories': [aRecord(ItemRow, { name: 'Cable', qty: 0 })] })
     const onPick = vi.fn()

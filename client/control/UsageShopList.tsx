@@ -53,7 +53,7 @@ export function UsageShopList() {
         >
           {(shop) => (
             <ListRow
-              whole
+              wrap
               title={<ShopName {...shop} />}
               sub={
                 <>

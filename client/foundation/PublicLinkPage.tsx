@@ -23,7 +23,7 @@ interface Props<Answer> {
   /** The title for the customer: "Your bill". */
   title: TextValue
   /** The message for a link that the server doesn't know. */
-  gone: TextValue
+  notFoundText: TextValue
   children: (answer: Answer) => ReactNode
 }
 
@@ -31,7 +31,7 @@ interface Props<Answer> {
 export function PublicLinkPage<Answer extends { shop: PublicShop }>({
   read,
   title,
-  gone,
+  notFoundText,
   children,
 }: Props<Answer>) {
   const { token = '' } = useParams()
@@ -69,7 +69,7 @@ export function PublicLinkPage<Answer extends { shop: PublicShop }>({
       {isGone && (
         <>
           <h1 className="sr-only">{pickFrom(language, title)}</h1>
-          <Alert text={gone} />
+          <Alert text={notFoundText} />
         </>
       )}
       {!answer && !isGone && <LoadState error={error} retry={() => setTries(tries + 1)} />}

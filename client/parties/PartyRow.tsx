@@ -13,5 +13,5 @@ interface Props {
 
 /** A party in a list, with the details that distinguish him from others of the same name. */
 export const PartyRow = ({ party, right = <PartyBalance value={party.balance} />, ...row }: Props) => (
-  <ListRow whole title={party.name} sub={partyFacts(party)} right={right} {...row} />
+  <ListRow wrap title={party.name} sub={partyFacts(party)} right={right} {...row} />
 )

@@ -15,7 +15,7 @@ export function OpenRepairs({ party }: { party: string }) {
           {repairs.map((repair) => (
             <ListRow
               key={repair.id}
-              whole
+              wrap
               title={repair.device_desc}
               sub={
                 <Facts>

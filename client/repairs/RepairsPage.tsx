@@ -146,7 +146,7 @@ function RepairListRow({ repair, mayDelete }: { repair: RepairRow; mayDelete: bo
   const { id, no, at_lab, promised_at } = repair
   return (
     <ListRow
-      whole
+      wrap
       title={repair.device_desc}
       voided={repair.status === 'cancelled'}
       sub={
@@ -186,7 +186,7 @@ const reports = [
 function RepairReportsCard() {
   const [period, setPeriod] = useCurrentPeriodState(useState(() => rangeOfPreset('month')))
   return (
-    <Card folded={null} title="rwho.reports" help="rwho.reports">
+    <Card collapsedSummary={null} title="rwho.reports" help="rwho.reports">
       <PeriodPicker size="sm" value={period} onChange={setPeriod} />
       {reports.map(({ text, path, file }) => (
         <div key={file} className="flex items-center justify-between gap-2">

@@ -63,7 +63,7 @@ function GroupPrice({ model, count, tone, onSet }: GroupProps) {
         value={typed}
         onChange={setTyped}
         // Block saving until the typed price is applied. Otherwise the goods would be saved with their old prices.
-        unread={typed !== ''}
+        unreadable={typed !== ''}
         hint={typed ? 'field.notTaken' : undefined}
         // Enter applies the price here. It must not complete the sale with the old prices.
         onKeyDown={onEnter(set)}

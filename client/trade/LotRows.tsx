@@ -39,7 +39,7 @@ export function LotRows<Line extends { id: string }>(props: Props<Line>) {
           <Fragment key={id}>
             {lot.length > mostInSight && (
               <ListRow
-                whole
+                wrap
                 title={titleOf(lot[0]!)}
                 sub={<span className="number">{timesPrice(lot.map(priceOf))}</span>}
                 voided={isVoided(lot[0]!)}

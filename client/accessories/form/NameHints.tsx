@@ -37,7 +37,7 @@ export function ItemLibraryHits({ text, skip, onPick }: HitsProps) {
           {hits.map((hit) => (
             <ListRow
               key={hit.name}
-              whole
+              wrap
               title={hit.name}
               sub={
                 <Facts>

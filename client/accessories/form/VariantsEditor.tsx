@@ -100,7 +100,7 @@ export function VariantsEditor({
         maxLength={60}
         value={own}
         onChange={setOwn}
-        unread={own.trim() !== ''}
+        unreadable={own.trim() !== ''}
         hint={own ? 'field.notTaken' : undefined}
         onKeyDown={onEnter(addOwn)}
         right={

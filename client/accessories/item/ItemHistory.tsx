@@ -50,7 +50,7 @@ function BatchRow({ batch }: { batch: ItemBatch }) {
   const { party_name, batch_ref, pack_unit, pack_qty } = batch
   return (
     <ListRow
-      whole
+      wrap
       title={party_name ?? batch_ref ?? pick(sourceLabels[batch.source] ?? 'acc.move.adjust')}
       sub={
         <Facts>
@@ -127,7 +127,7 @@ function PriceRow({ change }: { change: Entry<'price'> }) {
   const { pick } = useUiLanguage()
   return (
     <ListRow
-      whole
+      wrap
       icon={<Tag size={18} />}
       iconTone={tints.gold}
       title={`${pick('acc.priceChange')} · ${pick(priceLabels[change.field] ?? 'acc.price')}`}
@@ -176,7 +176,7 @@ function MoveRow({
   const page = move.document_id && pages[move.document_type ?? '']
   return (
     <ListRow
-      whole
+      wrap
       icon={<Icon size={18} />}
       iconTone={isIn ? tints.ok : tints.payable}
       title={

@@ -19,7 +19,7 @@ export function ItemReportRow({ item: { id, name, sku, qty, reorder_level }, mor
   const count = formatNumber(qty) + (reorder_level === undefined ? '' : ` / ${formatNumber(reorder_level)}`)
   return (
     <ListRow
-      whole
+      wrap
       title={name}
       sub={
         <Facts>

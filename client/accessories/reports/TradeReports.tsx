@@ -92,7 +92,7 @@ export function SuppliersReport({ dates }: Props) {
     >
       {({ party_id, party_name, bills, units, amount }) => (
         <ListRow
-          whole
+          wrap
           title={party_name ?? '—'}
           sub={
             <Facts>

@@ -78,7 +78,7 @@ export function LateResultsBar() {
           {news.map((result) => (
             <ListRow
               key={result.key}
-              whole
+              wrap
               title={describeResult(result)}
               sub={result.saved?.no && <RecordNumber no={result.saved.no} />}
               onClick={() => openRecord(result)}

@@ -15,9 +15,9 @@ interface Props extends FieldProps {
   /** Shows no thousands separators, for example for a year. */
   plain?: boolean
   /** The default value. It returns if the user leaves the field empty. */
-  usual?: string | undefined
+  fallbackValue?: string | undefined
   /** The highest value. A higher number gets an error, and is lowered when the user leaves the field. */
-  most?: number | undefined
+  maxValue?: number | undefined
   /** The message under the field if the text can't be read as a number. */
   invalidMessage?: TextValue
 }
@@ -32,8 +32,8 @@ export function NumberField({
   decimals = 2,
   signed = false,
   plain = false,
-  usual = '',
-  most = Infinity,
+  fallbackValue = '',
+  maxValue = Infinity,
   invalidMessage = decimals ? 'field.badNumber' : 'field.notWhole',
   error,
   className = '',
@@ -44,10 +44,10 @@ export function NumberField({
   ...rest
 }: Props) {
   const typed = useTypedText(value)
-  const isUnread = value !== '' && Number.isNaN(Number(value))
-  const isTooLarge = Number(value) > most
-  const ungroupedNumber = isTooLarge ? String(most) : value.replace(invalidMark, '') || usual
-  const formattedNumber = isUnread || plain ? ungroupedNumber : groupDigits(ungroupedNumber)
+  const isUnreadable = value !== '' && Number.isNaN(Number(value))
+  const isTooLarge = Number(value) > maxValue
+  const ungroupedNumber = isTooLarge ? String(maxValue) : value.replace(invalidMark, '') || fallbackValue
+  const formattedNumber = isUnreadable || plain ? ungroupedNumber : groupDigits(ungroupedNumber)
   const parseTyped = (text: string) => {
     if (!text.trim()) return ''
     const [, minus, textWithoutSign = ''] = /^\s*([-−])?(.*)$/s.exec(text) ?? []
@@ -77,16 +77,18 @@ export function NumberField({
         )
       }
       {...rest}
-      unread={isUnread || Boolean(rest.unread)}
+      unreadable={isUnreadable || Boolean(rest.unreadable)}
       error={
-        isUnread && !typed.isBegun
+        isUnreadable && !typed.isBegun
           ? invalidMessage
           : isTooLarge
             ? tooLargeMessage(groupDigits(ungroupedNumber))
             : error
       }
       readAs={
-        typed.text === undefined || isUnread || typed.text === formattedNumber ? undefined : formattedNumber
+        typed.text === undefined || isUnreadable || typed.text === formattedNumber
+          ? undefined
+          : formattedNumber
       }
       className={`number ${className}`}
       value={typed.text ?? formattedNumber}
@@ -111,7 +113,7 @@ export function NumberField({
         onInvalid?.(event)
       }}
       onKeyDown={(event) => {
-        if (event.key === 'Enter' && isUnread) typed.pause()
+        if (event.key === 'Enter' && isUnreadable) typed.pause()
         else onKeyDown?.(event)
       }}
     />

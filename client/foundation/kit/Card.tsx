@@ -28,9 +28,9 @@ interface CardProps extends Props {
   /** Shown at the other end of the card's heading. */
   right?: ReactNode
   /** Set if the page has several such cards. Screen readers then read each button together with the title of its card. */
-  alike?: boolean
+  labelsButtons?: boolean
   /** Makes the card collapsible on a phone. While it is collapsed, its heading shows this summary instead of the hint. */
-  folded?: ReactNode
+  collapsedSummary?: ReactNode
   /** Shows a collapsible card open at first. */
   opened?: boolean
 }
@@ -43,8 +43,8 @@ export function Card({
   help,
   hint,
   right,
-  alike,
-  folded,
+  labelsButtons,
+  collapsedSummary,
   opened = false,
   children,
   testid,
@@ -53,9 +53,9 @@ export function Card({
   const titleId = useId()
   const card = useRef<HTMLElement>(null)
   const [isOpen, setOpen] = useState(opened)
-  const isCollapsible = !useIsWideScreen() && folded !== undefined
+  const isCollapsible = !useIsWideScreen() && collapsedSummary !== undefined
   const isCollapsed = isCollapsible && !isOpen
-  const contextLabelId = alike ? titleId : undefined
+  const contextLabelId = labelsButtons ? titleId : undefined
   return (
     <section ref={card} data-testid={testid} className="card p-4">
       <div className="relative flex items-center gap-3">
@@ -76,7 +76,7 @@ export function Card({
             )}
           </div>
           {isCollapsed ? (
-            <span className={`block one-line text-muted ${cls('sm')}`}>{folded}</span>
+            <span className={`block one-line text-muted ${cls('sm')}`}>{collapsedSummary}</span>
           ) : (
             hint && <Text text={hint} size="sm" tone="muted" />
           )}

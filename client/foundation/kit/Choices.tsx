@@ -44,7 +44,7 @@ export const toggleValue = <Value,>(chosen: readonly Value[], tapped: Value) =>
 
 interface ChipsProps<Value> extends Props<Value> {
   /** How many choices to show at first. Once the user has chosen one, only that one is shown until he opens the whole list. */
-  few?: number
+  initialCount?: number
 }
 
 /** Chooses one or several values, shown as pills that wrap over several lines. `children` follow the last pill. */
@@ -52,15 +52,19 @@ export function ChoiceChips<Value extends ChoiceValue>({
   label,
   help,
   children,
-  few = Number.POSITIVE_INFINITY,
+  initialCount = Number.POSITIVE_INFINITY,
   ...choice
 }: PropsWithChildren<ChipsProps<Value>>) {
   const [isExpanded, setExpanded] = useState(false)
   const { options, value, onChange } = choice
-  const isLong = options.length > few
+  const isLong = options.length > initialCount
   const chosenOptions = options.filter((option) => isChosen(option.value, value))
   const isCollapsed = isLong && !isExpanded
-  const shownOptions = !isCollapsed ? options : chosenOptions.length ? chosenOptions : options.slice(0, few)
+  const shownOptions = !isCollapsed
+    ? options
+    : chosenOptions.length
+      ? chosenOptions
+      : options.slice(0, initialCount)
   function choose(tapped: Value) {
     if (isLong) {
       // The choices have moved under the finger, so ignore a second tap.

@@ -20,7 +20,7 @@ interface Props {
   /** One or two `IconButton`s, or `RowActions`. They are at the far end, so that a tap to open the row doesn't hit them. */
   actions?: ReactNode
   /** Wraps `title` and `sub`, or `title` alone, instead of cutting them off: for example for people's names. */
-  whole?: boolean | 'title'
+  wrap?: boolean | 'title'
   /** On a phone, `sub` also uses the space under the amount. Use it if `sub` contains badges. */
   across?: boolean
   /** True if the entry was deleted but is still in the list. Pass a text for screen readers if the row doesn't already say so. */
@@ -40,7 +40,7 @@ export function ListRow({
   icon,
   iconTone = 'bg-emerald-tint text-emerald-deep',
   actions,
-  whole = false,
+  wrap = false,
   across = false,
   voided = false,
   pressed,
@@ -77,7 +77,7 @@ export function ListRow({
         >
           <TextLine
             id={`${rowId}title`}
-            wraps={Boolean(whole)}
+            wraps={Boolean(wrap)}
             className={`text-[0.9375rem] font-semibold ${across ? '@max-xl/list:w-0 @max-xl/list:flex-1 @max-[13rem]/list:basis-full' : ''} ${voided ? 'text-muted line-through' : 'text-ink'}`}
           >
             {title}
@@ -85,7 +85,7 @@ export function ListRow({
           {sub && (
             <TextLine
               id={`${rowId}sub`}
-              wraps={whole === true}
+              wraps={wrap === true}
               className={`text-xs text-muted @xl/list:text-[0.8125rem] ${across ? '@max-xl/list:order-last @max-xl/list:basis-full' : ''}`}
             >
               {sub}

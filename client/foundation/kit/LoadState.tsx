@@ -51,18 +51,18 @@ export interface EmptyListAction {
 export const EmptyNote = ({
   text,
   icon = <Inbox />,
-  way,
+  action,
 }: {
   text: TextValue
   icon?: ReactNode
-  way?: EmptyListAction | false | undefined
+  action?: EmptyListAction | false | undefined
 }) => {
   useAnnouncement(text)
   return (
     <div className="flex flex-col items-center gap-3 px-4 py-12">
       <span className="grid size-12 place-items-center rounded-full bg-line/60 text-muted">{icon}</span>
       <Text text={text} align="center" tone="muted" />
-      {way && <ActionButton {...way} />}
+      {action && <ActionButton {...action} />}
     </div>
   )
 }

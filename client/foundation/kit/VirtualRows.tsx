@@ -33,15 +33,15 @@ interface Props<Row> extends Omit<RowsProps<Row>, 'rows'> {
   more?: NextPage
   empty?: TextValue
   /** The page that creates the first entry in a new shop. */
-  way?: EmptyListAction | false | undefined
+  emptyAction?: EmptyListAction | false | undefined
 }
 
 /**
  * A `CardList` of any length, with its loading, error and empty states. Only rows near the visible part of the page are rendered.
  */
-export function VirtualRows<Row>({ rows, error, retry, more, empty, way, ...list }: Props<Row>) {
+export function VirtualRows<Row>({ rows, error, retry, more, empty, emptyAction, ...list }: Props<Row>) {
   if (!rows) return <LoadState error={error} retry={retry} />
-  if (!rows.length) return empty && <EmptyNote text={empty} way={way} />
+  if (!rows.length) return empty && <EmptyNote text={empty} action={emptyAction} />
   return (
     <>
       <CardList>

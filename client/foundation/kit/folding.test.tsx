@@ -16,7 +16,7 @@ afterEach(() => resizeTo(desk))
 function TaxCard() {
   const [rate, setRate] = useState('18')
   return (
-    <Card title="settings.tax" hint="settings.taxHint" folded="18%">
+    <Card title="settings.tax" hint="settings.taxHint" collapsedSummary="18%">
       <NumberField label="settings.taxRate" value={rate} onChange={setRate} />
     </Card>
   )
@@ -51,7 +51,7 @@ function Brands() {
   const [brand, setBrand] = useState('')
   return (
     <ChoiceChips
-      few={2}
+      initialCount={2}
       options={brands.map((value) => ({ value, text: { en: value } }))}
       value={brand}
       onChange={setBrand}

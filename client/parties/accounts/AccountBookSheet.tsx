@@ -92,7 +92,7 @@ function Entry({ row }: { row: BookRow }) {
   const { pick, dir } = useUiLanguage()
   return (
     <ListRow
-      whole
+      wrap
       voided={row.reversed && 'del.deleted'}
       title={
         // Set the direction. Otherwise an Urdu text that begins with a number would run from left to right.

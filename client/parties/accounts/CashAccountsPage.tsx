@@ -56,7 +56,7 @@ export function CashAccountsPage() {
             {accounts.map((account) => (
               <ListRow
                 key={account.id}
-                whole
+                wrap
                 title={pick(nameOf(account))}
                 sub={
                   <Facts>

@@ -42,7 +42,7 @@ function MoveRow({ move }: { move: AccountTransfer }) {
   )
   return (
     <ListRow
-      whole
+      wrap
       voided={move.reversed && 'del.deleted'}
       title={names}
       sub={

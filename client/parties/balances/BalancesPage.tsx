@@ -133,7 +133,7 @@ function GroupRow({ group, namesPeople, onOpen }: RowProps) {
   const people = names.slice(0, 20).join(', ')
   return (
     <ListRow
-      whole={names.length < 3}
+      wrap={names.length < 3}
       // Set the direction. The Urdu title begins with "IMEI", so it would otherwise run from left to right.
       title={group.key === 'unallocated' ? <span dir={dir}>{pick(groupTitle(group))}</span> : group.label}
       sub={

@@ -45,7 +45,7 @@ export function ExpenseCategories({ categories, onClose }: Props) {
         {categories.data?.map((category) => (
           <ListRow
             key={category.id}
-            whole
+            wrap
             title={pick(nameOf(category))}
             right={category.is_global && <Badge text="catalogue.builtin" />}
             actions={

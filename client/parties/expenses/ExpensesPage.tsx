@@ -172,7 +172,7 @@ const ExpenseRow = memo(({ expense, onOpen, onEdit }: { expense: Expense } & Exp
   const isVoid = status === 'voided'
   return (
     <ListRow
-      whole
+      wrap
       voided={isVoid && 'del.deleted'}
       title={category}
       sub={

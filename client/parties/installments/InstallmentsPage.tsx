@@ -45,7 +45,7 @@ export function InstallmentsPage() {
         error={error}
         retry={refetch}
         empty="inst.none"
-        way={view === 'active' && !q && emptyListAction('sell')}
+        emptyAction={view === 'active' && !q && emptyListAction('sell')}
         keyOf={({ id }) => id}
       >
         {(plan) => <PlanRow plan={plan} />}
@@ -66,7 +66,7 @@ const PlanRow = memo(({ plan }: { plan: InstallmentRow }) => {
   const { status, next_due, days_late, overdue_count: late } = plan
   return (
     <ListRow
-      whole
+      wrap
       icon={<CalendarClock size={20} />}
       iconTone={tints[late ? 'payable' : 'khata']}
       title={

@@ -49,7 +49,7 @@ export function PlanPeople({ plan }: { plan: InstallmentPlan }) {
     <Section title="inst.people" help="inst.guarantor">
       <CardList>
         <ListRow
-          whole
+          wrap
           title={plan.party_name}
           sub={phone && <span className="number">{phone}</span>}
           right={
@@ -71,7 +71,7 @@ export function PlanPeople({ plan }: { plan: InstallmentPlan }) {
         />
         {(guarantor_name || guarantor_phone || guarantor_cnic) && (
           <ListRow
-            whole
+            wrap
             title={
               <Facts>
                 {guarantor_name}

@@ -41,7 +41,7 @@ function Journey({ party }: Props) {
   const dated = (date: string) => <span className="number whitespace-nowrap">{formatDate(date)}</span>
   return (
     <Card
-      alike
+      labelsButtons
       title="audit.journey.title"
       icon={<Route size={22} />}
       help="party.journey"
@@ -123,7 +123,7 @@ function Timeline({ events }: { events: JourneyEvent[] }) {
         <VirtualRows rows={events} keyOf={({ id }) => id}>
           {(event) => (
             <ListRow
-              whole
+              wrap
               title={
                 <Facts>
                   {pick(`audit.journey.k.${event.kind}`)}

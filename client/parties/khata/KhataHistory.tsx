@@ -27,7 +27,7 @@ export function KhataHistory({ party }: { party: Party }) {
   const rows = data && [...data.rows].reverse()
   return (
     <Section
-      alike
+      labelsButtons
       title="party.statement"
       help="party.statement"
       right={
@@ -75,7 +75,7 @@ function HistoryRow({ entry, onPrint, onEdit }: RowProps) {
   const hasReceipt = document && (type === 'payment' || type === 'lending')
   return (
     <ListRow
-      whole
+      wrap
       voided={reversed && 'del.deleted'}
       title={
         <span dir={dir}>

@@ -163,7 +163,7 @@ const KhataRow = memo(({ party }: { party: Party }) => {
         </span>
       }
       iconTone=""
-      whole
+      wrap
       title={name}
       sub={partyFacts(party)}
       right={

@@ -11,7 +11,7 @@ export function PartyLedgerExport({ party }: { party: Party }) {
   const period = queryString({ date_from: from, date_to: to })
   return (
     <Card
-      alike
+      labelsButtons
       title="ledgerRep.title"
       right={
         <ExportButtons

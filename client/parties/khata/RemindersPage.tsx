@@ -116,7 +116,7 @@ function OwingRow({ row, isSending, disabled, onRemind }: RowProps) {
   const { name, phone, known_by, balance, due, due_on, days_since, last_reminded_at } = row
   return (
     <ListRow
-      whole
+      wrap
       title={name}
       sub={
         <>

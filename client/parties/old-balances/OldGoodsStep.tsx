@@ -102,7 +102,7 @@ function Lines({ lines, onRemove }: { lines: GoodsLine[]; onRemove: (at: number)
       {lines.map((line, i) => (
         <ListRow
           key={i}
-          whole
+          wrap
           title={line.description}
           sub={<LineSum line={line} />}
           actions={

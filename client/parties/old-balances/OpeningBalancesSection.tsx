@@ -83,7 +83,7 @@ function Entry({ entry, onUndo }: { entry: OpeningBalanceEntry; onUndo: () => vo
   const { party_owes, amount, memo, at, deleted } = entry
   return (
     <ListRow
-      whole
+      wrap
       voided={deleted}
       title={pick(party_owes ? 'party.partyOwes' : 'party.iOwe')}
       sub={

@@ -217,7 +217,7 @@ const lendingHints = { in: 'lending.formHintIn', out: 'lending.formHintOut' } as
 const PartyCard = ({ party }: { party: Party }) => (
   <CardList>
     <ListRow
-      whole
+      wrap
       title={party.name}
       sub={partyFacts(party)}
       right={

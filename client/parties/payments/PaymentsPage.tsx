@@ -56,7 +56,7 @@ const PaymentRow = memo(({ payment, onEdit }: { payment: Payment; onEdit: (payme
   const partyPage = `/parties/${party_id}`
   return (
     <ListRow
-      whole
+      wrap
       voided={status === 'voided'}
       title={party_name}
       sub={

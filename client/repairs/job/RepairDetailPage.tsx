@@ -205,7 +205,7 @@ function StatusHistory({ log }: { log: RepairJob['status_log'] }) {
         {[...log].reverse().map((entry, index) => (
           <ListRow
             key={index}
-            whole
+            wrap
             title={pick(entry.unfixed ? 'counter.cantFix' : statusLabel(entry.to_status))}
             sub={entry.note}
             right={

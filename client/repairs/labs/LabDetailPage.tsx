@@ -100,7 +100,7 @@ function TripRow({ trip, onOpen }: { trip: TripOfLab; onOpen: () => void }) {
   const tone = trip.status === 'at_lab' ? atLabTone : trip.outcome === 'fixed' ? 'ok' : 'muted'
   return (
     <ListRow
-      whole
+      wrap
       title={[trip.device_desc, trip.customer_name].filter(Boolean).join(' · ')}
       sub={
         <Facts>

@@ -107,7 +107,7 @@ function PastTrip({ trip }: { trip: LabTrip }) {
   const isFixed = trip.outcome === 'fixed'
   return (
     <ListRow
-      whole
+      wrap
       icon={isFixed ? <Check size={18} /> : <X size={18} />}
       iconTone={tints[isFixed ? 'ok' : trip.outcome ? 'payable' : 'plain']}
       title={trip.lab_name}

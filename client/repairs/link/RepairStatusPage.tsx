@@ -18,7 +18,7 @@ const readStatus = (token: string) =>
  * he may have brought a laptop.
  */
 export const RepairStatusPage = () => (
-  <PublicLinkPage read={readStatus} title="rstatus.title" gone="rstatus.gone">
+  <PublicLinkPage read={readStatus} title="rstatus.title" notFoundText="rstatus.gone">
     {(repair) => <RepairProgress repair={repair} />}
   </PublicLinkPage>
 )

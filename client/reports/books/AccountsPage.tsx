@@ -67,7 +67,7 @@ export function AccountsPage() {
         {links.filter(useVisibilityFilter()).map(({ text, icon: Icon, to }) => (
           <ListRow
             key={text}
-            whole
+            wrap
             icon={<Icon size={20} />}
             iconTone={tints.plain}
             title={pick(text)}

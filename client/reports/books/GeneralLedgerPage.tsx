@@ -77,7 +77,7 @@ function Chart({ onChoose }: { onChoose: (key: string) => void }) {
                 {accounts.map(({ key, balance, ...account }) => (
                   <ListRow
                     key={key}
-                    whole
+                    wrap
                     title={pick(accountLabel(isPeople(key) ? { key } : { key, ...account }))}
                     right={<RowFigure>{formatReportNumber(balance)}</RowFigure>}
                     onClick={() => onChoose(key)}
@@ -193,7 +193,7 @@ function Entry({ row }: { row: LedgerRow }) {
   const type = buildTextKey('gl.type.', row.type)
   return (
     <ListRow
-      whole
+      wrap
       title={
         <span className={row.reversed ? 'text-muted' : ''}>
           {translator.has(type) ? pick(type) : row.type.replaceAll('_', ' ')}{' '}

@@ -72,7 +72,7 @@ export function DayReportPage() {
               rows={day.items}
               keyOf={(_, index) => index}
               empty={isOneDay ? 'counter.nothingSold' : 'counter.nothingSoldThen'}
-              way={range.to === today && emptyListAction('sell')}
+              emptyAction={range.to === today && emptyListAction('sell')}
             >
               {(item) => <SoldLine item={item} />}
             </VirtualRows>

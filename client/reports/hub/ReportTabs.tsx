@@ -99,7 +99,7 @@ export function ReportTabs({ first }: { first: string }) {
         {mayManage && (
           <CardList>
             <ListRow
-              whole
+              wrap
               icon={<ClipboardCheck size={20} />}
               title={pick('audit.title')}
               sub={pick('audit.hint')}

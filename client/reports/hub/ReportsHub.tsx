@@ -124,7 +124,7 @@ function Group({ group, reports, range }: { group: ReportGroup; reports: ReportE
           {reports.map((report) => (
             <ListRow
               key={report.id}
-              whole
+              wrap
               icon={<report.icon size={20} />}
               iconTone={groupTones[group]}
               title={pick(titleOf(report))}

@@ -71,7 +71,7 @@ function GoodsList({
       {goods.map(({ name, qty, amount, tax, profit }, index) => (
         <ListRow
           key={index}
-          whole
+          wrap
           title={
             <>
               {name} <Digits className="font-normal text-muted">× {qty}</Digits>

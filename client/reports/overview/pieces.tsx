@@ -112,7 +112,7 @@ export function OverviewPeopleList({ people, tone, empty }: PeopleProps) {
       {people.map(({ party_id, name, phone, count, amount }) => (
         <ListRow
           key={party_id ?? 'walk-in'}
-          whole
+          wrap
           title={name ?? pick('ov.walkIn')}
           sub={
             phone ? (

@@ -149,7 +149,7 @@ function RowLine({ kind, row, onOpen }: { kind: BulkKind; row: BulkPreviewRow; o
   const filled = bulkPreviewColumns[kind].filter((key) => values[key])
   return (
     <ListRow
-      whole
+      wrap
       onClick={onOpen}
       iconTone={`flex-col ${tints[looks[status].tint]}`}
       icon={

@@ -66,7 +66,7 @@ function Import({ record, onTakeBack }: { record: BulkImportRecord; onTakeBack: 
   const { kind, file_name, at, by, created, rows_ok, is_cut_off, taken_back_at, can_take_back } = record
   return (
     <ListRow
-      whole
+      wrap
       voided={taken_back_at !== null && !can_take_back}
       title={<Facts>{[pick(`bulk.kind.${kind}`), file_name]}</Facts>}
       sub={

@@ -111,7 +111,7 @@ export function CataloguePage() {
             >
               {(row) => (
                 <ListRow
-                  whole
+                  wrap
                   title={row.name}
                   sub={
                     row.model_count !== undefined && (

@@ -29,7 +29,7 @@ export function FbrSettingsCard() {
   if (!saved && !error) return null
   return (
     <SettingsCard
-      alike={false}
+      labelsButtons={false}
       title="fbr.title"
       hint="fbr.hint"
       help="fbr.what"

@@ -19,9 +19,9 @@ export function SettingsCard({ set, testid, ...card }: SettingsCardProps) {
   const facts = set.filter(Boolean)
   return (
     <Card
-      alike
+      labelsButtons
       opened={wanted !== undefined && wanted === testid}
-      folded={facts.length ? <Facts>{facts}</Facts> : pick('acc.grades.unspecified')}
+      collapsedSummary={facts.length ? <Facts>{facts}</Facts> : pick('acc.grades.unspecified')}
       testid={testid}
       {...card}
     />

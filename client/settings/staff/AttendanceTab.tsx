@@ -137,7 +137,7 @@ function DayList({ user, range }: { user: string; range: DateRange }) {
       {days.map(({ id, day, in_at, out_at, hours, note, status }) => (
         <ListRow
           key={id}
-          whole
+          wrap
           icon={<Clock size={18} />}
           title={<span className="number">{formatDate(day)}</span>}
           sub={

@@ -84,7 +84,7 @@ function Log({ user: { user_id }, period }: { user: StaffActivityRow; period: st
       {rows.map(({ id, action, entity, ref, at, amount }) => (
         <ListRow
           key={id}
-          whole
+          wrap
           title={
             <>
               {pick(activityLabel('a', action))} · {pick(entityLabel({ action, entity, ref }))}

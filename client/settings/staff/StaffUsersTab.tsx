@@ -45,7 +45,7 @@ export function StaffUsersTab() {
       <VirtualRows rows={staff.data} error={staff.error} retry={staff.refetch} keyOf={(user) => user.id}>
         {(user) => (
           <ListRow
-            whole
+            wrap
             icon={<span className="font-bold">{initialOf(user.name)}</span>}
             title={user.name}
             sub={<span className="number">{user.phone}</span>}

@@ -142,7 +142,7 @@ interface RowProps {
 
 const CountRow = ({ title, sub, bad, ...row }: RowProps) => (
   <ListRow
-    whole
+    wrap
     title={<span className={bad ? 'text-payable' : ''}>{title}</span>}
     sub={<Facts>{sub}</Facts>}
     {...row}

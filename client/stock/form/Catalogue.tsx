@@ -56,7 +56,7 @@ export function BrandAndModel({ line, change, locked = false }: NameProps) {
       <ChoiceChips
         label="stock.brand"
         help="device.brand"
-        few={10}
+        initialCount={10}
         options={choicesOf(rows)}
         value={line.brand_id}
         onChange={(id) => choose(rows.find((brand) => brand.id === id)!)}
@@ -130,7 +130,7 @@ function Model({ line, change, locked, focus }: NameProps & { focus: boolean }) 
         })}
       />
       <ChoiceChips
-        few={10}
+        initialCount={10}
         options={choicesOf(models)}
         value=""
         onChange={(id) => choose(models.find((model) => model.id === id)!)}

@@ -15,7 +15,7 @@ export function DeviceRow({ d, onClick }: { d: Device; onClick?: (() => void) | 
     takesImei(d) && d.pta_status !== 'pta_approved' && !(d.lock_type && d.pta_status === 'unknown')
   return (
     <ListRow
-      whole
+      wrap
       across
       {...(onClick && { onClick })}
       title={<SpecLine text={joinFacts([deviceTitle(d), deviceSpecLine(d, pick)])} />}

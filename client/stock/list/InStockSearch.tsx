@@ -8,7 +8,7 @@ import { DeviceRow } from './DeviceRow.tsx'
 
 interface Props {
   /** The maximum number of units to show. */
-  most: number
+  maxRows: number
   /** The ids of units that are already chosen. */
   without?: string[]
   withFaulty?: boolean
@@ -16,7 +16,7 @@ interface Props {
 }
 
 /** Finds a unit in stock by typing or scanning. */
-export function InStockSearch({ most, without = [], withFaulty, onPick }: Props) {
+export function InStockSearch({ maxRows, without = [], withFaulty, onPick }: Props) {
   const [q, setQ] = useState('')
   // Handle scanned codes here. Otherwise the app would open the page of the scanned phone, and the user's input on this one would
   // be lost.
@@ -27,7 +27,7 @@ export function InStockSearch({ most, without = [], withFaulty, onPick }: Props)
     ...(withFaulty && { with_faulty: true }),
     ...(q && { q }),
   })
-  const offered = data?.filter(({ id }) => !without.includes(id)).slice(0, most)
+  const offered = data?.filter(({ id }) => !without.includes(id)).slice(0, maxRows)
   return (
     <div className="space-y-3">
       <SearchBox scan value={q} onChange={setQ} placeholder="stock.searchPlaceholder" />
@@ -36,7 +36,7 @@ export function InStockSearch({ most, without = [], withFaulty, onPick }: Props)
         <EmptyNote
           {...(q || data?.length
             ? { text: 'common.nothingFound' }
-            : { text: 'stock.noDevices', way: emptyListAction('addStock') })}
+            : { text: 'stock.noDevices', action: emptyListAction('addStock') })}
         />
       )}
       {!!offered?.length && (

@@ -108,7 +108,7 @@ export function OtherMatches({ q, not, isAfterList = false }: Props) {
             {items.slice(0, mostShown).map(({ id, name, variant, qty }) => (
               <ListRow
                 key={id}
-                whole
+                wrap
                 title={name}
                 sub={variant}
                 right={<span className="number">{qty}</span>}

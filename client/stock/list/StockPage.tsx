@@ -135,7 +135,7 @@ function Stock({ route }: { route: URLSearchParams }) {
       return isNarrowed ? (
         <EmptyNote text="common.nothingFound" />
       ) : (
-        <EmptyNote text="stock.noDevices" way={emptyListAction('addStock')} />
+        <EmptyNote text="stock.noDevices" action={emptyListAction('addStock')} />
       )
     }
     return (

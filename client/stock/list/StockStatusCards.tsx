@@ -110,7 +110,7 @@ export function ItemsStockCard() {
   return (
     <CardList>
       <ListRow
-        whole
+        wrap
         icon={<Headphones size={20} />}
         iconTone={tints.stock}
         title={pick('stock.itemsCard.t')}

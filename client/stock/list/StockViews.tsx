@@ -138,7 +138,7 @@ const StockListView = ({ rows, picked, ...controls }: ViewProps) => (
 
 const UnitLine = memo(({ d, isPicked, fields, onOpen, onPick }: UnitProps) => (
   <ListRow
-    whole="title"
+    wrap="title"
     title={deviceTitle(d)}
     sub={<Values d={d} fields={fields} without={['asking', 'cost']} />}
     right={

@@ -48,7 +48,7 @@ export function GiveLoanDialog({ onClose, onDone }: { onClose: () => void; onDon
               <DeviceRow d={unit} onClick={() => setUnit(null)} />
             </CardList>
           ) : (
-            <InStockSearch most={20} onPick={setUnit} />
+            <InStockSearch maxRows={20} onPick={setUnit} />
           )}
         </Section>
         {unit && (

@@ -24,7 +24,7 @@ export function LoanCard({ loan, onEnd }: { loan: Loan; onEnd: (ending: LoanEndi
   return (
     <div>
       <ListRow
-        whole
+        wrap
         icon={<DeviceIcon />}
         iconTone={tints[loan.overdue ? 'payable' : 'stock']}
         title={loan.device_label}

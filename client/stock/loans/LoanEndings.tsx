@@ -25,7 +25,7 @@ interface Props {
 const LentUnit = ({ loan }: { loan: Loan }) => (
   <CardList>
     <ListRow
-      whole
+      wrap
       title={loan.device_label}
       sub={
         <Facts>

@@ -15,7 +15,7 @@ export function LoanedPhones({ party }: { party: string }) {
           {his.map((loan) => (
             <ListRow
               key={loan.id}
-              whole
+              wrap
               title={loan.device_label}
               sub={<span className="number">{loan.imei1}</span>}
               right={<LoanBadge loan={loan} />}

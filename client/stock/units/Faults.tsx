@@ -120,7 +120,7 @@ function FaultChoices({ value, onChange }: PickerProps) {
         maxLength={longestFault}
         value={own}
         onChange={setOwn}
-        unread={own.trim() !== ''}
+        unreadable={own.trim() !== ''}
         hint={own ? 'field.notTaken' : undefined}
         onKeyDown={onEnter(addOwn)}
         right={

@@ -55,8 +55,8 @@ export function StockSummaryPage() {
         <Column>
           <TallyCard />
           <Card
-            alike
-            folded={null}
+            labelsButtons
+            collapsedSummary={null}
             title="ledgerRep.stockTitle"
             hint={mayManage ? 'hub.r.itemSheet.d' : 'ledgerRep.staffHint'}
             icon={<Sheet size={22} />}
@@ -74,7 +74,7 @@ export function StockSummaryPage() {
 const EmptyShelf = () => (
   <>
     <PageHeader title="counter.stockTitle" help="counter.stockPage" />
-    <EmptyNote text="stock.noDevices" way={emptyListAction('addStock')} />
+    <EmptyNote text="stock.noDevices" action={emptyListAction('addStock')} />
     <ItemsStockCard />
   </>
 )

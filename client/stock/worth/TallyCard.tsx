@@ -27,9 +27,11 @@ export function TallyCard() {
   const { pick } = useUiLanguage()
   return (
     <Card
-      alike
+      labelsButtons
       // On a phone, this card is closed unless somebody has asked for the tally sheet.
-      folded={access?.requests?.some(({ status }) => status === 'pending') ? pick('tally.requests') : null}
+      collapsedSummary={
+        access?.requests?.some(({ status }) => status === 'pending') ? pick('tally.requests') : null
+      }
       title="tally.title"
       help="tally.sheet"
       hint={!access || isFull ? 'tally.hint' : 'tally.staffHint'}

@@ -33,7 +33,7 @@ const read = (token: string) => apiRequest('GET', `/api/v1/public/bill/${token}`
 
 /** The public page behind a bill's QR code. */
 export const BillCheckPage = () => (
-  <PublicLinkPage read={read} title="billcheck.title" gone="billcheck.gone">
+  <PublicLinkPage read={read} title="billcheck.title" notFoundText="billcheck.gone">
     {(bill) => <CheckedBill bill={bill} />}
   </PublicLinkPage>
 )
@@ -90,7 +90,7 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
           return (
             <ListRow
               key={at}
-              whole
+              wrap
               voided={line.returned}
               title={line.label}
               sub={

@@ -196,7 +196,7 @@ const BillRow = memo(({ row }: { row: InvoiceRow }) => {
   const { text, icon: Icon, tone, opens } = invoiceKinds[kind]
   return (
     <ListRow
-      whole
+      wrap
       icon={<Icon size={20} />}
       iconTone={tints[tone]}
       voided={state === 'void'}

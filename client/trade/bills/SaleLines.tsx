@@ -46,7 +46,7 @@ function Line({ line }: { line: SaleLine }) {
   const owed = line.accessories_pending.map(({ kind }) => kind)
   return (
     <ListRow
-      whole
+      wrap
       voided={line.returned_at !== null}
       title={lineName(line)}
       sub={

@@ -60,7 +60,7 @@ export function SalesPage() {
       <VirtualRows
         {...sales}
         empty="common.nothingFound"
-        way={state === 'all' && emptyListAction('sell')}
+        emptyAction={state === 'all' && emptyListAction('sell')}
         keyOf={({ id }) => id}
       >
         {(sale) => <SaleListRow sale={sale} />}
@@ -76,7 +76,7 @@ const SaleListRow = memo(({ sale }: { sale: SaleRow }) => {
   const { id, no, status, balance_due } = sale
   return (
     <ListRow
-      whole
+      wrap
       across
       voided={status === 'void'}
       title={sale.party_name ?? pick('sale.cashCustomer')}

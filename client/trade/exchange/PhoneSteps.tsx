@@ -149,7 +149,7 @@ export function NewPhoneStep({ party, phone, onPick, price, onPrice }: NewProps)
         />
       )}
       <BottomSheet open={isPicking} onClose={() => setPicking(false)} title="exchange.pickNew">
-        <InStockSearch most={50} onPick={take} />
+        <InStockSearch maxRows={50} onPick={take} />
       </BottomSheet>
     </>
   )

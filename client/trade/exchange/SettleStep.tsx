@@ -175,7 +175,7 @@ export function SettleStep({ party, old, phone, price, money, onMoney, entry, on
               help="exchange.shopPaysNow"
               hint="exchange.paidHint"
               value={money.refund ?? String(refund)}
-              most={-difference}
+              maxValue={-difference}
               onChange={(typed) => onMoney({ ...money, refund: typed })}
             />
           )}

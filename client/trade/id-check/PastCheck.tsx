@@ -34,7 +34,7 @@ export function PastCheck({ unit, check, at }: Props) {
       <Column>
         <CardList>
           <ListRow
-            whole
+            wrap
             title={`${unit.brand_name} ${unit.model_name}`}
             sub={<span className="number">{unit.imei1}</span>}
           />

@@ -209,7 +209,7 @@ function CheckForm({ unit, saved, onSaved }: Props) {
 const UnitRow = ({ unit }: { unit: Device }) => (
   <CardList>
     <ListRow
-      whole
+      wrap
       title={`${unit.brand_name} ${unit.model_name}`}
       sub={<span className="number">{unit.imei1}</span>}
       right={

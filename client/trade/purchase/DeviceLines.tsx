@@ -108,7 +108,7 @@ function DeviceLine({
   const { dir } = useUiLanguage()
   return (
     <ListRow
-      whole
+      wrap
       across
       title={deviceTitle(line)}
       sub={

@@ -80,7 +80,7 @@ export function ReviewSheet({ draft, changeDraft, write, onSave, onClose }: Prop
             {itemLines.map((line) => (
               <ListRow
                 key={line.key}
-                whole
+                wrap
                 title={line.description}
                 sub={`× ${qtyOf(line)} ${packSize(line) > 1 ? pick(`acc.units.${line.unit!}`) : ''}`}
                 right={<MoneyAmount value={toRupees(linePaisa(line))} tone="ink" />}

@@ -167,7 +167,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
               label="pret.cut"
               help="pret.cut"
               value={cut}
-              most={money.value}
+              maxValue={money.value}
               onChange={(typed) => {
                 setCut(typed)
                 setReceived(null)
@@ -184,7 +184,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
           label="pret.gotNow"
           help="pret.gotNow"
           value={received ?? String(money.back)}
-          most={money.back}
+          maxValue={money.back}
           onChange={setReceived}
         />
       )}

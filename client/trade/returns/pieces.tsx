@@ -33,7 +33,7 @@ interface LineProps {
 
 export const SelectableLine = ({ ticked, onToggle, ...row }: LineProps) => (
   <ListRow
-    whole
+    wrap
     {...row}
     {...(onToggle ? { onClick: onToggle, pressed: ticked } : { voided: true })}
     icon={ticked ? <SquareCheck size={26} /> : <Square size={26} className={onToggle ? '' : 'invisible'} />}

@@ -305,7 +305,7 @@ function SaleForm() {
       <BottomSheet open={sheet === 'item'} onClose={closeSheet} title="items.sellTitle">
         <ItemPicker
           mode="sell"
-          pastZero={allowsNegativeStock}
+          allowOutOfStock={allowsNegativeStock}
           onPick={(item) => {
             // Close the sheet before adding: on a slow connection, a second tap would add a second piece.
             closeSheet()

@@ -203,7 +203,7 @@ function TransferForm({ branches, firstUnit, firstItem }: Props) {
         />
         <BottomSheet open={picker === 'units'} onClose={() => setPicker(null)} title="transfer.addPhone">
           <InStockSearch
-            most={30}
+            maxRows={30}
             withFaulty
             without={units.map(({ id }) => id)}
             onPick={(unit) => {

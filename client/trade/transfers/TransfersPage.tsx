@@ -57,7 +57,7 @@ function TransferRow({ transfer }: { transfer: BranchTransfer }) {
   const maySendBack = useMaySendBack(transfer)
   return (
     <ListRow
-      whole
+      wrap
       across
       title={transfer.other_shop || '—'}
       sub={
@@ -137,7 +137,7 @@ export function TransferDetailPage() {
           <VirtualRows rows={transfer.lines} keyOf={(_, at) => at}>
             {({ kind, label, qty, cost, device_id, item_id }) => (
               <ListRow
-                whole
+                wrap
                 title={label}
                 sub={kind === 'item' && fillIn(pick('transfer.pieces'), { n: qty })}
                 right={cost !== undefined && <MoneyAmount value={cost} tone="ink" />}

@@ -82,7 +82,7 @@ export function ReadPhones({ entry, units }: Props) {
         return (
           <ListRow
             key={imei}
-            whole
+            wrap
             title={<span className="number">{imei}</span>}
             sub={unit && `${unit.brand_name} ${unit.model_name}`}
             right={unit !== undefined && <Badge {...(entry.kind === 'sale' ? toSell(unit) : toBuy(unit))} />}

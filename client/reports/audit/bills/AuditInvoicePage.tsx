@@ -131,7 +131,7 @@ function Statuses({ by_status }: AuditInvoices) {
         <CardList>
           {by_status.map(({ status, count, amount, due }) => (
             <ListRow
-              whole
+              wrap
               key={status}
               title={pick(statusLabels[status] ?? buildTextKey('inv.state.', status))}
               sub={
@@ -159,7 +159,7 @@ function Employees({ by_user }: AuditInvoices) {
         <CardList>
           {by_user.map((user, index) => (
             <ListRow
-              whole
+              wrap
               key={index}
               title={user.user_name}
               sub={
@@ -200,7 +200,7 @@ function VoidedList({ totals, voided }: AuditInvoices) {
       <VirtualRows rows={voided} keyOf={({ id }) => id} empty="audit.doc.noneVoided">
         {(row) => (
           <ListRow
-            whole
+            wrap
             title={<NameWithNumber name={pick(`audit.doc.k.${row.kind}`)} no={row.no} />}
             sub={
               <FactLines>

@@ -123,7 +123,7 @@ function IndividualReports() {
           {offered.map((report) => (
             <ListRow
               key={report.key}
-              whole
+              wrap
               title={pick(`audit.rep.i.${report.key}`)}
               sub={'isDated' in report && pick('audit.rep.forPeriod')}
               actions={

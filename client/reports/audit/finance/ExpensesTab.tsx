@@ -78,7 +78,7 @@ export function ExpensesTab() {
               {spent.largest.map((entry) => (
                 <ListRow
                   key={entry.id}
-                  whole
+                  wrap
                   title={
                     <Facts>
                       {pick({ en: entry.category_name, ur: entry.category_name_ur })}

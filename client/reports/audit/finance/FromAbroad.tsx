@@ -51,7 +51,7 @@ function RemittanceRow({ row }: { row: AuditInternational['rows'][number] }) {
   const isIn = row.direction === 'in'
   return (
     <ListRow
-      whole
+      wrap
       title={
         <Facts>
           {row.party_name ?? row.sender_name ?? '—'}

@@ -55,7 +55,7 @@ export function TaxTab() {
         <VirtualRows rows={tax.rows} empty="audit.fin.noTax" keyOf={(bill) => bill.invoice_id}>
           {(bill) => (
             <ListRow
-              whole
+              wrap
               title={
                 <Facts>
                   {bill.party_name ?? pick('audit.fin.walkIn')}

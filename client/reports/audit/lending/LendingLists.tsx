@@ -120,7 +120,7 @@ function PartyRows<Row extends { party_id: string }>({ rows, testid, children }:
   return (
     <div data-testid={testid}>
       <VirtualRows rows={rows} keyOf={(_, index) => index} empty="audit.noData">
-        {(row) => <ListRow whole {...children(row)} onClick={() => navigate(`/parties/${row.party_id}`)} />}
+        {(row) => <ListRow wrap {...children(row)} onClick={() => navigate(`/parties/${row.party_id}`)} />}
       </VirtualRows>
     </div>
   )

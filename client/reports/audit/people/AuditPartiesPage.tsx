@@ -138,7 +138,7 @@ function RankedRow({ metric, row }: { metric: AuditPeopleMetric; row: AuditRanki
   const isMoney = !metrics[metric].isCount
   return (
     <ListRow
-      whole
+      wrap
       icon={rank === 1 ? <Crown size={20} /> : <Num className="font-bold">{rank}</Num>}
       iconTone={rank === 1 ? 'bg-ink text-white' : 'bg-ground text-ink'}
       title={pick(nameOf(row))}

@@ -200,7 +200,7 @@ function ProductRow({ row, group }: { row: Row; group: ProductGroup }) {
   const { performance, profit, margin_pct, avg_holding_days } = row
   return (
     <ListRow
-      whole
+      wrap
       title={
         <>
           <bdi>{group === 'category' ? pick(buildTextKey('devcat.', row.key)) : row.label}</bdi>{' '}

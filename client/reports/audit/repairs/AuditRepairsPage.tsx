@@ -173,7 +173,7 @@ function Labs({ labs }: Pick<AuditRepairs, 'labs'>) {
       {labs.map((lab) => (
         <ListRow
           key={lab.party_id}
-          whole
+          wrap
           icon={<FlaskConical size={20} />}
           iconTone={tints.repair}
           title={lab.name}

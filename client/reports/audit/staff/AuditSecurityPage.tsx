@@ -153,7 +153,7 @@ function EventRow({ row }: { row: SecurityEvent }) {
   const screen = link && screens[link.type]?.(link.id)
   return (
     <ListRow
-      whole
+      wrap
       {...(screen && { onClick: () => navigate(screen) })}
       title={
         <>

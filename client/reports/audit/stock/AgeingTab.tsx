@@ -119,7 +119,7 @@ function Alerts({ alerts }: Pick<AuditAgeing, 'alerts'>) {
       <ShortList rows={alerts} atFirst={30} keyOf={({ kind, device_id }) => `${kind} ${device_id}`}>
         {({ kind, device_id, label, imei1, days, cost, margin_pct, times, supplier }) => (
           <ListRow
-            whole
+            wrap
             title={
               <>
                 <Badge
@@ -153,7 +153,7 @@ function AgedUnit({ unit }: { unit: AuditAgeing['rows'][number] }) {
   const { cost, margin_pct, verification_status: check } = unit
   return (
     <ListRow
-      whole
+      wrap
       title={<NameWithNumber name={unit.label} no={unit.imei1} />}
       sub={
         <FactLines>

@@ -88,7 +88,7 @@ export function IdChecksTab() {
       <VirtualRows rows={data.rows} keyOf={(_, index) => index} empty="audit.inv.noBypass">
         {(skip) => (
           <ListRow
-            whole
+            wrap
             title={<NameWithNumber name={skip.label} no={skip.imei1} />}
             sub={
               <FactLines>
@@ -109,7 +109,7 @@ export function IdChecksTab() {
 
 const Skipper = (user: AuditVerification['by_user'][number]) => (
   <ListRow
-    whole
+    wrap
     title={
       <>
         {user.user_name} {user.unusual && <Badge text="audit.inv.unusual" tone="bad" />}

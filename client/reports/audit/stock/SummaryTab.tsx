@@ -232,7 +232,7 @@ function Suppliers({ stock }: Stock) {
       <CardList>
         {stock.by_supplier.slice(0, 15).map(({ party_id, name, count, cost }) => (
           <ListRow
-            whole
+            wrap
             key={party_id}
             title={name ?? pick('audit.inv.withoutSupplier')}
             sub={
@@ -270,7 +270,7 @@ function FiveUnits({ name, units, valueText }: FiveProps) {
         <CardList>
           {units.map((unit) => (
             <ListRow
-              whole
+              wrap
               key={unit.device_id}
               title={unit.label}
               sub={

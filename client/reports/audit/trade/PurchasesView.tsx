@@ -122,7 +122,7 @@ function Lists({ bought }: { bought: AuditPurchases }) {
         <TradeList name="bySupplier" testid="trade-by-party" rows={bought.by_party}>
           {(row) => (
             <ListRow
-              whole
+              wrap
               title={row.name ?? '—'}
               sub={<BillsAndPhones {...row} more={stillOwed(row.owed)} />}
               right={<Num className="font-bold">{formatReportMoney(row.total)}</Num>}

@@ -120,7 +120,7 @@ function Lists({ sales }: { sales: AuditSales }) {
         <TradeList name="byUser" testid="trade-by-user" rows={sales.by_user}>
           {(row) => (
             <ListRow
-              whole
+              wrap
               title={row.user_name ?? '—'}
               sub={
                 <Facts>

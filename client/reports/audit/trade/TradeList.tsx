@@ -19,7 +19,7 @@ export function TradeList<Row>({ name, rows, total, testid, children }: Props<Ro
   const [isWhole, setWhole] = useState(total !== undefined)
   return (
     <Section
-      alike
+      labelsButtons
       title={`audit.trade.${name}`}
       help={`audit.trade.${name}`}
       right={

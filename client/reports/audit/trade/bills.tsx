@@ -69,7 +69,7 @@ export function BillRow({ bill, party, reference, amount, open, to }: BillProps)
   const navigate = useNavigate()
   return (
     <ListRow
-      whole
+      wrap
       title={
         <Facts>
           <Num>{bill.no}</Num>

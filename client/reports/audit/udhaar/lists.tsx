@@ -34,11 +34,11 @@ export function Debtors({ side, rows }: { side: keyof typeof tones; rows: AuditU
   const navigate = useNavigate()
   const title = side === 'receivable' ? 'audit.udhaar.owesUs' : 'audit.udhaar.weOwe'
   return (
-    <Section alike title={title} help={title} right={<Badge text="audit.now" />}>
+    <Section labelsButtons title={title} help={title} right={<Badge text="audit.now" />}>
       <ShortList rows={rows} keyOf={(row) => row.party_id}>
         {(row) => (
           <ListRow
-            whole
+            wrap
             title={pick(nameOf(row))}
             sub={
               <FactLines>
@@ -70,7 +70,7 @@ export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
   const showsPhones = useShowsPhones()
   if (!showsPhones(phones.length)) return null
   return (
-    <Section alike title="audit.udhaar.phones" help="audit.udhaar.phones">
+    <Section labelsButtons title="audit.udhaar.phones" help="audit.udhaar.phones">
       <ShortList
         rows={phones}
         keyOf={(row) => `${row.no} ${row.label}`}
@@ -78,7 +78,7 @@ export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
       >
         {(row) => (
           <ListRow
-            whole
+            wrap
             title={<NameWithNumber name={row.label} no={row.imei1} />}
             sub={
               <FactLines>
@@ -131,7 +131,7 @@ export function Installments({
     { label: 'audit.udhaar.plansLateAmount', value: formatReportMoney(late_amount), tone: 'payable' },
   ] as const
   return (
-    <Section alike title="audit.udhaar.plans" help="audit.udhaar.plans">
+    <Section labelsButtons title="audit.udhaar.plans" help="audit.udhaar.plans">
       <Figures>
         {figures.map((figure) => (
           <Figure
@@ -145,7 +145,7 @@ export function Installments({
       <ShortList rows={rows} keyOf={(plan) => plan.id}>
         {(plan) => (
           <ListRow
-            whole
+            wrap
             title={<NameWithNumber name={plan.party_name} no={plan.invoice_no} />}
             sub={
               <FactLines>

@@ -112,7 +112,7 @@ function ModelRow({ model }: { model: Forecast['models'][number] }) {
   const { pick, cls } = useUiLanguage()
   return (
     <ListRow
-      whole
+      wrap
       title={model.name}
       sub={
         <>

@@ -131,7 +131,7 @@ function PurchaseLineRow({ line }: { line: PurchaseLine }) {
   const count = `× ${line.qty} ${line.unit === 'piece' ? '' : pick(`acc.units.${line.unit}`)}`
   return (
     <ListRow
-      whole
+      wrap
       voided={line.returned_at !== null}
       title={lineName(line)}
       sub={line.imei1 ? <span className="number">{line.imei1}</span> : count}

@@ -32,7 +32,7 @@ export function PurchasesPage() {
       <VirtualRows
         {...purchases}
         empty="common.nothingFound"
-        way={emptyListAction('addStock')}
+        emptyAction={emptyListAction('addStock')}
         keyOf={({ id }) => id}
       >
         {(purchase) => <PurchaseListRow purchase={purchase} />}
@@ -51,7 +51,7 @@ const PurchaseListRow = memo(({ purchase }: { purchase: PurchaseRow }) => {
   const isDeleted = purchase.status === 'voided'
   return (
     <ListRow
-      whole
+      wrap
       across
       voided={isDeleted}
       title={purchase.party_name}

@@ -125,7 +125,7 @@ export function FindBill({ onUnit, onBill }: Props) {
             retry={sales.retry}
             keyOf={(sale) => sale.id}
             empty="common.nothingFound"
-            way={emptyListAction('sell')}
+            emptyAction={emptyListAction('sell')}
           >
             {(sale) => (
               <ListRow
@@ -155,7 +155,7 @@ function SoldRow({ goods, onClick }: { goods: SoldGoods; onClick: () => void }) 
   const { title, imei, party_name, party_known_by, date, no, total } = goods
   return (
     <ListRow
-      whole
+      wrap
       title={title}
       sub={
         <Facts>

@@ -38,7 +38,7 @@ export function MoneyFields({ draft, set, back: { money, hasKhata, source }, acc
           hint="ret.lessIfKept"
           help="sale.returnCredit"
           value={draft.credit ?? String(money.value)}
-          most={money.value}
+          maxValue={money.value}
           onChange={(credit) => set({ credit })}
           onKeyDown={onEnter(clickMainButton)}
         />
@@ -64,7 +64,7 @@ export function MoneyFields({ draft, set, back: { money, hasKhata, source }, acc
               label="counter.giveBack"
               help="sale.giveBack"
               value={draft.refund ?? String(money.refund)}
-              most={roundDownRupees(money.paid)}
+              maxValue={roundDownRupees(money.paid)}
               onChange={(refund) => set({ refund })}
               onKeyDown={onEnter(clickMainButton)}
             />

@@ -188,7 +188,7 @@ function Row({ row, onOpen, onUndone }: { row: ReturnRecord; onOpen: () => void;
   const mayUndo = useIsOwnerOrManager()
   return (
     <ListRow
-      whole
+      wrap
       title={row.items.map((item) => item.label).join(', ')}
       sub={
         <span dir={dir} className="flex flex-wrap items-center gap-1.5">

@@ -86,7 +86,7 @@ export function PickStep({ search, cart, allowsNegativeStock, onPickItem }: Prop
                 trades.accessories && (
                   <MatchingItems
                     q={search.text.trim()}
-                    pastZero={allowsNegativeStock}
+                    allowOutOfStock={allowsNegativeStock}
                     onPick={cart.addItemLine}
                   />
                 )

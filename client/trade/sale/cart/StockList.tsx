@@ -94,7 +94,7 @@ export function StockList({ search, excludedIds = [], selectedIds, onPick, fallb
     return isFiltered ? (
       <EmptyNote text="common.nothingFound" />
     ) : (
-      <EmptyNote text="stock.noDevices" way={emptyListAction('addStock')} />
+      <EmptyNote text="stock.noDevices" action={emptyListAction('addStock')} />
     )
   }
   return (

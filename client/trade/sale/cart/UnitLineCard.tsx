@@ -63,7 +63,7 @@ export const UnitLineCard = memo(({ isCollapsible, ...props }: Props & { isColla
         <ListRow
           title={deviceTitle(device)}
           sub={<UnitFacts device={device} />}
-          whole
+          wrap
           right={<span className="number font-bold text-ink">{formatMoney(line.price)}</span>}
           onClick={() => setOpen(true)}
           actions={<IconButton icon={<Trash2 size={20} />} label="crud.delete" onClick={remove} />}

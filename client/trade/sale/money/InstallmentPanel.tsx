@@ -73,7 +73,7 @@ export function InstallmentPanel({ draft, figures, changeDraft }: SaleDraftProps
             help="sale.inst.monthly"
             value={inst.monthly}
             // Default: the amount of equal installments.
-            usual={amountText(figures.monthly)}
+            fallbackValue={amountText(figures.monthly)}
             onFocus={({ target }) => target.select()}
             onChange={(monthly) => changePlan({ monthly })}
           />
@@ -84,7 +84,7 @@ export function InstallmentPanel({ draft, figures, changeDraft }: SaleDraftProps
             error={tooLargeError(Number(inst.dueDay), maxDueDay)}
             // Default: the day of the first due date.
             value={inst.dueDay}
-            usual={String(dueDayOfMonth(null, inst.firstDue))}
+            fallbackValue={String(dueDayOfMonth(null, inst.firstDue))}
             onFocus={({ target }) => target.select()}
             onChange={(dueDay) => changePlan({ dueDay })}
           />

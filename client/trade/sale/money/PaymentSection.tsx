@@ -131,7 +131,7 @@ function TaxFields({ draft, figures, changeDraft }: SaleDraftProps) {
           suffix="%"
           error={tooLargeError(figures.rate, maxTaxRate)}
           value={draft.taxRate}
-          usual={figures.isRateKnown ? String(figures.rate) : undefined}
+          fallbackValue={figures.isRateKnown ? String(figures.rate) : undefined}
           onFocus={({ target }) => target.select()}
           onChange={(taxRate) => changeDraft({ taxRate })}
         />
