@@ -2,19 +2,27 @@ import { useEffect } from 'react'
 import type { Party } from '../../contract/parties.ts'
 import { type Entry, isBeingSent } from '../foundation/connection/entries.ts'
 import { useOutbox } from '../foundation/connection/outbox.ts'
-import { apiGet } from '../foundation/connection/requests.ts'
+import { ApiError, apiGet } from '../foundation/connection/requests.ts'
 
 /** Hides the free money of a customer whose sale or payment still waits in the outbox, because it may be used up already. */
 export function withoutUsedMoney(party: Party): Party {
   const { queue } = useOutbox.getState()
   const waits = queue.some(({ body }) => (body as { party_id?: string | null }).party_id === party.id)
   if (!waits) return party
-  return { ...party, balance: Math.max(0, party.balance), bills_balance: Math.max(0, party.bills_balance) }
+  return { ...party, balance: Math.max(0, party.balance), bills_balance: Math.max(0, billsBalance(party)) }
 }
 
-export const reloadCustomer = (chosen: Party) =>
-  apiGet(`/api/v1/parties/${chosen.id}`)
-    .catch(() => chosen)
+/** Returns the balance without len-den. A customer in a draft that release 1.1.0 has saved has only the whole balance. */
+export const billsBalance = ({ balance, bills_balance }: Party) => bills_balance ?? balance
+
+/** Whether the server has refused a sale because the customer's money on his khata has been used since he was loaded. */
+export const isMoneyUsedError = (error: unknown) =>
+  error instanceof ApiError && error.code === 'customer_money_used'
+
+/** Loads the customer again. Without a connection, he stays as he was. */
+export const reloadCustomer = (party: Party) =>
+  apiGet(`/api/v1/parties/${party.id}`)
+    .catch(() => party)
     .then(withoutUsedMoney)
 
 /**

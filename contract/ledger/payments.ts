@@ -151,8 +151,15 @@ export const LendingSummary = strictObject({
   borrowed: money,
   /** The part of the khata that isn't len-den: bills, payments and old balances. */
   bills: money,
-  /** Free money that could pay open bills. `in`: the party paid it. `out`: the shop paid it. */
-  settle: strictObject({ in: strictObject({ amount: money }), out: strictObject({ amount: money }) }),
+  /**
+   * What could pay open bills. `in`: free money that the party has paid. `out`: free money that the shop has paid. `both`: what
+   * the two still owe each other on different documents.
+   */
+  settle: strictObject({
+    in: strictObject({ amount: money }),
+    out: strictObject({ amount: money }),
+    both: strictObject({ amount: money }),
+  }),
   due: LendingDue.nullable(),
   entries: z.array(LendingEntry),
 })

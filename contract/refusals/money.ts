@@ -1,5 +1,10 @@
 /** Refusals for parties and money. */
 export const moneyRefusals = {
+  customer_money_used: {
+    status: 409,
+    en: 'Less of the customer’s money is with you than this screen has shown. Look again at what he pays now.',
+    ur: 'گاہک کی جتنی رقم اسکرین نے دکھائی تھی، اب آپ کے پاس اس سے کم ہے۔ دوبارہ دیکھ لیں کہ وہ ابھی کتنا دے گا۔',
+  },
   party_phone_exists: {
     status: 409,
     en: 'This mobile number is already saved for {{name}}.',

@@ -15,6 +15,8 @@ const ExchangeRequest = z.object({
   /** The price difference can be paid now: `paid` by the customer, or `refund` by the shop. The rest goes to his khata. */
   paid: rupees.default(0),
   refund: rupees.default(0),
+  /** As in `SaleRequest`: the part of the price difference that the customer's money on his khata pays. */
+  from_khata: rupees.nullish(),
   /** Default: cash. */
   payment: PaymentDetails.nullish(),
 })

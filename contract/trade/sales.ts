@@ -72,8 +72,8 @@ export const SaleRequest = z.object({
   /** The part of the customer's change (money to give back) that pays his old udhaar instead. */
   khata_adjust: rupees.nullish(),
   /**
-   * The part of the bill that the customer's money pays, as the screen has shown it. If he has less, the server refuses the sale:
-   * the user has taken too little.
+   * The part of the bill that the customer's money on his khata pays, as the screen has shown it. If he has less, the server
+   * refuses the sale, because the user would take too little from him.
    */
   from_khata: rupees.nullish(),
   due_date: day.nullish(),

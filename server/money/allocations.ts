@@ -3,8 +3,9 @@ import { type Paisa, sumOf } from '../../contract/money.ts'
 import { rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { shopDaySql } from '../core/periods.ts'
 import type { CreditUse } from './free-money.ts'
+import { reduceLatestSetOff, undoSetOffs } from './set-offs.ts'
 
-/* Only this folder writes allocations and credit uses. `recount` runs after every change. */
+/* Only this folder writes allocations, credit uses and set-offs. `recount` runs after every change. */
 
 export interface OpenBill {
   document_id: string
@@ -108,10 +109,7 @@ export const listAllocations = (tx: Transaction, shop: string, payment: string) 
     where shop_id = ${shop} and payment_id = ${payment}
     order by allocation.id`)
 
-/**
- * Pays a document with what is owed the other way on another document of the same party: with its credit, or as a set-off, which
- * pays both documents.
- */
+/** Pays a document with the credit of another document of the same party. */
 export async function spendCredit(
   tx: Transaction,
   shop: string,
@@ -119,25 +117,24 @@ export async function spendCredit(
 ) {
   await tx.run(sql`
     with used as (
-      insert into credit_use (shop_id, credit_id, document_id, amount_paisa, at, is_set_off)
-      select shop_id, ${credit_id}, ${document_id}, ${amount_paisa}, max(coalesce(credit_since, created_at)), count(distinct direction) = 2
+      insert into credit_use (shop_id, credit_id, document_id, amount_paisa, at)
+      select shop_id, ${credit_id}, ${document_id}, ${amount_paisa}, max(coalesce(credit_since, created_at))
       from debt where shop_id = ${shop} and document_id in (${credit_id}, ${document_id}) group by shop_id
-      returning is_set_off
     )
-    update debt set settled_paisa = settled_paisa + case when is_set_off or document_id = ${document_id} then 1 else -1 end * ${amount_paisa}::bigint
-    from used where shop_id = ${shop} and document_id in (${credit_id}, ${document_id})`)
+    update debt set settled_paisa = settled_paisa + case document_id when ${document_id} then 1 else -1 end * ${amount_paisa}::bigint
+    where shop_id = ${shop} and document_id in (${credit_id}, ${document_id})`)
 }
 
 /** Deletes credit uses: the documents that they paid are owed again, and the credits are open again. */
 const undoCreditUses = (tx: Transaction, shop: string, filter: Sql) =>
   tx.run(sql`
     with undone as (
-      delete from credit_use where shop_id = ${shop} and ${filter} returning credit_id, document_id, amount_paisa, is_set_off
+      delete from credit_use where shop_id = ${shop} and ${filter} returning credit_id, document_id, amount_paisa
     )
     update debt set settled_paisa = settled_paisa + paisa
     from (
       select id, sum(paisa) as paisa from (
-        select credit_id as id, case when is_set_off then -amount_paisa else amount_paisa end as paisa from undone union all select document_id, -amount_paisa from undone
+        select credit_id as id, amount_paisa as paisa from undone union all select document_id, -amount_paisa from undone
       ) part group by id
     ) per_debt
     where shop_id = ${shop} and debt.document_id = per_debt.id`)
@@ -156,7 +153,7 @@ export async function undoUnfundedCreditUses(tx: Transaction, shop: string, part
           and (payment.day, payment.at) <= (${shopDaySql(sql`use.at`)}, use.at) and credit_since <= use.at
       ), 0)::bigint as missing_paisa
       from debt join credit_use use on use.shop_id = debt.shop_id and credit_id = debt.document_id
-      where debt.shop_id = ${shop} and party_id = ${party} and not is_set_off and (settled_paisa <> debt.amount_paisa or covered_paisa > 0)
+      where debt.shop_id = ${shop} and party_id = ${party} and (settled_paisa <> debt.amount_paisa or covered_paisa > 0)
     ) use
     where missing_paisa > 0 order by id desc limit 1`)
   if (!used) return
@@ -189,14 +186,18 @@ export async function undoExcess(
   const isAbove = sql`debt.shop_id = ${shop} and debt.document_id = ${document} and settled_paisa > debt.amount_paisa`
   const used = await tx.find<StoredUse & { above_paisa: Paisa }>(sql`
     select use.id, credit_id, use.document_id, use.amount_paisa, ${abovePaisa('use')}
-    from debt join credit_use use on use.shop_id = debt.shop_id
-      and (use.document_id = debt.document_id or (use.credit_id = debt.document_id and is_set_off))
+    from debt join credit_use use on use.shop_id = debt.shop_id and use.document_id = debt.document_id
     where ${isAbove} order by use.id desc limit 1`)
   if (used) {
     const { above_paisa, ...use } = used
     await reduceCreditUse(tx, shop, use, above_paisa)
     return undoExcess(tx, shop, document, less - above_paisa)
   }
+  const excess = await tx.find<{ paisa: Paisa }>(
+    sql`select least(settled_paisa - debt.amount_paisa, ${less}::bigint) as paisa from debt where ${isAbove}`,
+  )
+  const freed = excess ? await reduceLatestSetOff(tx, shop, document, excess.paisa) : 0
+  if (freed) return undoExcess(tx, shop, document, less - freed)
   const adjusted = await tx.find<
     RequestedAllocation & { id: number; payment_id: string; above_paisa: Paisa }
   >(sql`
@@ -232,7 +233,7 @@ export async function replaceCreditUses(
       and (payment.direction <> debt.direction or exists (
         select from debt paid where paid.shop_id = use.shop_id and paid.document_id = use.document_id and not ${isBill}
       ))
-    where debt.shop_id = ${shop} and debt.party_id = ${party} and not is_set_off order by use.id desc limit 1`)
+    where debt.shop_id = ${shop} and debt.party_id = ${party} order by use.id desc limit 1`)
   if (!found) return false
   const { free_paisa, ...use } = found
   await reduceCreditUse(tx, shop, use, free_paisa)
@@ -245,8 +246,10 @@ export async function removeAllocations(
   shop: string,
   target: { payment: string } | { document: string },
 ) {
-  if ('document' in target)
+  if ('document' in target) {
     await undoCreditUses(tx, shop, sql`(credit_id = ${target.document} or document_id = ${target.document})`)
+    await undoSetOffs(tx, shop, target.document)
+  }
   await deleteAllocations(
     tx,
     shop,

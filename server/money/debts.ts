@@ -66,6 +66,8 @@ export async function replaceDebt(tx: Transaction, asker: Asker, old: string, de
     ['cover', 'document_id'],
     ['credit_use', 'document_id'],
     ['credit_use', 'credit_id'],
+    ['set_off', 'receivable_id'],
+    ['set_off', 'payable_id'],
   ] as const)
     await tx.run(sql`
       update ${rawSql(table)} set ${rawSql(column)} = ${document.id} where shop_id = ${shop} and ${rawSql(column)} = ${old}`)
@@ -137,18 +139,19 @@ export const findDebt = (tx: Transaction, shop: string, document: string) =>
     select party_id, amount_paisa, settled_paisa, due_paisa, credit_paisa, due_date from debt
     where shop_id = ${shop} and document_id = ${document}`)
 
-const usesAsPayments = (paid: string, by: string) => sql`
-  select use.shop_id, use.${rawSql(paid)}, null, use.amount_paisa, false, false, true, other.document_id, document_no,
-    ${shopDaySql(sql`use.at`)}, use.at, 'other', false, use.amount_paisa
-  from credit_use use join debt other on other.shop_id = use.shop_id and other.document_id = use.${rawSql(by)}`
+/** SQL for the rows of `laterPayments` in which one document has paid another. The parameters are names of tables and columns. */
+const paidByDocumentSql = (table: string, paidId: string, payingId: string) => sql`
+  select part.shop_id, part.${rawSql(paidId)}, null, part.amount_paisa, false, false, true, paying.document_id, document_no,
+    ${shopDaySql(sql`part.at`)}, part.at, 'other', false, part.amount_paisa
+  from ${rawSql(table)} part join debt paying on paying.shop_id = part.shop_id and paying.document_id = part.${rawSql(payingId)}`
 
 /**
  * SQL for what was paid on documents after they were made, with one row for each part of a payment. `is_cover`: free money paid
- * this part automatically. On a sale or purchase, such a row pays back the bill's credit, not the bill. `is_credit`: the credit
- * of another document paid this part, or a set-off did.
+ * this part automatically. On a sale or purchase, such a row pays back the bill's credit, not the bill. `is_document`: another
+ * document has paid this part, with its credit or as a set-off. Then `payment_id` and `no` are those of that document.
  */
 export const laterPayments = sql`(
-  select part.shop_id, part.document_id, part.device_id, part.amount_paisa, part.adjusted, part.is_cover, false as is_credit,
+  select part.shop_id, part.document_id, part.device_id, part.amount_paisa, part.adjusted, part.is_cover, false as is_document,
     payment.id as payment_id, payment.no, payment.day, payment.at, payment.method, payment.is_lending, payment.amount_paisa as whole_paisa
   from (
     select shop_id, document_id, payment_id, device_id, amount_paisa, adjusted, false as is_cover from allocation
@@ -156,8 +159,9 @@ export const laterPayments = sql`(
     select shop_id, document_id, payment_id, null, amount_paisa, false, true from cover
   ) part
   join payment on payment.shop_id = part.shop_id and payment.id = part.payment_id
-  union all ${usesAsPayments('document_id', 'credit_id')}
-  union all ${usesAsPayments('credit_id', 'document_id')} where is_set_off
+  union all ${paidByDocumentSql('credit_use', 'document_id', 'credit_id')}
+  union all ${paidByDocumentSql('set_off', 'receivable_id', 'payable_id')}
+  union all ${paidByDocumentSql('set_off', 'payable_id', 'receivable_id')}
 )`
 
 /** Lists the payments that prevent a bill from being deleted, replaced or moved to another party. */
@@ -174,7 +178,7 @@ export async function listPaymentBlockers(
   }>(sql`
     select payment_id, no, is_lending, case when is_lending then sum(amount_paisa) else max(whole_paisa) end::bigint as amount_paisa
     from ${laterPayments} later
-    where shop_id = ${shop} and document_id = ${document} and not is_cover and not is_credit and (is_lending or not adjusted)
+    where shop_id = ${shop} and document_id = ${document} and not is_cover and not is_document and (is_lending or not adjusted)
     group by payment_id, no, is_lending order by min(day), no`)
   return payments.map(({ payment_id, no, is_lending, amount_paisa }) => ({
     code: is_lending ? 'khata_adjusted' : 'later_payment',

@@ -1,6 +1,7 @@
 import type { Day } from '../../contract/days.ts'
 import type { Direction } from '../../contract/ledger/payments.ts'
 import { type Paisa, sumOf } from '../../contract/money.ts'
+import type { SetOff } from './set-offs.ts'
 
 /** An open amount on a khata: money that is allocated to no bill, or what a document still owes after its allocations. */
 export interface OpenAmount {
@@ -178,18 +179,25 @@ export function planPayment(
 const openBillsOf = (items: OpenAmount[], direction: Direction) =>
   items.filter((item) => item.kind === 'bill' && item.direction === direction && item.paisa > 0)
 
-export interface Adjusting {
-  /** The free money that pays the bills of either direction. */
+export interface Adjustments {
+  /** Free money that pays bills: `in` those of the party, `out` those of the shop. */
   in: Cover[]
   out: Cover[]
-  /** What the shop still owes on documents, set against what the party owes on others. */
-  setOffs: CreditUse[]
+  /** What the party owes, paid with what the shop owes the party. */
+  setOffs: SetOff[]
 }
 
-/** Plans what pays a party's open bills when the user settles its khata. `lending: false`: len-den pays none. */
-export function planAdjusting(oldestFirst: OpenAmount[], day: Day, { lending = true } = {}) {
+/**
+ * Plans which free money and which debts of the shop pay a party's open bills. `usesLending`: whether money that was lent or
+ * borrowed pays bills, too.
+ */
+export function planAdjustments(
+  oldestFirst: OpenAmount[],
+  day: Day,
+  { usesLending }: { usesLending: boolean },
+): Adjustments {
   const items = oldestFirst.map((item) => ({ ...item }))
-  const plan: Adjusting = { in: [], out: [], setOffs: [] }
+  const plan: Adjustments = { in: [], out: [], setOffs: [] }
   const byId = new Map(items.map((item) => [item.id, item]))
 
   const pay = (direction: Direction, money: OpenAmount[]) => {
@@ -207,21 +215,21 @@ export function planAdjusting(oldestFirst: OpenAmount[], day: Day, { lending = t
   let covers: Cover[] = []
   for (let planned = -1, pass = 0; planned < plan.in.length + plan.out.length && pass < 200; pass++) {
     planned = plan.in.length + plan.out.length
-    const counted = replayFreeMoney(items)
-    covers = counted.covers
+    const replayed = replayFreeMoney(items)
+    covers = replayed.covers
     const free = items.map((item) => ({
       ...item,
-      paisa: (lending && counted.lendings.get(item.id)) || counted.advances.get(item.id) || 0,
+      paisa: (usesLending && replayed.lendings.get(item.id)) || replayed.advances.get(item.id) || 0,
     }))
     for (const direction of directions) pay(direction, free)
   }
 
   for (const { document_id, amount_paisa } of covers) byId.get(document_id)!.paisa -= amount_paisa
-  const documents = dueFirst(items, day).filter(({ kind, paisa }) => /bill|charge/.test(kind) && paisa > 0)
-  const theirs = documents.filter(({ direction }) => direction === 'in')
-  for (const ours of documents.filter(({ direction }) => direction === 'out'))
-    offset(ours, theirs, (bill, amount_paisa) =>
-      plan.setOffs.push({ document_id: bill.id, credit_id: ours.id, amount_paisa }),
+  const unpaid = dueFirst(items, day).filter(({ kind, paisa }) => /bill|charge/.test(kind) && paisa > 0)
+  const receivables = unpaid.filter(({ direction }) => direction === 'in')
+  for (const payable of unpaid.filter(({ direction }) => direction === 'out'))
+    offset(payable, receivables, (receivable, amount_paisa) =>
+      plan.setOffs.push({ receivable_id: receivable.id, payable_id: payable.id, amount_paisa }),
     )
   return plan
 }

@@ -203,7 +203,7 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
         const { settle } = await readLending()
         const press = async () => (await owner.post(`/payments/settle/${party_id}`, {})).body.total
         expect([await press(), await press()], story.join('\n')).toEqual([
-          settle.in.amount + settle.out.amount,
+          settle.in.amount + settle.out.amount + settle.both.amount,
           0,
         ])
         for (const money of table.filter(isMoney)) {
@@ -221,7 +221,7 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
         const setOffs = await database.snapshot((tx) =>
           tx.list<{ document_id: string; other: string; rupees: number }>(sql`
             select document_id, payment_id as other, rupees(amount_paisa) as rupees from ${laterPayments} part
-            where shop_id = ${shop.id} and is_credit`),
+            where shop_id = ${shop.id} and is_document`),
         )
         for (const paper of table)
           if (!isMoney(paper))

@@ -13,9 +13,10 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { cancelOutdatedMessages, readLastSentAt } from '../core/messages.ts'
 import { stateTokenSql } from '../core/state-tokens.ts'
-import { isBill, saveAllocations, spendCredit, sumAmounts } from './allocations.ts'
-import { type Adjusting, planAdjusting } from './free-money.ts'
+import { isBill, saveAllocations, sumAmounts } from './allocations.ts'
+import { type Adjustments, planAdjustments } from './free-money.ts'
 import { readFreeMoney, recount } from './recount.ts'
+import { saveSetOff } from './set-offs.ts'
 
 /** Len-den: money lent or borrowed without a bill. It is repaid by len-den in the other direction, or by a normal payment. */
 export const lending = defineRoutes((on) => {
@@ -44,8 +45,9 @@ async function readLending(
     borrowed: toRupees(sums.borrowed_paisa),
     bills: toRupees(balance_paisa - sums.open_paisa),
     settle: {
-      in: { amount: toRupees(sumAmounts([...plan.in, ...plan.setOffs])) },
-      out: { amount: toRupees(sumAmounts([...plan.out, ...plan.setOffs])) },
+      in: { amount: toRupees(sumAmounts(plan.in)) },
+      out: { amount: toRupees(sumAmounts(plan.out)) },
+      both: { amount: toRupees(sumAmounts(plan.setOffs)) },
     },
     due: due && { ...due, reminded_at: await readLastSentAt(tx, asker.shop, 'lending_reminder', party) },
     entries,
@@ -79,7 +81,7 @@ function findDue(entries: LendingEntry[], today: Day, owes: boolean): Omit<Lendi
   }
 }
 
-/** Allocates the party's free money to the open bills. No money moves, and the khata's balance stays the same. */
+/** Pays the party's open bills with what its khata holds. No money moves, and the khata's balance stays the same. */
 async function settle(
   tx: Transaction,
   asker: Asker,
@@ -87,17 +89,18 @@ async function settle(
 ): Promise<SettleResult> {
   const party = await readKhata(tx, asker.shop, party_id)
   const plan = await planSettlement(tx, asker, party.id)
-  await adjust(tx, asker.shop, party.id, plan)
-  const total = sumAmounts([...plan.in, ...plan.out, ...plan.setOffs, ...plan.setOffs])
+  await saveAdjustments(tx, asker.shop, party.id, plan)
+  const total = sumAmounts([...plan.in, ...plan.out, ...plan.setOffs])
   await logActivity(tx, asker, { action: 'update', entity: 'payment', ref: party.name, amount_paisa: total })
   return { total: toRupees(total) }
 }
 
-async function adjust(tx: Transaction, shop: string, party: string, { in: paid, out, setOffs }: Adjusting) {
-  if (!paid.length && !out.length && !setOffs.length) return
-  for (const part of [...paid, ...out])
+async function saveAdjustments(tx: Transaction, shop: string, party: string, plan: Adjustments) {
+  const allocations = [...plan.in, ...plan.out]
+  if (!allocations.length && !plan.setOffs.length) return
+  for (const part of allocations)
     await saveAllocations(tx, shop, part.payment_id, [{ ...part, adjusted: true }])
-  for (const part of setOffs) await spendCredit(tx, shop, part)
+  for (const setOff of plan.setOffs) await saveSetOff(tx, shop, setOff)
   await recount(tx, shop, party)
 }
 
@@ -108,9 +111,12 @@ async function adjust(tx: Transaction, shop: string, party: string, { in: paid, 
 export async function payFromKhata(tx: Transaction, { shop, day }: Asker, party: string, bill: string) {
   const { items } = await readFreeMoney(tx, shop, party)
   if (items.some(({ id, due_on }) => id === bill && due_on)) return
-  const plan = planAdjusting(items, day, { lending: false })
-  const ofBill = ({ document_id }: { document_id: string }) => document_id === bill
-  await adjust(tx, shop, party, { in: plan.in.filter(ofBill), out: [], setOffs: plan.setOffs.filter(ofBill) })
+  const plan = planAdjustments(items, day, { usesLending: false })
+  await saveAdjustments(tx, shop, party, {
+    in: plan.in.filter(({ document_id }) => document_id === bill),
+    out: [],
+    setOffs: plan.setOffs.filter(({ receivable_id }) => receivable_id === bill),
+  })
 }
 
 /** Plans which bills `settle` would pay, and from which free money. */
@@ -118,7 +124,8 @@ async function planSettlement(tx: Transaction, { shop, day }: Asker, party: stri
   const hasBills = await tx.find(sql`
     select 1 as yes from debt
     where shop_id = ${shop} and party_id = ${party} and ${isBill} and settled_paisa <> amount_paisa and due_paisa > 0 limit 1`)
-  return planAdjusting(hasBills ? (await readFreeMoney(tx, shop, party)).items : [], day)
+  const items = hasBills ? (await readFreeMoney(tx, shop, party)).items : []
+  return planAdjustments(items, day, { usesLending: true })
 }
 
 async function changeDueDate(

@@ -17,6 +17,7 @@ import {
 } from '../core/documents/paper.ts'
 import { exportReport } from '../core/documents/reports.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
+import { addKhataPayments } from './khata-payments.ts'
 
 /** Khatas on the screen and on paper: one party's entries, and a list of everybody's balance. */
 export const statements = defineRoutes((on) => {
@@ -31,7 +32,8 @@ async function readStatement(
   { id }: RequestTo<'GET /ledger/parties/:id/statement'>,
 ): Promise<Statement> {
   await readKhata(tx, asker.shop, id)
-  return { rows: (await listKhata(tx, asker.shop, id)).map(toStatementEntry) }
+  const rows = await addKhataPayments(tx, asker.shop, await listKhata(tx, asker.shop, id))
+  return { rows: rows.map(toStatementEntry) }
 }
 
 const sayRow = ({ what, note }: KhataRow, language: keyof KhataWords) =>
@@ -166,7 +168,7 @@ async function exportStatement(
 ) {
   const paper = await createPaper(tx, asker, query)
   const party = await readKhata(tx, asker.shop, id)
-  const rows = await listKhata(tx, asker.shop, id)
+  const rows = await addKhataPayments(tx, asker.shop, await listKhata(tx, asker.shop, id))
   return exportReport(paper, {
     file: `khata-${party.name}`,
     title: { en: 'Khata', ur: 'کھاتہ' },

@@ -59,7 +59,7 @@ async function listBlockers(tx: Transaction, shop: string, repair: Repair): Prom
     union all
     -- Refuse to cancel if the advance was already paid back through the khata: cancelling would pay it out a second time.
     select 'later_payment', no, null, rupees(whole_paisa), '/payments?id=' || payment_id from ${laterPayments} later
-    where shop_id = ${shop} and document_id = ${repair.id} and not is_credit
+    where shop_id = ${shop} and document_id = ${repair.id} and not is_document
     union all
     select 'later_payment', no, null, rupees(amount_paisa), '/payments?id=' || id from payment
     where shop_id = ${shop} and id = any(${await listAdvanceRefunds(tx, shop, repair)}::uuid[])`)

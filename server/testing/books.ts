@@ -46,8 +46,8 @@ export async function checkBooks(shop: string) {
         from ${laterPayments} later where later.shop_id = debt.shop_id and later.document_id = debt.document_id
       ) paid
       cross join lateral (
-        select coalesce(sum(use.amount_paisa) filter (where not is_set_off), 0) as given,
-          coalesce(bool_or((paid.party_id, paid.direction <> debt.direction) is distinct from (debt.party_id, is_set_off)), false) as strayed
+        select coalesce(sum(use.amount_paisa), 0) as given,
+          coalesce(bool_or((paid.party_id, paid.direction) is distinct from (debt.party_id, debt.direction)), false) as strayed
         from credit_use use left join debt paid on paid.shop_id = use.shop_id and paid.document_id = use.document_id
         where use.shop_id = debt.shop_id and credit_id = debt.document_id
       ) credit

@@ -11,6 +11,7 @@ import {
   queueMessages,
 } from '../core/messages.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
+import { khataSources, listKhataPayments } from '../money/khata-payments.ts'
 import { describeBalance, type MessageLocale, readMessageLocale } from '../money/letters.ts'
 import { type BillKind, billKinds } from './bill-kinds.ts'
 import { duePaisaSql, pricedBySql } from './bill-sql.ts'
@@ -89,7 +90,9 @@ export async function writeBillMessages(
     const { balance_paisa: balance } = await readKhata(tx, asker.shop, bill.party_id)
     const showsBalance = kind === 'sale' && (bill.due_paisa > 0 || balance !== 0)
     const coveredPaisa = bill.due_paisa - bill.khata_paisa
+    const khataPayments = kind === 'sale' ? await listKhataPayments(tx, asker.shop, [id]) : []
     const khataText = joinLines(
+      ...khataPayments.map(({ source, paisa }) => `${khataSources[source][language]}: ${money(paisa)}`),
       coveredPaisa > 0 && `${texts[kind].held}: ${money(coveredPaisa)}`,
       formatUnpaid(bill.khata_paisa),
       showsBalance && describeBalance(voice, balance),

@@ -40,7 +40,7 @@ export const duePaisaSql = sql`coalesce(debt.due_paisa, 0)`
 
 /** What was paid on the bill after it was saved. Money that pays another bill since goods were returned still counts here. */
 export const paidLaterPaisaSql = sql`(coalesce(debt.settled_paisa, 0) + coalesce((
-  select sum(use.amount_paisa) from credit_use use where use.shop_id = debt.shop_id and credit_id = debt.document_id and not is_set_off
+  select sum(use.amount_paisa) from credit_use use where use.shop_id = debt.shop_id and credit_id = debt.document_id
 ), 0))::bigint`
 
 /**

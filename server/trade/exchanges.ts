@@ -36,7 +36,7 @@ export const exchanges = defineRoutes((on) => {
 
 async function bookExchange(tx: Transaction, asker: Asker, request: RequestTo<'POST /exchanges'>) {
   const { shop } = asker
-  const { trade_in, devices, paid, refund, payment } = request
+  const { trade_in, devices, paid, refund, payment, from_khata } = request
   const party_id = (await readKhata(tx, shop, request.party_id)).id
   // Refuse a price below cost: in a normal sale the manager could confirm it, but this form has no checkbox for that.
   const unit = await readUnit(tx, shop, devices[0]!.device_id)
@@ -62,10 +62,8 @@ async function bookExchange(tx: Transaction, asker: Asker, request: RequestTo<'P
   const sale = await bookSale(
     tx,
     asker,
-    SaleRequest.parse({ party_id, devices: [soldPhone], paid, payment }),
-    {
-      exchange,
-    },
+    SaleRequest.parse({ party_id, devices: [soldPhone], paid, payment, from_khata }),
+    { exchange },
   )
   await logActivity(tx, asker, {
     action: 'create',

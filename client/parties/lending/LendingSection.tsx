@@ -126,7 +126,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
           onClick={() => open({ name: 'money', direction: 'in' })}
         />
       </div>
-      {(settle.in.amount > 0 || settle.out.amount > 0) && (
+      {adjustmentSides.some((side) => settle[side].amount > 0) && (
         <Adjustment settle={settle} busy={work.isPending} onAdjust={adjust} />
       )}
       {notice && <Alert kind="success" text={notice} />}
@@ -223,18 +223,20 @@ function Totals({ lent, borrowed, bills }: Pick<LendingSummary, 'lent' | 'borrow
   )
 }
 
+const adjustmentSides = ['in', 'out', 'both'] as const
+
 interface AdjustmentProps extends Pick<LendingSummary, 'settle'> {
   busy: boolean
   onAdjust: () => void
 }
 
-/** Offers to pay open bills with free money of the party or the shop. */
+/** Offers to pay open bills with free money, and with what the party and the shop owe each other. */
 function Adjustment({ settle, busy, onAdjust }: AdjustmentProps) {
   const { pick } = useUiLanguage()
   return (
     <Notice tone="khata" title="lending.settleTitle" help="lending.settle">
       <SayLine k="say.settle" englishOnly className="text-muted" />
-      {(['in', 'out'] as const).map(
+      {adjustmentSides.map(
         (side) =>
           settle[side].amount > 0 && (
             <p key={side} className="text-ink">

@@ -27,7 +27,7 @@ const nothing: LendingSummary = {
   lent: 0,
   borrowed: 0,
   bills: 0,
-  settle: { in: { amount: 0 }, out: { amount: 0 } },
+  settle: { in: { amount: 0 }, out: { amount: 0 }, both: { amount: 0 } },
   due: null,
   entries: [],
 }

@@ -129,6 +129,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
                 onMoney={(money) => set({ money })}
                 entry={entry}
                 onSaved={showSaved}
+                onPartyReloaded={(party) => set({ party })}
               />
             </IgnoreEarlyTaps>
           ) : (

@@ -32,6 +32,7 @@ import {
 import { type DeviceFormLine, deviceLinePayload } from '../../stock/form/line.ts'
 import { DeviceRow } from '../../stock/list/DeviceRow.tsx'
 import { BalanceAfter } from '../BalanceAfter.tsx'
+import { billsBalance, isMoneyUsedError, reloadCustomer } from '../customer.ts'
 import { OldPhoneCard } from './PhoneSteps.tsx'
 
 /** By default, the customer pays nothing now, and the shop pays everything that it owes. */
@@ -41,7 +42,7 @@ type TypedMoney = ReturnType<typeof newSettlement>
 export function exchangeMoney(
   price: number,
   tradeIn: number,
-  khata: Pick<Party, 'balance' | 'bills_balance'>,
+  party: Party,
   typed: Omit<TypedMoney, 'payment'>,
 ) {
   const difference = toPaisa(price) - toPaisa(tradeIn)
@@ -49,9 +50,9 @@ export function exchangeMoney(
   const paid = difference > 0 ? paisaOf(typed.paid) : 0
   const owed = Math.max(0, -difference)
   const refund = typed.refund === null ? owed : Math.min(owed, paisaOf(typed.refund))
-  const before = toPaisa(khata.balance)
+  const before = toPaisa(party.balance)
   const balance = before + difference - paid + refund
-  const held = toPaisa(roundDownRupees(-khata.bills_balance))
+  const held = toPaisa(roundDownRupees(Math.max(0, -billsBalance(party))))
   return {
     difference: toRupees(difference),
     paid: toRupees(paid),
@@ -60,6 +61,8 @@ export function exchangeMoney(
     /** `held`: the customer's free money. `toTake`: what he still has to pay. */
     held: toRupees(held),
     toTake: toRupees(Math.max(0, difference - held)),
+    /** The part of the difference that the customer's free money pays. */
+    fromKhata: toRupees(Math.min(held, Math.max(0, difference - paid))),
     /** By how much the customer's debt on his khata grows. Free money on the khata doesn't count as debt. */
     addedToKhata: toRupees(difference > 0 ? Math.max(0, balance) - Math.max(0, before) : balance - before),
   }
@@ -74,13 +77,24 @@ interface Props {
   onMoney: (money: TypedMoney) => void
   entry: Entry
   onSaved: (exchange: SavedExchange) => void
+  onPartyReloaded: (party: Party) => void
 }
 
-export function SettleStep({ party, old, phone, price, money, onMoney, entry, onSaved }: Props) {
+export function SettleStep({
+  party,
+  old,
+  phone,
+  price,
+  money,
+  onMoney,
+  entry,
+  onSaved,
+  onPartyReloaded,
+}: Props) {
   const { pick } = useUiLanguage()
   const write = useShopMutation('POST', () => '/api/v1/exchanges', { entry, hasReceipt: true })
   const previous = party.balance
-  const { difference, paid, refund, balance, held, toTake, addedToKhata } = exchangeMoney(
+  const { difference, paid, refund, balance, held, toTake, fromKhata, addedToKhata } = exchangeMoney(
     price,
     toNumber(old.cost),
     party,
@@ -98,8 +112,12 @@ export function SettleStep({ party, old, phone, price, money, onMoney, entry, on
         paid,
         refund,
         ...(moves && { payment: paymentDetailsOf(money.payment) }),
+        ...(fromKhata > 0 && { from_khata: fromKhata }),
       },
-      { onSuccess: onSaved },
+      {
+        onSuccess: onSaved,
+        onError: (error) => isMoneyUsedError(error) && void reloadCustomer(party).then(onPartyReloaded),
+      },
     )
 
   useResumeIfSending(entry, save)

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { aParty } from '../../testing/records.ts'
 import { exchangeMoney } from './SettleStep.tsx'
 
 test.each([
@@ -21,6 +22,6 @@ test.each([
     falls: { paid: 0, refund: 0, balance: 5000 },
   },
 ])('an old phone at $tradeIn for one at 60,000: $falls', ({ tradeIn, previous, falls, ...typed }) => {
-  const khata = { balance: previous, bills_balance: previous }
-  expect(exchangeMoney(60_000, tradeIn, khata, typed)).toMatchObject(falls)
+  const party = aParty({ balance: previous })
+  expect(exchangeMoney(60_000, tradeIn, party, typed)).toMatchObject(falls)
 })

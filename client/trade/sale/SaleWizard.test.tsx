@@ -598,7 +598,7 @@ test('who has money with the shop pays the rest, and the next customer is asked 
 test('money that another sale has used meanwhile is asked about again', async () => {
   const answers: MockAnswers = {
     'GET /parties/:id': aParty({ balance: -3_000 }),
-    'POST /sales': refusal(409, 'preview_stale'),
+    'POST /sales': refusal(409, 'customer_money_used'),
   }
   const requests = mockServer(answers)
   await openWith({ lines: [saleLineOf(aUnit())], party: aParty({ balance: -3_000 }) })

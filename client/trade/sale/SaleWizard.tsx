@@ -22,7 +22,7 @@ import {
 import { useIsWideScreen } from '../../foundation/look/wideScreen.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useRestartOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
-import { reloadCustomer, useReloadCustomer } from '../customer.ts'
+import { isMoneyUsedError, reloadCustomer, useReloadCustomer } from '../customer.ts'
 import { EditConflictNotice } from '../EditConflictNotice.tsx'
 import { useSetEditedBillInUrl } from '../editedBillInUrl.ts'
 import { useSaleRules } from '../saleRules.ts'
@@ -124,12 +124,17 @@ function SaleForm() {
       (error) => {
         if (isApprovalError(error)) setSheet('confirm')
         if (isStaleRecordError(error)) void mergeLatestSale()
+        if (isMoneyUsedError(error)) void askAboutMoneyAgain()
       },
     )
   }
 
+  /** Shows what the customer has now, and lets the user choose again whether it pays a part of the bill. */
+  async function askAboutMoneyAgain() {
+    changeDraft({ party: await reloadCustomer(draft.party!), fromKhata: null })
+  }
+
   async function mergeLatestSale() {
-    if (!editedSale) return changeDraft({ party: await reloadCustomer(draft.party!), fromKhata: null })
     const latest = await reloadEditedSale(draft)
     changeDraft(latest.draft)
     setEditedAddress(latest.draft.replaces!.id)

@@ -12,6 +12,7 @@ import { discountedPaisa, isTaxOnTop, saleTotals } from '../../../contract/trade
 import { equalInstallment, isValidPlan } from '../../../contract/trade/schedule.ts'
 import { toNumber } from '../../foundation/format/index.ts'
 import { remittanceRupees } from '../../parties/payments/paymentDraft.ts'
+import { billsBalance } from '../customer.ts'
 import { revisedAskingPrice, type SaleDraft } from './draft.ts'
 
 /** The calculated amounts of a bill. The screen, the confirmation, held sales and the request all use these. */
@@ -71,7 +72,7 @@ export const cashKept = (draft: SaleDraft) =>
 
 /** Returns the customer's free money as it was before a saved bill that has added the given amount to his khata. */
 export const freeMoneyBeforeBill = (party: Party | null, addedToKhata: Rupees): Rupees =>
-  party ? roundDownRupees(remainingRupees(addedToKhata, party.bills_balance)) : 0
+  party ? roundDownRupees(remainingRupees(addedToKhata, billsBalance(party))) : 0
 
 export function calculateSaleFigures(draft: SaleDraft, shop: Partial<ShopSettings> = {}): SaleFigures {
   const { payment, inst, party, replaces } = draft

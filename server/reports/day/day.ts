@@ -111,9 +111,12 @@ const leftOpenPaisa = sql`(${unpaidAtFirstPaisaSql.sale} - (
     where part.shop_id = sale.shop_id and document_id = sale.id and adjusted
     union all
     select use.amount_paisa from credit_use use
-    join debt credit on credit.shop_id = use.shop_id and credit.document_id = credit_id
-      and case when is_set_off then credit.created_at else credit_since end <= sale.at
+    join debt credit on credit.shop_id = use.shop_id and credit.document_id = credit_id and credit_since <= sale.at
     where use.shop_id = sale.shop_id and use.document_id = sale.id
+    union all
+    select set_off.amount_paisa from set_off
+    join debt payable on payable.shop_id = set_off.shop_id and payable.document_id = payable_id and payable.created_at <= sale.at
+    where set_off.shop_id = sale.shop_id and receivable_id = sale.id
   ) held
 ))`
 

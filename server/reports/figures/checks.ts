@@ -117,8 +117,10 @@ const comparisons = (
     select document_no, 1, (settled_paisa = (
       select coalesce(sum(amount_paisa), 0) from allocation where shop_id = debt.shop_id and document_id = debt.document_id
     ) + (
-      select coalesce(sum(case when is_set_off or document_id = debt.document_id then amount_paisa else -amount_paisa end), 0)
+      select coalesce(sum(case document_id when debt.document_id then amount_paisa else -amount_paisa end), 0)
       from credit_use where shop_id = debt.shop_id and debt.document_id in (document_id, credit_id)
+    ) + (
+      select coalesce(sum(amount_paisa), 0) from set_off where shop_id = debt.shop_id and debt.document_id in (receivable_id, payable_id)
     ))::int, true
     from debt where shop_id = ${shop} and ${dayInPeriodSql(period)}`,
 

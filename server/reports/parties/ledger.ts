@@ -7,6 +7,7 @@ import { listViaJson, rawSql, sql, type Transaction } from '../../core/database/
 import { createPaper, type Paper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
+import { addKhataPayments } from '../../money/khata-payments.ts'
 import { describeAmanat, describeKhata, type KhataLine } from '../../money/statements.ts'
 import { type BillKind, billKinds } from '../../trade/bill-kinds.ts'
 
@@ -23,7 +24,8 @@ async function exportLedger(
   const { date_from = '0001-01-01', date_to = '9999-12-31' } = query
   const paper = await createPaper(tx, asker, query)
   const party = await readKhata(tx, asker.shop, id)
-  const rows = addContents(paper, await listKhata(tx, asker.shop, id), await readContents(tx, paper, id))
+  const khata = await addKhataPayments(tx, asker.shop, await listKhata(tx, asker.shop, id))
+  const rows = addContents(paper, khata, await readContents(tx, paper, id))
   const before = rows.findLast((row) => row.day < date_from)
   const lines: KhataLine[] = rows.filter((row) => row.day >= date_from && row.day <= date_to)
   if (before)

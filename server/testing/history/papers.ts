@@ -52,7 +52,8 @@ function checkBill(page: string, check: PublicBill) {
   const [goods] = /<table class="goods">.*?<\/table>/s.exec(page)!
   const lines = rowsOf(goods).filter(({ cells }) => cells.length === 4)
   const said = { total: sum('Total'), returned: sum('Goods returned'), due: sum('Left to pay') }
-  const paid = sum('Old phone in exchange', 'Paid', 'From your khata', 'Paid later')
+  const fromKhata = [...sums.keys()].filter((name) => name.startsWith('From '))
+  const paid = sum('Old phone in exchange', 'Paid', ...fromKhata, 'Paid later')
   const held = sum('Your money with the shop')
   const offTheRest = sum('Taken off what was left to pay')
   const gone = sum(

@@ -1,11 +1,11 @@
 import { addDays, type Day } from '../../../contract/days.ts'
 import type { PaymentDetails } from '../../../contract/ledger/payments.ts'
-import type { Paisa } from '../../../contract/money.ts'
+import { type Paisa, sumOf } from '../../../contract/money.ts'
 import type { DeviceCategory } from '../../../contract/stock/values.ts'
 import type { SaleStatus } from '../../../contract/trade/values.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import type { BilingualText } from '../../core/documents/paper.ts'
-import { laterPayments } from '../../money/debts.ts'
+import { khataSources, listKhataPayments } from '../../money/khata-payments.ts'
 import type { BoxItemHandover } from '../../stock/box-items.ts'
 import {
   duePaisaSql,
@@ -35,12 +35,12 @@ export interface IssuedBill {
   tax_paisa: Paisa
   total_paisa: Paisa
   /**
-   * The next four amounts say how the bill was paid: at once, with the old phone of an exchange, from free money on the khata,
-   * and later.
+   * The next four fields say how the bill was paid: at once, with the old phone of an exchange, with the customer's money on his
+   * khata, and later.
    */
   at_counter_paisa: Paisa
   set_off_paisa: Paisa
-  from_khata_paisa: Paisa
+  from_khata: NamedAmount[]
   later_paisa: Paisa
   returned_paisa: Paisa
   /** How the value of returned goods was given back. The parts add up to `returned_paisa`. */
@@ -103,13 +103,12 @@ export interface IssuedLine {
 export async function readIssuedBill(tx: Transaction, shop: string, id: string): Promise<IssuedBill> {
   const paymentAmountSql = (payment: typeof duePaisaSql) => sql`coalesce((
     select amount_paisa from payment where shop_id = sale.shop_id and id = ${payment}), 0)`
-  const fromKhataSql = sql`coalesce((
-    select sum(amount_paisa)::bigint from ${laterPayments} earlier
-    where earlier.shop_id = sale.shop_id and document_id = sale.id and not is_cover and earlier.at <= sale.at), 0)`
-  const row = await tx.read<Omit<IssuedBill, 'lines' | 'refund'> & { back: ReturnAmounts }>(sql`
+  const row = await tx.read<
+    Omit<IssuedBill, 'lines' | 'refund' | 'from_khata'> & { back: ReturnAmounts }
+  >(sql`
     select no, sale.day, at, ${saleStatusSql} as status, (select name from app_user where id = user_id) as sold_by,
       subtotal_paisa, discount_paisa, tax_rate, tax_paisa, total_paisa,
-      sale.paid_paisa as at_counter_paisa, set_off_paisa, ${fromKhataSql} as from_khata_paisa, ${paidLaterPaisaSql} - ${fromKhataSql} as later_paisa, returned_paisa,
+      sale.paid_paisa as at_counter_paisa, set_off_paisa, ${paidLaterPaisaSql} as later_paisa, returned_paisa,
       json_build_object(
         'refunded', refunded, 'cut', cut, 'spent', spent.paisa, 'credit', coalesce(credit_paisa, 0),
         'paid_out', case when settled_paisa > debt.amount_paisa then covered_paisa else 0 end
@@ -141,6 +140,8 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
       ) spent
     where sale.shop_id = ${shop} and sale.id = ${id}`)
   const { back, ...bill } = row
+  const khataPayments = await listKhataPayments(tx, shop, [id])
+  bill.later_paisa -= sumOf(khataPayments, ({ paisa }) => paisa)
   if (bill.held_paisa && bill.status !== 'returned') bill.status = bill.due_paisa ? 'partially_paid' : 'paid'
   // A phone that was sold as faulty counts as faulty, even if nobody has recorded its faults.
   const isFaultySql = sql`(cardinality(faults) > 0 or exists (
@@ -155,6 +156,7 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
     from sale_line line where shop_id = ${shop} and sale_id = ${id} order by position`)
   return {
     ...bill,
+    from_khata: khataPayments.map(({ source, paisa }) => ({ name: khataSources[source], paisa })),
     lines: lines.map((line) => ({
       ...line,
       warranty_until:

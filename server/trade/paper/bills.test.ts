@@ -227,11 +227,11 @@ test('paper, code, message and the shop’s own page ask for no more than he owe
   const kamran = await addParty(owner, 'Kamran')
   await expectOk(owner.post('/payments', { party_id: kamran.id, direction: 'in', amount: 700 }))
   const paid = await sell(owner, { party_id: kamran.id, misc: [cable], paid: 300 })
-  expect(await printed(owner, paid.id)).toContain('Paid Rs. 300 From your khata Rs. 700 Paid in full.')
+  expect(await printed(owner, paid.id)).toContain('Paid Rs. 300 From your advance Rs. 700 Paid in full.')
   const ways = (await checkOf(paid.id)).paid_in.map(({ name, amount }) => [name.en, amount])
   expect(ways).toEqual([
     ['Paid with the bill', 300],
-    ['From your khata', 700],
+    ['From your advance', 700],
   ])
 
   const sana = await addParty(owner, 'Sana')

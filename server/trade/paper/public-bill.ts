@@ -88,7 +88,7 @@ const inRupees = ({ name, paisa }: NamedAmount) => ({ name, amount: toRupees(pai
 const listPayments = ({
   set_off_paisa,
   at_counter_paisa,
-  from_khata_paisa,
+  from_khata,
   later_paisa,
 }: IssuedBill): NamedAmount[] =>
   [
@@ -100,9 +100,6 @@ const listPayments = ({
       name: { en: 'Paid with the bill', roman: 'Bill ke sath ada', ur: 'بل کے ساتھ ادا' },
       paisa: at_counter_paisa,
     },
-    {
-      name: { en: 'From your khata', roman: 'Aap ke khate se', ur: 'آپ کے کھاتے سے' },
-      paisa: from_khata_paisa,
-    },
+    ...from_khata,
     { name: { en: 'Paid later', roman: 'Baad mein ada', ur: 'بعد میں ادا' }, paisa: later_paisa },
   ].filter(({ paisa }) => paisa)

@@ -137,7 +137,7 @@ function renderPayments(paper: Paper, bill: IssuedBill) {
     figureIfPositive('Kept against old udhaar', 'پرانے ادھار میں جمع', keptChange),
     figureIfPositive('Change', 'واپس دی گئی رقم', change),
     figureIfPositive('Kept as advance', 'ایڈوانس جمع', bill.advance_paisa),
-    figureIfPositive('From your khata', 'آپ کے کھاتے سے', bill.from_khata_paisa),
+    ...bill.from_khata.map(({ name, paisa }) => figure('money', name.en, name.ur, paisa)),
     figureIfPositive('Paid later', 'بعد میں ادا', bill.later_paisa),
     figureIfPositive('Goods returned', 'مال واپس', bill.returned_paisa),
     ...bill.refund.map(({ name, paisa }) => figure('money', name.en, name.ur, paisa, { part: true })),

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { StatementEntry } from '../../../contract/parties.ts'
 import type { SavedExchange } from '../../../contract/trade/exchanges.ts'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { checkBooks } from '../../testing/books.ts'
@@ -76,7 +77,7 @@ test.each([
     const { id } = await expectOk<SavedSale>(owner.post(`/sales/${sale.id}/replace`, edit))
     const page = (await owner.get(`/sales/${id}/receipt`)).body
     expect(page).toMatch(
-      new RegExp(`From your khata</dt><dd><bdi[^>]*>Rs.\\s${fromKhata.toLocaleString('en')}<`),
+      new RegExp(`From your advance</dt><dd><bdi[^>]*>Rs.\\s${fromKhata.toLocaleString('en')}<`),
     )
     expect(page).not.toContain('Kept for you')
     expect(await balanceOf(owner, ali)).toBe(fromKhata - 3_000)
@@ -120,16 +121,22 @@ test.each([
 test.each([
   {
     owed: 'an old balance in his favour',
+    bill: 'From your old balance',
+    khata: 'From the old balance: 3,000',
     owe: (owner: TestUser, id: string) =>
       owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: false, amount: 3_000 }),
   },
   {
     owed: 'the rest of a phone that he sold to the shop',
+    bill: 'From the phone that we bought from you',
+    khata: 'From the phone that the shop bought: 3,000',
     owe: async (owner: TestUser, party_id: string) =>
       owner.post('/purchases', { kind: 'walk_in', party_id, devices: [await phoneLine(5_000)], paid: 2_000 }),
   },
   {
     owed: 'the rest of an exchange',
+    bill: 'From your exchange',
+    khata: 'From the exchange: 3,000',
     owe: async (owner: TestUser, party_id: string) =>
       owner.post('/exchanges', {
         party_id,
@@ -137,7 +144,7 @@ test.each([
         devices: [unitAt(await enterPhone(owner, { cost_price: 3_000 }), 4_000)],
       }),
   },
-])('$owed pays his new bill, and is owed again when the bill is deleted', async ({ owe }) => {
+])('$owed pays his new bill, and is owed again when the bill is deleted', async ({ owe, bill, khata }) => {
   const shop = await startShop()
   const { owner } = shop
   const ali = await addParty(owner, 'Ali')
@@ -151,7 +158,9 @@ test.each([
   })
   expect(sale).toMatchObject({ status: 'paid', balance_due: 0, held: 0, party_balance_after: 0 })
   expect((await owner.get('/reports/day')).body.items[0]).toMatchObject({ how: 'advance' })
-  expect((await owner.get(`/sales/${sale.id}/receipt`)).body).toMatch(/From your khata<[^R]*Rs.\s3,000</)
+  expect((await owner.get(`/sales/${sale.id}/receipt`)).body).toMatch(new RegExp(`${bill}<[^R]*Rs.\\s3,000<`))
+  const { rows } = (await owner.get(`/ledger/parties/${ali.id}/statement`)).body
+  expect(rows.map(({ memo }: StatementEntry) => memo)).toContain(`Bill ${sale.no} · ${khata}`)
   expect(await readOpen()).toEqual({ totals: { get: 0, give: 0 }, groups: [] })
   await checkBooks(shop.id)
   await expectOk(owner.post(`/sales/${sale.id}/void`, { reason: 'Never sold' }))
@@ -161,14 +170,36 @@ test.each([
 })
 
 test('a sale that counts on money which another sale has used is refused, unless it was made offline', async () => {
-  const { owner, ali } = await startWithAdvances()
+  const { owner, ali, phone } = await startWithAdvances()
   const sale = { party_id: ali.id, misc: [{ description: 'Thing', qty: 1, unit_price: 4_000 }] }
   await sell(owner, { ...sale, paid: 1_000, from_khata: 3_000 })
   const again = { ...sale, paid: 1_000, from_khata: 3_000 }
-  expect((await owner.post('/sales', again)).code).toBe('preview_stale')
+  expect((await owner.post('/sales', again)).code).toBe('customer_money_used')
+  const exchange = {
+    party_id: ali.id,
+    trade_in: [await phoneLine(1_000, { condition: 'used' })],
+    devices: [unitAt(phone, 4_500)],
+    paid: 500,
+    from_khata: 3_000,
+  }
+  expect((await owner.post('/exchanges', exchange)).code).toBe('customer_money_used')
   expect(await balanceOf(owner, ali)).toBe(0)
   const late = await owner.post('/sales', again, { 'x-made-at': new Date().toISOString() })
   expect(late.body).toMatchObject({ balance_due: 3_000, party_balance_after: 3_000 })
+})
+
+test('"Adjust" pays a promised bill with an old balance, and says the amount once', async () => {
+  const { id, owner } = await startShop()
+  const ali = await addParty(owner, 'Ali')
+  await expectOk(
+    owner.post(`/ledger/parties/${ali.id}/opening-balance`, { party_owes: false, amount: 3_000 }),
+  )
+  const misc = [{ description: 'Thing', qty: 1, unit_price: 4_500 }]
+  const sale = await sell(owner, { party_id: ali.id, misc, paid: 0, due_date: '2099-02-01' })
+  expect(sale.balance_due).toBe(4_500)
+  expect((await owner.post(`/payments/settle/${ali.id}`)).body).toEqual({ total: 3_000 })
+  expect((await owner.get(`/sales/${sale.id}`)).body.balance_due).toBe(1_500)
+  await checkBooks(id)
 })
 
 test('his money pays the bill that is moved to his khata, and the one that loses its promised day', async () => {

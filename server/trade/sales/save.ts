@@ -48,9 +48,11 @@ export async function saveSale(
   // doesn't pay this bill.
   const change_payment_id = await bookOtherPayment(sale.kept, { notes: `Change of ${no}` })
   if (debt && !replaces) await createDebt(tx, asker, debt)
-  // An edit uses more money of the same customer only if its screen says so.
-  if (debt && sale.open && !plan && (request.from_khata || replaces?.party_id !== party))
-    await payWithHisMoney(tx, asker, debt, request.from_khata)
+  // An edit uses the customer's money if it leaves more unpaid than before, or if its screen has counted on his money.
+  const previouslyUnpaid =
+    replaces && replaces.party_id === party ? replaces.total_paisa - replaces.paid_paisa : 0
+  if (debt && !plan && (sale.open > previouslyUnpaid || request.from_khata))
+    await payWithCustomerMoney(tx, asker, debt, request.from_khata ?? 0)
 
   const lines = listSaleLines(sale).map((line) => ({ ...line, id: randomUUID(), sale_id: id, day }))
   const bill = {
@@ -98,14 +100,14 @@ export async function saveSale(
   return bill
 }
 
-/** Pays the bill with the customer's money, and refuses the sale if he has less than its screen has shown (`seen`). */
-async function payWithHisMoney(tx: Transaction, asker: Asker, debt: NewDebt, seen: Rupees | null = 0) {
+/** Pays the bill with the customer's money on his khata. Refuses the sale if that pays less than the screen has shown. */
+async function payWithCustomerMoney(tx: Transaction, asker: Asker, debt: NewDebt, shownAmount: Rupees) {
   const { id } = debt.document
   await payFromKhata(tx, asker, debt.party, id)
   // A sale that was made offline can't be refused anymore: what is missing stays as udhaar.
-  if (!seen || asker.madeAt) return
+  if (!shownAmount || asker.madeAt) return
   const { due_paisa } = (await findDebt(tx, asker.shop, id))!
-  if (due_paisa > debt.amount_paisa - toPaisa(seen)) throw new Refusal('preview_stale')
+  if (due_paisa > debt.amount_paisa - toPaisa(shownAmount)) throw new Refusal('customer_money_used')
 }
 
 /**

@@ -1,0 +1,92 @@
+import type { Paisa } from '../../contract/money.ts'
+import { formatAmount } from '../../contract/money-text.ts'
+import type { KhataRow } from '../books/khata.ts'
+import type { KhataWords } from '../books/khata-words.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import { laterPayments } from './debts.ts'
+
+/** What the customer's khata has paid on a sale at the time of the sale, from one source. */
+export interface KhataPayment {
+  sale_id: string
+  source: keyof typeof khataSources
+  paisa: Paisa
+}
+
+/** Lists where the money came from that these sales took from the khata, such as an advance or an old balance. */
+export const listKhataPayments = (tx: Transaction, shop: string, saleIds: string[]) =>
+  tx.list<KhataPayment>(sql`
+    select sale.id as sale_id, source, sum(part.amount_paisa)::bigint as paisa
+    from ${laterPayments} part
+    join sale on sale.shop_id = part.shop_id and sale.id = part.document_id and part.at <= sale.at
+    left join debt paying on is_document and paying.shop_id = part.shop_id and paying.document_id = part.payment_id
+    left join purchase on purchase.shop_id = part.shop_id and purchase.id = paying.document_id
+    cross join lateral (
+      select case
+        when is_lending then 'lending'
+        when not is_document then 'advance'
+        when purchase.exchange_id is not null then 'exchange'
+        when exists (
+          select from purchase_line where shop_id = purchase.shop_id and purchase_id = purchase.id and device_id is not null
+        ) then 'phone'
+        when purchase.id is not null then 'goods'
+        when paying.document_type in ('opening_balance', 'invoice') then paying.document_type
+        else 'repair'
+      end as source
+    ) described
+    where part.shop_id = ${shop} and part.document_id = any(${saleIds}::uuid[]) and not is_cover
+    group by sale.id, source order by source`)
+
+const words = (en: string, roman: string, ur: string): KhataWords => ({ en, roman, ur })
+
+/** Each source as the customer reads it on his bill. */
+export const khataSources = {
+  advance: words('From your advance', 'Advance se', 'ایڈوانس سے'),
+  opening_balance: words('From your old balance', 'Purane hisaab se', 'پرانے حساب سے'),
+  phone: words(
+    'From the phone that we bought from you',
+    'Us phone se jo dukaan ne khareeda',
+    'اس موبائل سے جو دکان نے خریدا',
+  ),
+  goods: words(
+    'From the goods that we bought from you',
+    'Us maal se jo dukaan ne khareeda',
+    'اس مال سے جو دکان نے خریدا',
+  ),
+  exchange: words('From your exchange', 'Exchange se', 'ایکسچینج سے'),
+  invoice: words('From your earlier bill', 'Pichle bill se', 'پچھلے بل سے'),
+  repair: words('From your repair', 'Repair se', 'مرمت سے'),
+  lending: words('From your len-den', 'Len-den se', 'لین دین سے'),
+}
+
+/** The English words on the khata, where "you" could be the shop or the customer. */
+const neutralEnglish: Record<keyof typeof khataSources, string> = {
+  advance: 'From the advance',
+  opening_balance: 'From the old balance',
+  phone: 'From the phone that the shop bought',
+  goods: 'From the goods that the shop bought',
+  exchange: 'From the exchange',
+  invoice: 'From an earlier bill',
+  repair: 'From a repair',
+  lending: 'From len-den',
+}
+
+/** Adds to each sale on a khata what the khata itself has paid on it: "From the old balance: 3,000". */
+export async function addKhataPayments(tx: Transaction, shop: string, rows: KhataRow[]): Promise<KhataRow[]> {
+  const isSale = ({ movement, debit_paisa, reversed }: KhataRow) =>
+    movement === 'udhaar_given' && debit_paisa > 0 && !reversed
+  const sales = rows.filter(isSale).map((row) => row.document_id)
+  const payments = sales.length ? await listKhataPayments(tx, shop, sales) : []
+  if (!payments.length) return rows
+  return rows.map((row) => {
+    const ofSale = payments.filter(({ sale_id }) => isSale(row) && sale_id === row.document_id)
+    if (!ofSale.length) return row
+    const describe = (language: keyof KhataWords) => {
+      const texts = ofSale.map(({ source, paisa }) => {
+        const name = language === 'en' ? neutralEnglish[source] : khataSources[source][language]
+        return `${name}: ${formatAmount(paisa, { decimals: 0 })}`
+      })
+      return [row.note?.[language], ...texts].filter(Boolean).join(' · ')
+    }
+    return { ...row, note: words(describe('en'), describe('roman'), describe('ur')) }
+  })
+}
