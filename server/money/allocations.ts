@@ -3,7 +3,7 @@ import { type Paisa, sumOf } from '../../contract/money.ts'
 import { rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { shopDaySql } from '../core/periods.ts'
 import type { CreditUse } from './free-money.ts'
-import { reduceLatestSetOff, undoSetOffs } from './set-offs.ts'
+import { undoSetOffs } from './set-offs.ts'
 
 /* Only this folder writes allocations, credit uses and set-offs. `recount` runs after every change. */
 
@@ -193,11 +193,6 @@ export async function undoExcess(
     await reduceCreditUse(tx, shop, use, above_paisa)
     return undoExcess(tx, shop, document, less - above_paisa)
   }
-  const excess = await tx.find<{ paisa: Paisa }>(
-    sql`select least(settled_paisa - debt.amount_paisa, ${less}::bigint) as paisa from debt where ${isAbove}`,
-  )
-  const freed = excess ? await reduceLatestSetOff(tx, shop, document, excess.paisa) : 0
-  if (freed) return undoExcess(tx, shop, document, less - freed)
   const adjusted = await tx.find<
     RequestedAllocation & { id: number; payment_id: string; above_paisa: Paisa }
   >(sql`

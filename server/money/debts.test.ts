@@ -168,7 +168,11 @@ test('advances that went both ways pay bills of both ways, and no more on one si
   await ali.pay('out', 3_000)
   await addDocument(shop, 'invoice', ali.id, 9_000)
   await addDocument(shop, 'purchase', ali.id, 1_000)
-  expect((await ali.lending()).settle).toEqual({ in: { amount: 3_000 }, out: { amount: 1_000 } })
+  expect((await ali.lending()).settle).toEqual({
+    in: { amount: 2_000 },
+    out: { amount: 0 },
+    both: { amount: 1_000 },
+  })
 })
 
 test('a bill knows what paid it later; given to another party it frees that money', async () => {

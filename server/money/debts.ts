@@ -7,6 +7,7 @@ import type { Asker } from '../core/http/requests.ts'
 import { shopDaySql } from '../core/periods.ts'
 import { removeAllocations, undoExcess } from './allocations.ts'
 import { recount } from './recount.ts'
+import { adjustSetOffs } from './set-offs.ts'
 
 /*
  * Debts: what is owed on each document. Whoever posts a document to a khata must also change its debt here, because a khata's
@@ -72,7 +73,9 @@ export async function replaceDebt(tx: Transaction, asker: Asker, old: string, de
     await tx.run(sql`
       update ${rawSql(table)} set ${rawSql(column)} = ${document.id} where shop_id = ${shop} and ${rawSql(column)} = ${old}`)
   await tx.run(sql`delete from debt where shop_id = ${shop} and document_id = ${old}`)
-  const less = await undoExcess(tx, shop, document.id, before.amount_paisa - amount)
+  await adjustSetOffs(tx, shop, debt.party)
+  const freed = before.settled_paisa - (await findDebt(tx, shop, document.id))!.settled_paisa
+  const less = await undoExcess(tx, shop, document.id, before.amount_paisa - amount - freed)
   if (amount || before.amount_paisa || before.settled_paisa) await recount(tx, shop, debt.party)
   return before.due_paisa - less
 }
@@ -160,8 +163,8 @@ export const laterPayments = sql`(
   ) part
   join payment on payment.shop_id = part.shop_id and payment.id = part.payment_id
   union all ${paidByDocumentSql('credit_use', 'document_id', 'credit_id')}
-  union all ${paidByDocumentSql('set_off', 'receivable_id', 'payable_id')}
-  union all ${paidByDocumentSql('set_off', 'payable_id', 'receivable_id')}
+  union all ${paidByDocumentSql('set_off', 'receivable_id', 'payable_id')} where part.amount_paisa > 0
+  union all ${paidByDocumentSql('set_off', 'payable_id', 'receivable_id')} where part.amount_paisa > 0
 )`
 
 /** Lists the payments that prevent a bill from being deleted, replaced or moved to another party. */

@@ -13,7 +13,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { cancelOutdatedMessages, readLastSentAt } from '../core/messages.ts'
 import { stateTokenSql } from '../core/state-tokens.ts'
-import { isBill, saveAllocations, sumAmounts } from './allocations.ts'
+import { saveAllocations, sumAmounts } from './allocations.ts'
 import { type Adjustments, planAdjustments } from './free-money.ts'
 import { readFreeMoney, recount } from './recount.ts'
 import { saveSetOff } from './set-offs.ts'
@@ -121,10 +121,10 @@ export async function payFromKhata(tx: Transaction, { shop, day }: Asker, party:
 
 /** Plans which bills `settle` would pay, and from which free money. */
 async function planSettlement(tx: Transaction, { shop, day }: Asker, party: string) {
-  const hasBills = await tx.find(sql`
+  const hasDebts = await tx.find(sql`
     select 1 as yes from debt
-    where shop_id = ${shop} and party_id = ${party} and ${isBill} and settled_paisa <> amount_paisa and due_paisa > 0 limit 1`)
-  const items = hasBills ? (await readFreeMoney(tx, shop, party)).items : []
+    where shop_id = ${shop} and party_id = ${party} and settled_paisa <> amount_paisa and due_paisa > 0 limit 1`)
+  const items = hasDebts ? (await readFreeMoney(tx, shop, party)).items : []
   return planAdjustments(items, day, { usesLending: true })
 }
 

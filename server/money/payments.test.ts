@@ -255,6 +255,7 @@ test('an advance that was given back pays no later bill', async () => {
   expect((await owner.get(`/payments/lending/${id}`)).body.settle).toEqual({
     in: { amount: 1_000 },
     out: { amount: 0 },
+    both: { amount: 0 },
   })
   expect((await owner.post(`/payments/settle/${id}`, {})).body.total).toBe(1_000)
   expect((await owner.post(`/payments/settle/${id}`, {})).body.total).toBe(0)

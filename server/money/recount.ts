@@ -7,6 +7,7 @@ import { cancelOutdatedMessages } from '../core/messages.ts'
 import { shopDaySql } from '../core/periods.ts'
 import { isBill, replaceCreditUses, spendCredit, undoUnfundedCreditUses } from './allocations.ts'
 import { type Cover, type OpenAmount, planCredits, replayFreeMoney } from './free-money.ts'
+import { adjustSetOffs } from './set-offs.ts'
 
 interface Row extends OpenAmount {
   /** The day from which the amount counts. `null` for a credit, which has only a timestamp. */
@@ -83,6 +84,7 @@ export async function recount(
   earlierStates: string[] = [],
 ): ReturnType<typeof readFreeMoney> {
   await cancelOutdatedMessages(tx, shop, party)
+  await adjustSetOffs(tx, shop, party)
   await undoUnfundedCreditUses(tx, shop, party)
   const counted = await readFreeMoney(tx, shop, party)
   const { items, lendings, advances } = counted

@@ -1,7 +1,9 @@
 import type { Paisa } from '../../contract/money.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 
-/** What the party owes on one document, paid with what the shop owes the party on another. Both documents are paid by the amount. */
+/**
+ * What the party owes on one document, paid with what the shop owes the party on another. Both documents are paid by the amount.
+ */
 export interface SetOff {
   /** The document on which the party owes. */
   receivable_id: string
@@ -15,14 +17,23 @@ export async function saveSetOff(
   shop: string,
   { receivable_id, payable_id, amount_paisa }: SetOff,
 ) {
-  await tx.run(sql`
-    insert into set_off (shop_id, receivable_id, payable_id, amount_paisa, at)
-    select shop_id, ${receivable_id}, ${payable_id}, ${amount_paisa}, max(created_at)
-    from debt where shop_id = ${shop} and document_id in (${receivable_id}, ${payable_id}) group by shop_id`)
-  await tx.run(sql`
-    update debt set settled_paisa = settled_paisa + ${amount_paisa}
-    where shop_id = ${shop} and document_id in (${receivable_id}, ${payable_id})`)
+  const { id } = await tx.one<{ id: number }>(sql`
+    insert into set_off (shop_id, party_id, receivable_id, payable_id, agreed_paisa, amount_paisa, at)
+    select shop_id, party_id, ${receivable_id}, ${payable_id}, ${amount_paisa}, 0, max(created_at)
+    from debt where shop_id = ${shop} and document_id in (${receivable_id}, ${payable_id}) group by shop_id, party_id
+    returning id`)
+  await changeAmount(tx, shop, id, amount_paisa)
 }
+
+/** Changes how much a set-off pays, on both documents. */
+const changeAmount = (tx: Transaction, shop: string, id: number, difference: Paisa) =>
+  tx.run(sql`
+    with changed as (
+      update set_off set amount_paisa = amount_paisa + ${difference} where shop_id = ${shop} and id = ${id}
+      returning receivable_id, payable_id
+    )
+    update debt set settled_paisa = settled_paisa + ${difference}
+    from changed where shop_id = ${shop} and document_id in (receivable_id, payable_id)`)
 
 /** Deletes a document's set-offs: it is owed again, and so are the documents on the other side. */
 export const undoSetOffs = (tx: Transaction, shop: string, document: string) =>
@@ -37,25 +48,25 @@ export const undoSetOffs = (tx: Transaction, shop: string, document: string) =>
     ) per_debt
     where shop_id = ${shop} and document_id = per_debt.id`)
 
-/** Lowers the latest set-off of a document by at most `paisa`. Returns by how much it was lowered: 0 if the document has none. */
-export async function reduceLatestSetOff(
-  tx: Transaction,
-  shop: string,
-  document: string,
-  paisa: Paisa,
-): Promise<Paisa> {
-  const latest = await tx.find<SetOff & { id: number }>(sql`
-    select id, receivable_id, payable_id, amount_paisa from set_off
-    where shop_id = ${shop} and ${document} in (receivable_id, payable_id) order by id desc limit 1`)
-  if (!latest) return 0
-  const reduction = Math.min(paisa, latest.amount_paisa)
-  await tx.run(
-    reduction === latest.amount_paisa
-      ? sql`delete from set_off where shop_id = ${shop} and id = ${latest.id}`
-      : sql`update set_off set amount_paisa = amount_paisa - ${reduction} where shop_id = ${shop} and id = ${latest.id}`,
-  )
-  await tx.run(sql`
-    update debt set settled_paisa = settled_paisa - ${reduction}
-    where shop_id = ${shop} and document_id in (${latest.receivable_id}, ${latest.payable_id})`)
-  return reduction
+/**
+ * Adjusts a party's set-offs after one of their documents has changed. A set-off never pays more than either document owes: if
+ * the shop returns a phone that had paid a bill, the bill is owed again. If that return is undone, the phone pays the bill again.
+ */
+export async function adjustSetOffs(tx: Transaction, shop: string, party: string) {
+  const changed = await tx.find<{ id: number; difference_paisa: Paisa }>(sql`
+    select id, difference_paisa
+    from (
+      select set_off.id, least(agreed_paisa, greatest(0, set_off.amount_paisa + least(
+        receivable.amount_paisa - receivable.settled_paisa, payable.amount_paisa - payable.settled_paisa
+      ))) - set_off.amount_paisa as difference_paisa
+      from set_off
+      join debt receivable on receivable.shop_id = set_off.shop_id and receivable.document_id = receivable_id
+      join debt payable on payable.shop_id = set_off.shop_id and payable.document_id = payable_id
+      where set_off.shop_id = ${shop} and set_off.party_id = ${party}
+    ) set_off
+    -- Lower the latest set-off first, and raise the earliest first.
+    where difference_paisa <> 0 order by difference_paisa > 0, case when difference_paisa < 0 then -id else id end limit 1`)
+  if (!changed) return
+  await changeAmount(tx, shop, changed.id, changed.difference_paisa)
+  await adjustSetOffs(tx, shop, party)
 }

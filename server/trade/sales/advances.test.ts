@@ -188,6 +188,31 @@ test('a sale that counts on money which another sale has used is refused, unless
   expect(late.body).toMatchObject({ balance_due: 3_000, party_balance_after: 3_000 })
 })
 
+test('a phone that paid a bill and goes back to its seller leaves the bill unpaid, until that return is undone', async () => {
+  const { id: shop, owner } = await startShop()
+  const ali = await addParty(owner, 'Ali')
+  const bought = await buy(owner, { party_id: ali.id, devices: [await phoneLine(4_000)], paid: 0 })
+  const misc = [{ description: 'Thing', qty: 1, unit_price: 4_500 }]
+  const sale = await sell(owner, { party_id: ali.id, misc, paid: 500, from_khata: 4_000 })
+  const reason = 'Typed wrong'
+  const unpaid: number[] = []
+  const check = async () => {
+    unpaid.push((await owner.get(`/sales/${sale.id}`)).body.balance_due)
+    await checkBooks(shop)
+  }
+  await check()
+  const { device_id, id: line } = bought.lines[0]!
+  await expectOk(owner.post('/purchases/cost', { device_id, cost: 3_000, mode: 'khata', reason }))
+  await check()
+  const back = await expectOk<{ id: string }>(
+    owner.post('/returns/purchase', { purchase_id: bought.id, line_ids: [line] }),
+  )
+  await check()
+  await expectOk(owner.post(`/returns/${back.id}/void`, { reason }))
+  await check()
+  expect(unpaid).toEqual([0, 1_000, 4_000, 1_000])
+})
+
 test('"Adjust" pays a promised bill with an old balance, and says the amount once', async () => {
   const { id, owner } = await startShop()
   const ali = await addParty(owner, 'Ali')

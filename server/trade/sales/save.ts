@@ -51,7 +51,7 @@ export async function saveSale(
   // An edit uses the customer's money if it leaves more unpaid than before, or if its screen has counted on his money.
   const previouslyUnpaid =
     replaces && replaces.party_id === party ? replaces.total_paisa - replaces.paid_paisa : 0
-  if (debt && !plan && (sale.open > previouslyUnpaid || request.from_khata))
+  if (debt && !plan && !request.due_date && (sale.open > previouslyUnpaid || request.from_khata))
     await payWithCustomerMoney(tx, asker, debt, request.from_khata ?? 0)
 
   const lines = listSaleLines(sale).map((line) => ({ ...line, id: randomUUID(), sale_id: id, day }))
